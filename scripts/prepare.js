@@ -1,0 +1,117 @@
+// Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('..', import.meta.url))
+const stamps = join(root, 'node_modules', '.cache', 'radarez')
+
+/** Runs a command in the project and returns whether it succeeded. */
+export function run(command, args, options = {}) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit', ...options })
+  return status === 0
+}
+
+function isStale(name, fingerprint) {
+  const file = join(stamps, name)
+  return !existsSync(file) || readFileSync(file, 'utf8') !== fingerprint
+}
+
+function remember(name, fingerprint) {
+  mkdirSync(stamps, { recursive: true })
+  writeFileSync(join(stamps, name), fingerprint)
+}
+
+function lockFingerprint() {
+  return createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+}
+
+/** Installs the packages of the lock file, unless they are there already. */
+export function installPackages() {
+  const fingerprint = lockFingerprint()
+  if (!isStale('packages', fingerprint)) return
+  console.log('Installing packages …')
+  if (!run('npm', ['ci', '--loglevel=error', '--no-fund', '--no-audit'])) {
+    console.error('npm ci failed. Check your connection to the package registry and try again.')
+    process.exit(1)
+  }
+  remember('packages', fingerprint)
+}
+
+function newestChange(folder) {
+  let newest = 0
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    const path = join(folder, entry.name)
+    newest = Math.max(newest, entry.isDirectory() ? newestChange(path) : statSync(join(root, path)).mtimeMs)
+  }
+  return newest
+}
+
+/** Builds the interface when one of its sources is newer than the last build. */
+export function buildInterface() {
+  const sources = ['src', 'public'].filter((folder) => existsSync(join(root, folder)))
+  const files = ['index.html', 'vite.config.ts', 'package-lock.json']
+  const fingerprint = String(
+    Math.max(...sources.map(newestChange), ...files.map((file) => statSync(join(root, file)).mtimeMs)),
+  )
+  if (existsSync(join(root, 'dist/app/index.html')) && !isStale('interface', fingerprint)) return
+  console.log('Building the interface …')
+  if (!run('npx', ['vite', 'build', '--logLevel', 'warn'])) process.exit(1)
+  remember('interface', fingerprint)
+}
+
+function onPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK)
+      return true
+    } catch {
+      return false
+    }
+  })
+}
+
+// program that shows the package is there → Debian package
+const debianPackages = {
+  'chromium-headless-shell': 'chromium-headless-shell',
+  chromium: 'chromium',
+  ffmpeg: 'ffmpeg',
+  openssl: 'openssl',
+}
+
+/** Installs what the tests need from Debian where it may, else names what is missing and the command. */
+export function installSystemPackages() {
+  if (process.platform !== 'linux') return
+  const missing = Object.keys(debianPackages).filter((program) => !onPath(program))
+  if (
+    !existsSync('/usr/share/fonts/truetype/liberation') &&
+    !existsSync('/usr/share/fonts/truetype/liberation2')
+  ) {
+    missing.push('fonts-liberation')
+  }
+  if (missing.length === 0) return
+  const packages = missing.map((program) => debianPackages[program] ?? program)
+  const mayInstall = process.getuid?.() === 0 && onPath('apt-get')
+  if (mayInstall) {
+    console.log(`Installing ${packages.join(', ')} …`)
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] }
+    run('apt-get', ['update', '-qq'], quiet)
+    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet)) return
+  }
+  console.error(`Missing: ${packages.join(', ')}. Install with: sudo apt-get install ${packages.join(' ')}`)
+  process.exit(1)
+}

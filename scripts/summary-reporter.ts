@@ -1,0 +1,25 @@
+import { writeFileSync } from 'node:fs'
+import type { Reporter, TestCase, TestModule } from 'vitest/node'
+
+/** Hands the counts of a run to `npm test`, which adds them to its other checks. */
+export default class SummaryReporter implements Reporter {
+  private passed = 0
+  private failed = 0
+
+  onTestCaseResult(test: TestCase): void {
+    const { state } = test.result()
+    if (state === 'passed') this.passed++
+    if (state === 'failed') this.failed++
+  }
+
+  onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
+    const broken = modules.filter((module) => module.errors().length > 0).length
+    const target = process.env.RADAREZ_TEST_SUMMARY
+    if (target) {
+      writeFileSync(
+        target,
+        JSON.stringify({ passed: this.passed, failed: this.failed + broken + errors.length }),
+      )
+    }
+  }
+}

@@ -1,0 +1,7 @@
+import { execFileSync } from 'node:child_process'
+
+/** The end-to-end tests run against the built interface, as a person does. */
+export default function buildInterface(): void {
+  if (process.env.RADAREZ_TEST_BUILT) return
+  execFileSync('npx', ['vite', 'build', '--logLevel', 'warn'], { stdio: 'inherit' })
+}

@@ -1,0 +1,18 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+import { compressedSiblings } from './scripts/compressed-siblings.ts'
+
+const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
+
+export default defineConfig({
+  plugins: [react({ compiler: true }), compressedSiblings()],
+  build: { outDir: 'dist/app', emptyOutDir: true, target: 'es2023' },
+  server: {
+    host: '127.0.0.1',
+    port: 4317,
+    strictPort: true,
+    proxy: Object.fromEntries(
+      ['/api', '/media', '/publication-media', '/discover-slide'].map((path) => [path, service]),
+    ),
+  },
+})
