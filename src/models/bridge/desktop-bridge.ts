@@ -1,0 +1,94 @@
+import type { JsonRecord } from '../core/json.ts'
+
+export type AppCommand =
+  | 'quick-open'
+  | 'settings'
+  | 'privacy'
+  | 'terms'
+  | 'help'
+  | 'workspace'
+  | 'discover'
+  | 'library'
+  | 'strategy'
+  | 'studio'
+  | 'undo'
+  | 'redo'
+  | 'history-back'
+  | 'history-forward'
+
+export interface EditorState {
+  dirty: boolean
+  busy: boolean
+}
+
+export interface ProfileRequest {
+  profileId: string
+  workspaceId: string
+}
+
+type Unsubscribe = () => void
+
+/** The whole contract between the interface page and the desktop program: `window.vazuvedDesktop`. */
+export interface DesktopBridge {
+  getState(): Promise<JsonRecord>
+  getAppInfo(): Promise<JsonRecord>
+  setUILocale(locale: 'de' | 'en'): Promise<{ locale: 'de' | 'en' }>
+  checkForUpdates(): Promise<JsonRecord>
+  openAvailableUpdate(): Promise<{ opened: true } | { opened: false; reason: string }>
+  setEditorState(state: EditorState): Promise<EditorState>
+
+  openBrowser(address?: string, request?: JsonRecord): Promise<JsonRecord>
+  closeBrowser(): Promise<JsonRecord>
+  goBack(): Promise<JsonRecord>
+  goForward(): Promise<JsonRecord>
+  reload(): Promise<JsonRecord>
+  syncTikTokStudio(request: { workspaceId?: string }): Promise<{ results: unknown[] }>
+
+  openAccount(platform: string): Promise<JsonRecord>
+  inspectAccount(platform: string): Promise<JsonRecord>
+  getAccounts(): Promise<JsonRecord>
+  getAccountPreflight(request?: JsonRecord): Promise<JsonRecord>
+  preflightAccounts(request?: JsonRecord): Promise<JsonRecord>
+  warmAccountProfiles(request?: JsonRecord): Promise<JsonRecord>
+  cancelAccountPreflight(request?: JsonRecord): Promise<JsonRecord>
+  listAccountProfiles(request?: JsonRecord): Promise<{ profiles: JsonRecord[] }>
+  parkWorkspaceAccounts(): Promise<{ parked: true } | { parked: false; reason: 'publication-active' }>
+  addAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  adoptAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  removeAccountProfile(request: { profileId: string }): Promise<JsonRecord>
+  openAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  inspectAccountProfile(request: JsonRecord): Promise<JsonRecord>
+
+  setAccountGuide(request: { open: boolean }): Promise<{ open: boolean; width: number }>
+  openProtonMail(request: { page?: string }): Promise<JsonRecord>
+  getProtonMailState(): Promise<{ open: boolean; visible: boolean; signup: boolean; inbox: boolean }>
+  openTikTokSignup(request: ProfileRequest & { resume?: boolean }): Promise<JsonRecord>
+  openTikTokSignupExternal(): Promise<{ opened: true }>
+  openWarmupPage(request: ProfileRequest & { page: string; query?: string }): Promise<JsonRecord>
+  getAccountWarmup(request: ProfileRequest): Promise<JsonRecord>
+  updateAccountWarmup(request: JsonRecord): Promise<JsonRecord>
+
+  preparePublication(request: JsonRecord): Promise<JsonRecord>
+  publishPublication(request: JsonRecord): Promise<{ status: 'publishing'; publicationId: string }>
+  cancelPublication(request: { publicationId: string }): Promise<{ cancelling: boolean; reason?: string }>
+  /** True while the native publisher or a composer preview works. */
+  isPublicationActive(): Promise<boolean>
+  publicationRecentPosts(request: JsonRecord): Promise<{ posts: JsonRecord[] }>
+  linkPublicationPost(request: JsonRecord): Promise<JsonRecord>
+
+  runPendingResearch(): Promise<{ started: boolean; reason: string }>
+  pinterestSearch(request: { query?: string; boardUrl?: string; page?: number }): Promise<JsonRecord>
+  startYouTubeLogin(request: { workspaceId: string }): Promise<JsonRecord>
+  getYouTubeOAuthStatus(request: { workspaceId: string; flowId: string }): Promise<JsonRecord>
+  confirmYouTubeOAuth(request: {
+    workspaceId: string
+    flowId: string
+    channelId: string
+  }): Promise<JsonRecord>
+  cancelYouTubeOAuth(request: { workspaceId: string; flowId: string }): Promise<JsonRecord>
+
+  onBrowserStateChanged(callback: () => void): Unsubscribe
+  onAppCommand(callback: (command: AppCommand) => void): Unsubscribe
+  onPublicationFinished(callback: (event: { publicationId: string; completed: boolean }) => void): Unsubscribe
+  onAccountPreflight(callback: (snapshot: JsonRecord) => void): Unsubscribe
+}
