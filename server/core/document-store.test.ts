@@ -1,0 +1,137 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type CoreStore, openDocumentStore } from './document-store.ts'
+
+let folder: string
+let file: string
+let store: CoreStore
+let changes: [string, string[] | null][]
+let logged: string[]
+
+function open(): CoreStore {
+  return openDocumentStore({
+    file,
+    recordChange: (kind, workspaces) => changes.push([kind, workspaces]),
+    log: (line) => logged.push(line),
+  })
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'radarez-store-'))
+  file = join(folder, 'library.sqlite')
+  changes = []
+  logged = []
+  store = open()
+})
+
+afterEach(() => {
+  store.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a document reads back with its members in the order they were written', () => {
+  const draft = { title: 'Ä', id: 'd1', slides: [{ z: 1, a: 2 }] }
+  store.put('draft', { id: 'd1' })
+  store.put('draft', draft)
+  expect(JSON.stringify(store.get('draft', 'd1'))).toBe(JSON.stringify(draft))
+  expect(store.list('draft')).toHaveLength(1)
+  expect(store.kindRevision('draft')).toBe('0.2')
+})
+
+test('only writes that show in a brand state raise its revision', () => {
+  const revision = () => store.revisions()
+  store.put('workspace-ai', { id: 'acme' })
+  expect(revision()).toMatchObject({ stateRevision: 1, publicationRevision: 0 })
+  store.put('publication', { id: 'p1', workspaceId: 'acme' })
+  store.put('mobile-command', { id: 'm1' })
+  expect(revision()).toMatchObject({ stateRevision: 1, publicationRevision: 1 })
+  store.removeDoc('draft', 'never there')
+  expect(revision()).toMatchObject({ stateRevision: 2, publicationRevision: 1 })
+  expect(changes).toEqual([
+    ['workspace-ai', null],
+    ['publication', ['acme']],
+    ['mobile-command', null],
+    ['draft', null],
+  ])
+})
+
+test('a failed transaction leaves nothing behind, not even in the shared lists', () => {
+  store.put('post', { id: '2' })
+  expect(store.postRows.snapshot()).toHaveLength(1)
+  expect(() =>
+    store.transaction(() => {
+      store.put('post', { id: '1' })
+      expect(store.cachedList('post')).toHaveLength(2)
+      store.transaction(() => store.put('settings', { id: 'main' }), { durable: true })
+      throw new Error('stop')
+    }),
+  ).toThrow('stop')
+  expect(store.cachedList('post')).toEqual([{ id: '2' }])
+  expect(store.postRows.snapshot()).toEqual([{ id: '2' }])
+  expect(store.get('settings', 'main')).toBeNull()
+  store.transaction(() => store.put('publication', { id: 'p1' }))
+  expect(store.get('publication', 'p1')).toEqual({ id: 'p1' })
+})
+
+test('captured posts stay sorted and apart from the objects of their writers', () => {
+  store.put('post', { id: 'b' })
+  store.postRows.snapshot()
+  const post = { id: 'a', caption: 'first' }
+  store.put('post', post)
+  post.caption = 'changed by the writer'
+  store.put('post', { id: 'c' })
+  store.removeDoc('post', 'b')
+  expect(store.postRows.snapshot()).toEqual([{ id: 'a', caption: 'first' }, { id: 'c' }])
+})
+
+test('a purged publication never comes back, also after a restart', () => {
+  store.putRow('publication-purge-tombstone', { id: 'gone' })
+  store.rememberPurgedPublication('gone')
+  const write = () =>
+    store.transaction(() => {
+      store.put('draft', { id: 'd1' })
+      store.put('publication', { id: 'gone' })
+    })
+  expect(write).toThrow('Diese Veröffentlichung wurde dauerhaft entfernt.')
+  store.close()
+  store = open()
+  expect(write).toThrow(expect.objectContaining({ code: 'publication-purged' }))
+  expect(store.list('draft')).toEqual([])
+})
+
+test('writes of another process are noticed once', () => {
+  store.cachedList('draft')
+  const other = new DatabaseSync(file)
+  other.exec(`INSERT INTO docs VALUES ('draft', 'd1', '{"id":"d1"}')`)
+  other.close()
+  store.staleProjections.clear()
+  expect(store.cachedList('draft')).toEqual([{ id: 'd1' }])
+  expect(store.syncExternalWrites()).toBe(false)
+  expect(store.revisions()).toMatchObject({ stateRevision: 1, publicationRevision: 1 })
+  expect(store.staleProjections.size).toBe(6)
+  expect(changes).toEqual([['external', null]])
+})
+
+test('one unreadable row is kept and named once, and the others are still listed', () => {
+  store.put('draft', { id: 'good' })
+  store.database.exec(`INSERT INTO docs VALUES ('draft', 'torn', '{"id":')`)
+  expect(store.list('draft')).toEqual([{ id: 'good' }])
+  expect(store.list('draft')).toEqual([{ id: 'good' }])
+  expect(logged).toEqual(['Unreadable document skipped and kept: draft torn'])
+  expect(() => store.get('draft', 'torn')).toThrow()
+})
+
+test('the publish copy of a draft survives a save that does not send it', () => {
+  const seen: string[] = []
+  store.usePublishCopy({
+    beforeDraftPut: (draft) => ({ ...draft, publishCopy: 'kept' }),
+    afterPut: (kind) => seen.push(kind),
+  })
+  expect(store.put('draft', { id: 'd1' })).toEqual({ id: 'd1', publishCopy: 'kept' })
+  store.put('asset', { id: 'a1' })
+  expect(store.get('draft', 'd1')).toEqual({ id: 'd1', publishCopy: 'kept' })
+  expect(seen).toEqual(['draft', 'asset'])
+})

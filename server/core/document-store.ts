@@ -1,0 +1,308 @@
+import { randomBytes } from 'node:crypto'
+import { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { documentWorkspaces } from './change-events.ts'
+import { createPostRows, type PostRows } from './post-rows.ts'
+
+/** Kinds whose loss would repeat a post, a payment or a wait: they reach the disk before the write returns. */
+const DURABLE_KINDS: ReadonlySet<string> = new Set([
+  'publication',
+  'publication-purge-tombstone',
+  'mobile-command',
+  'mobile-command-request',
+  'autopilot-run',
+  'posting-slot',
+  'adaptation-job',
+  'settings',
+  'creator-ideas',
+  'social-copy',
+  'copy-job',
+  'schedule-job',
+  'posting-rhythm',
+  'metric-connection',
+  'metric-observation',
+])
+
+export const STATE_PROJECTION_KINDS = ['post', 'account', 'draft', 'job', 'asset', 'settings'] as const
+export type StateProjectionKind = (typeof STATE_PROJECTION_KINDS)[number]
+
+const STATE_BODY_KINDS: ReadonlySet<string> = new Set([
+  ...STATE_PROJECTION_KINDS,
+  'workspace',
+  'workspace-ai',
+])
+
+/**
+ * What every component of the service receives: JSON documents by kind and id.
+ * All operations are synchronous, so reading, checking and writing without an `await` in between is atomic.
+ * Name the document's type where you read it: `store.get<Draft>('draft', id)`.
+ */
+export interface DocumentStore {
+  /** Null when there is none. Every call reads the database and gives a fresh object. */
+  get<T extends object = JsonRecord>(kind: string, id: string): T | null
+  /** Fresh objects in no particular order. */
+  list<T extends object = JsonRecord>(kind: string): T[]
+  /** Returns what was stored, which for a draft may carry its earlier publish copy. */
+  put<T extends { id: string }>(kind: string, document: T): T
+  removeDoc(kind: string, id: string): void
+  /** A shared list for readers that poll: never change what is in it. */
+  cachedList<T extends object = JsonRecord>(kind: string): readonly T[]
+  /** All or nothing. `work` must not wait for anything; `durable` reaches the disk before it returns. */
+  transaction<T>(work: () => T, options?: { durable?: boolean }): T
+}
+
+/** The publish copy service follows every write. Neither hook may throw. */
+export interface PublishCopyHooks {
+  beforeDraftPut<T extends { id: string }>(draft: T): T
+  afterPut(kind: string, document: object): void
+}
+
+export interface Revisions {
+  bootId: string
+  stateRevision: number
+  publicationRevision: number
+}
+
+/** The whole store, for the service core. Domains receive the part of it that is `DocumentStore`. */
+export interface CoreStore extends DocumentStore {
+  /** Writes or deletes a row without raising counters; follow it with `noteWrite`. */
+  putRow(kind: string, document: { id: string }): void
+  removeRow(kind: string, id: string): void
+  noteWrite(kind: string, document: object | null): void
+  /** From now on a publication with this id can never be written again. */
+  rememberPurgedPublication(id: string): void
+  /** Looks for writes of other processes; true when there were some. */
+  syncExternalWrites(): boolean
+  /** Changes with every write of the kind. */
+  kindRevision(kind: string): string
+  revisions(): Revisions
+  raisePublicationRevision(): void
+  usePublishCopy(hooks: PublishCopyHooks): void
+  /** Parts of the state projection that must be rebuilt. */
+  readonly staleProjections: Set<StateProjectionKind>
+  readonly postRows: Pick<PostRows, 'snapshot'>
+  readonly database: DatabaseSync
+  close(): void
+}
+
+interface DocumentStoreOptions {
+  file: string
+  recordChange?: (kind: string, workspaces: string[] | null) => void
+  log?: (line: string) => void
+}
+
+export function openDocumentStore({
+  file,
+  recordChange = () => {},
+  log = console.error,
+}: DocumentStoreOptions): CoreStore {
+  const database = new DatabaseSync(file)
+  database.exec(`
+    PRAGMA busy_timeout = 5000;
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = NORMAL;
+    PRAGMA cache_size = -65536;
+    PRAGMA mmap_size = 268435456;
+    PRAGMA temp_store = MEMORY;
+    CREATE TABLE IF NOT EXISTS docs (
+      kind TEXT NOT NULL,
+      id TEXT NOT NULL,
+      value TEXT NOT NULL,
+      PRIMARY KEY (kind, id)
+    );
+  `)
+  const selectOne = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
+  const selectKind = database.prepare('SELECT id, value FROM docs WHERE kind = ?')
+  const upsert = database.prepare(
+    'INSERT INTO docs (kind, id, value) VALUES (?, ?, ?) ON CONFLICT (kind, id) DO UPDATE SET value = excluded.value',
+  )
+  const remove = database.prepare('DELETE FROM docs WHERE kind = ? AND id = ?')
+  const selectDataVersion = database.prepare('PRAGMA data_version')
+
+  const bootId = randomBytes(6).toString('hex')
+  const kindWrites = new Map<string, number>()
+  const kindLists = new Map<string, { revision: string; documents: object[] }>()
+  const staleProjections = new Set<StateProjectionKind>(STATE_PROJECTION_KINDS)
+  const unreadable = new Set<string>()
+  let externalRevision = 0
+  let stateRevision = 0
+  let publicationRevision = 0
+  let lastDataVersion = dataVersion()
+  let publishCopy: PublishCopyHooks | undefined
+  let transaction: { durable: boolean; sawDurableWrite: boolean } | undefined
+
+  const postRows = createPostRows(() => readKind('post'))
+  const purgedPublications = new Set([...readKind('publication-purge-tombstone')].map(({ id }) => id))
+
+  function dataVersion(): number {
+    return Number(selectDataVersion.get()?.data_version)
+  }
+
+  // One damaged row must not take every other document of its kind with it.
+  function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
+    for (const row of selectKind.all(kind)) {
+      const id = String(row.id)
+      try {
+        yield { id, document: JSON.parse(String(row.value)) }
+      } catch {
+        const name = `${kind} ${id}`
+        if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
+        unreadable.add(name)
+      }
+    }
+  }
+
+  function withFullSync<T>(work: () => T): T {
+    database.exec('PRAGMA synchronous = FULL')
+    try {
+      return work()
+    } finally {
+      database.exec('PRAGMA synchronous = NORMAL')
+    }
+  }
+
+  function runWrite(kind: string, write: () => void): void {
+    if (!DURABLE_KINDS.has(kind)) write()
+    else if (!transaction) withFullSync(write)
+    else {
+      write()
+      transaction.sawDurableWrite = true
+    }
+  }
+
+  function putText(kind: string, id: string, text: string): void {
+    if (!id) throw new Error(`A ${kind} document needs an id.`)
+    runWrite(kind, () => upsert.run(kind, id, text))
+    if (kind === 'post') postRows.upsert(id, JSON.parse(text))
+  }
+
+  function removeRow(kind: string, id: string): void {
+    runWrite(kind, () => remove.run(kind, id))
+    if (kind === 'post') postRows.remove(id)
+  }
+
+  function noteWrite(kind: string, document: object | null): void {
+    kindWrites.set(kind, (kindWrites.get(kind) ?? 0) + 1)
+    markStale(kind)
+    if (STATE_BODY_KINDS.has(kind)) stateRevision++
+    if (kind === 'publication') publicationRevision++
+    recordChange(kind, documentWorkspaces(document))
+  }
+
+  function markStale(kind: string): void {
+    const projection = STATE_PROJECTION_KINDS.find((known) => known === kind)
+    if (projection) staleProjections.add(projection)
+    // A corrected post can change what its creator's account shows.
+    if (kind === 'post') staleProjections.add('account')
+  }
+
+  function kindRevision(kind: string): string {
+    return `${externalRevision}.${kindWrites.get(kind) ?? 0}`
+  }
+
+  function syncExternalWrites(): boolean {
+    const version = dataVersion()
+    if (version === lastDataVersion) return false
+    lastDataVersion = version
+    externalRevision++
+    stateRevision++
+    publicationRevision++
+    postRows.invalidate()
+    for (const kind of STATE_PROJECTION_KINDS) staleProjections.add(kind)
+    recordChange('external', null)
+    return true
+  }
+
+  function list<T extends object = JsonRecord>(kind: string): T[] {
+    return Array.from(readKind(kind), ({ document }) => document as T)
+  }
+
+  function runTransaction<T>(work: () => T, durable: boolean): T {
+    const state = { durable, sawDurableWrite: false }
+    let result: T
+    database.exec('BEGIN')
+    transaction = state
+    try {
+      result = work()
+      database.exec('COMMIT')
+    } catch (error) {
+      try {
+        database.exec('ROLLBACK')
+      } catch {
+        // SQLite has already rolled back by itself.
+      }
+      // Both may have read what never came to be.
+      postRows.invalidate()
+      kindLists.clear()
+      throw error
+    } finally {
+      transaction = undefined
+    }
+    if (!durable && state.sawDurableWrite) {
+      try {
+        database.exec('PRAGMA wal_checkpoint(PASSIVE)')
+      } catch {
+        // The data is committed; the next checkpoint takes it along.
+      }
+    }
+    return result
+  }
+
+  return {
+    get<T extends object = JsonRecord>(kind: string, id: string): T | null {
+      const row = selectOne.get(kind, id)
+      return row ? (JSON.parse(String(row.value)) as T) : null
+    },
+
+    list,
+
+    put<T extends { id: string }>(kind: string, document: T): T {
+      if (kind === 'publication' && purgedPublications.has(String(document.id ?? ''))) {
+        throw new AppError('Diese Veröffentlichung wurde dauerhaft entfernt.', { code: 'publication-purged' })
+      }
+      const stored = kind === 'draft' && publishCopy ? publishCopy.beforeDraftPut(document) : document
+      putText(kind, stored.id, JSON.stringify(stored))
+      noteWrite(kind, stored)
+      publishCopy?.afterPut(kind, stored)
+      return stored
+    },
+
+    removeDoc(kind, id) {
+      removeRow(kind, id)
+      noteWrite(kind, null)
+    },
+
+    cachedList<T extends object = JsonRecord>(kind: string): readonly T[] {
+      syncExternalWrites()
+      const revision = kindRevision(kind)
+      let cached = kindLists.get(kind)
+      if (cached?.revision !== revision) {
+        cached = { revision, documents: list(kind) }
+        kindLists.set(kind, cached)
+      }
+      return cached.documents as T[]
+    },
+
+    transaction(work, { durable = false } = {}) {
+      if (transaction) return work()
+      return durable ? withFullSync(() => runTransaction(work, true)) : runTransaction(work, false)
+    },
+
+    putRow: (kind, document) => putText(kind, document.id, JSON.stringify(document)),
+    removeRow,
+    noteWrite,
+    rememberPurgedPublication: (id) => purgedPublications.add(id),
+    syncExternalWrites,
+    kindRevision,
+    revisions: () => ({ bootId, stateRevision, publicationRevision }),
+    raisePublicationRevision: () => publicationRevision++,
+    usePublishCopy(hooks) {
+      publishCopy = hooks
+    },
+    staleProjections,
+    postRows,
+    database,
+    close: () => database.close(),
+  }
+}
