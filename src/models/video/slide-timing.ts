@@ -1,0 +1,79 @@
+import { AppError } from '../core/app-error.ts'
+import { isRecord } from '../core/json.ts'
+
+export const VIDEO_DURATION_MIN_SECONDS = 2
+export const VIDEO_DURATION_MAX_SECONDS = 30
+export const VIDEO_DURATION_STEP_SECONDS = 0.5
+export const VIDEO_MAX_TOTAL_SECONDS = 180
+export const VIDEO_TRANSITIONS = Object.freeze(['fade', 'cut', 'wipeleft', 'wipeup', 'fadeblack'] as const)
+
+export type VideoTransition = (typeof VIDEO_TRANSITIONS)[number]
+
+/** One slide of a slideshow video, in seconds. Order and values of its fields enter publication fingerprints. */
+export interface TimedSlide {
+  index: number
+  start: number
+  duration: number
+  words: number
+  videoTransition?: VideoTransition
+}
+
+export function validateVideoDuration(value: unknown, index = 0): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) {
+    throw new AppError(`Slide ${index + 1} hat eine ungültige Videodauer.`)
+  }
+  const inRange = value >= VIDEO_DURATION_MIN_SECONDS && value <= VIDEO_DURATION_MAX_SECONDS
+  if (!inRange || !Number.isInteger(value / VIDEO_DURATION_STEP_SECONDS)) {
+    throw new AppError(
+      `Slide ${index + 1} muss zwischen ${VIDEO_DURATION_MIN_SECONDS} und ${VIDEO_DURATION_MAX_SECONDS} Sekunden in ${VIDEO_DURATION_STEP_SECONDS}-Sekunden-Schritten liegen.`,
+    )
+  }
+  return value
+}
+
+export function validateVideoTransition(value: unknown, index = 0): VideoTransition {
+  const transition = VIDEO_TRANSITIONS.find((known) => known === value)
+  if (!transition) {
+    throw new AppError(
+      `Slide ${index + 1} benötigt einen gültigen Übergang (${VIDEO_TRANSITIONS.join(', ')}).`,
+    )
+  }
+  return transition
+}
+
+/** How long a slide without a stored duration is shown so that its words can be read. */
+export function automaticSlideTiming(slide: unknown, index = 0): { duration: number; words: number } {
+  const { title, body, layers } = isRecord(slide) ? slide : {}
+  const layerTexts = (Array.isArray(layers) ? layers : [])
+    .filter((layer) => isRecord(layer) && layer.type === 'text' && layer.visible !== false)
+    .map((layer) => layer.text)
+  const text = [title, body, ...layerTexts].filter(Boolean).join(' ').replace(/[*_#]/g, '').trim()
+  const words = text === '' ? 0 : text.split(/\s+/).length
+  return { duration: Math.max(index === 0 ? 4 : 5, Math.ceil(1.5 + words / 2.6)), words }
+}
+
+export function slideshowTiming(slides: unknown): TimedSlide[] {
+  if (!Array.isArray(slides) || slides.length < 2 || slides.length > 35) {
+    throw new AppError('Das Video benötigt 2–35 vollständige Slides.')
+  }
+  let start = 0
+  return slides.map((slide: unknown, index) => {
+    const fields = isRecord(slide) ? slide : {}
+    const automatic = automaticSlideTiming(fields, index)
+    const duration = Object.hasOwn(fields, 'videoDurationSeconds')
+      ? validateVideoDuration(fields.videoDurationSeconds, index)
+      : automatic.duration
+    const timed: TimedSlide = { index, start, duration, words: automatic.words }
+    if (Object.hasOwn(fields, 'videoTransition')) {
+      const transition = validateVideoTransition(fields.videoTransition, index)
+      timed.videoTransition = index === slides.length - 1 ? 'cut' : transition
+    }
+    start += duration
+    return timed
+  })
+}
+
+export function totalSlideshowDuration(timeline: readonly TimedSlide[] | null | undefined): number {
+  const last = timeline?.at(-1)
+  return last ? Number(last.start) + Number(last.duration) : 0
+}
