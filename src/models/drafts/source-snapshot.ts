@@ -1,0 +1,184 @@
+import { clipText } from '../core/clip-text.ts'
+import { isRecord, type JsonRecord } from '../core/json.ts'
+
+export type ObservedMusic = { trackId?: string; url?: string; title?: string }
+
+/** What was visibly there when the post was captured. Nothing is guessed. */
+export type ObservedSourceMetadata = {
+  caption: string
+  title: string
+  hashtags: string[]
+  music: ObservedMusic | null
+  format: string | null
+}
+
+/** The captured post as a draft remembers it. */
+export type SourceSnapshot = {
+  id: unknown
+  url: unknown
+  handle: unknown
+  caption: string
+  views: number | null
+  likes: number | null
+  type: unknown
+  observedAt: unknown
+  format: unknown
+  analysis: string
+  blueprint: JsonRecord | null
+  sourceMetadata: ObservedSourceMetadata
+  files: { index: unknown; url: string }[]
+}
+
+export type MediaDisclosure =
+  | { status: 'known'; containsSyntheticMedia: true; disclosureRequired: true; provenance: string }
+  | { status: 'unknown'; containsSyntheticMedia: null; disclosureRequired: null; provenance: null }
+
+/** The value when it is the address of a file in the media store, else empty. */
+export function localImage(value: unknown): string {
+  return typeof value === 'string' && /^\/media\/[\w.-]+$/.test(value) ? value : ''
+}
+
+export function sourceSnapshot(post: JsonRecord | null | undefined): SourceSnapshot | null {
+  if (!post) return null
+  return {
+    id: post.id,
+    url: post.url,
+    handle: post.handle,
+    caption: clipText(text(post.caption), 1200),
+    views: numberOrNull(post.views),
+    likes: numberOrNull(post.likes),
+    type: post.type,
+    observedAt: post.observedAt,
+    format: post.format,
+    analysis: clipText(text(post.notes), 1600),
+    blueprint: isRecord(post.blueprint) ? post.blueprint : null,
+    sourceMetadata: observedSourceMetadata(post),
+    files: (Array.isArray(post.files) ? post.files : [])
+      .filter(isRecord)
+      .map((file) => ({ index: file.index, url: localImage(file.url) })),
+  }
+}
+
+/** Takes a captured post or its snapshot, which carries the metadata it was made with. */
+export function observedSourceMetadata(post: JsonRecord | null | undefined): ObservedSourceMetadata {
+  const nested = isRecord(post?.sourceMetadata) ? post.sourceMetadata : {}
+  const raw = isRecord(post?.raw) ? post.raw : {}
+  const caption = clipText(text(nested.caption ?? post?.caption), 1200)
+  const listed = nested.hashtags ?? post?.hashtags ?? raw.hashtags ?? raw.tags
+  const format = nested.format ?? post?.format
+  return {
+    caption,
+    title: clipText(text(nested.title ?? post?.title), 240),
+    hashtags: distinctHashtags([...listedHashtags(listed), ...(caption.match(/#[\p{L}\p{N}_]+/gu) ?? [])]),
+    music: observedMusic(nested.music ?? raw.music ?? raw.sound ?? raw.audio),
+    format: typeof format === 'string' ? format : null,
+  }
+}
+
+/** Counts only images whose maker is on record; anything else stays unknown, never "no AI". */
+export function generatedMediaDisclosure(records: readonly JsonRecord[] = []): MediaDisclosure {
+  const generated = records.filter((record) => {
+    const provenance = isRecord(record.provenance) ? record.provenance : {}
+    return (
+      record.native === true || isImageGenerator(record.generator) || isImageGenerator(provenance.generator)
+    )
+  })
+  if (generated.length === 0) {
+    return { status: 'unknown', containsSyntheticMedia: null, disclosureRequired: null, provenance: null }
+  }
+  const isCommercial = generated.some((record) => record.generator === 'provider-imagegen')
+  return {
+    status: 'known',
+    containsSyntheticMedia: true,
+    disclosureRequired: true,
+    provenance: isCommercial ? 'commercial AI image generation' : 'native Codex ImageGen',
+  }
+}
+
+const defaultImageStyle = 'Editorial photo'
+
+/** The English description of one new slide background. */
+export function imageBrief(
+  slide: JsonRecord,
+  index: number,
+  brand: string,
+  style = defaultImageStyle,
+): string {
+  const design = isRecord(slide.design) ? slide.design : {}
+  const observed = [design.imageStyle, slide.imageStyle].find(isRecord) ?? {}
+  const observedLook = [
+    observed.medium,
+    observed.technique,
+    observed.texture,
+    observed.edges,
+    observed.lighting,
+    observed.contrast,
+    observed.detailLevel,
+  ].filter(Boolean)
+  const rendering = style === defaultImageStyle ? observedLook.join(', ') || defaultImageStyle : style
+  const palette = Array.isArray(observed.palette) ? observed.palette : []
+  const avoid = Array.isArray(observed.avoid) ? observed.avoid : []
+  const structure = [
+    design.imagePlacement && `image placement ${design.imagePlacement}`,
+    design.imageFocal && `focal point ${design.imageFocal}`,
+    design.textZone && `leave the ${design.textZone} text zone clear`,
+    design.background && `palette anchored by ${design.background}`,
+    design.accent && `accent ${design.accent}`,
+    observed.composition && `reference composition ${observed.composition}`,
+  ].filter(Boolean)
+  return [
+    `Create one original portrait 9:16 ${rendering} background for slide ${index + 1} of a carousel for ${brand}.`,
+    "Preserve the source's subject or devotional scene role and the abstract camera relationship; make only an original rendering and pose variation, without forcing a different setting.",
+    `Visual subject: ${text(slide.title)}`,
+    `Context: ${text(slide.body)}`,
+    palette.length > 0 && `Use only this observed palette: ${palette.join(', ')}.`,
+    avoid.length > 0 && `Avoid: ${avoid.join('; ')}.`,
+    structure.length > 0 && `Use this abstract visual structure: ${structure.join('; ')}.`,
+    'Background artwork only: no lettering, logo, app interface, collage, watermark or claims.',
+    'Keep the central 4:5 safe area legible for later text.',
+    'Keep appropriate religious figures when the source role calls for them; use fictional people only when people appear.',
+    'Never reproduce the reference creator, identity or distinctive composition pixel for pixel.',
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+function text(value: unknown): string {
+  return value === undefined || value === null ? '' : String(value)
+}
+
+function numberOrNull(value: unknown): number | null {
+  return typeof value === 'number' && Number.isFinite(value) ? value : null
+}
+
+function isImageGenerator(value: unknown): boolean {
+  return value === 'codex-native-imagegen' || value === 'provider-imagegen'
+}
+
+function listedHashtags(value: unknown): string[] {
+  const entries = Array.isArray(value) ? value : []
+  return entries
+    .filter((entry) => typeof entry === 'string')
+    .map((entry) => entry.trim())
+    .filter(Boolean)
+    .slice(0, 20)
+}
+
+function distinctHashtags(hashtags: string[]): string[] {
+  const byName = new Map<string, string>()
+  for (const hashtag of hashtags) {
+    const name = hashtag.toLocaleLowerCase('de')
+    if (!byName.has(name)) byName.set(name, hashtag)
+  }
+  return [...byName.values()]
+}
+
+function observedMusic(value: unknown): ObservedMusic | null {
+  if (!isRecord(value)) return null
+  const music = Object.entries({
+    trackId: value.trackId ?? value.id,
+    url: value.url ?? value.href,
+    title: value.title ?? value.name,
+  }).filter(([, entry]) => typeof entry === 'string' && entry !== '')
+  return music.length > 0 ? Object.fromEntries(music) : null
+}
