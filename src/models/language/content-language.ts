@@ -264,7 +264,7 @@ export function contentLanguageCheck(value: unknown, target: unknown): ContentLa
   const given = Array.isArray(value)
     ? value.filter((part) => typeof part === 'string').join('\n')
     : String(value ?? '')
-  const text = withoutHashtags(given.replace(/\[\[#[0-9a-f]{3,8}\|([\s\S]*?)\]\]/gi, '$1'))
+  const text = withoutHashtags(given.replace(/\[\[#[0-9a-f]{3,8}\|([^\]]*)\]\]/gi, '$1'))
   const expected = normalizeContentLanguage(target)
   const letters = countLetters(text)
   if (!expected || letters < MIN_LETTERS) return { ok: true, detected: null }
