@@ -1,0 +1,240 @@
+// What the shell relies on, said in Electron's own API. Runs on both runtimes and prints one line per check.
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { app, BaseWindow, ipcMain, session, WebContentsView } from 'electron'
+
+const pages: Record<string, string> = {
+  '/': '<title>Home</title><h1>Home</h1><a id="away" href="/away">away</a><iframe src="/inner"></iframe>',
+  '/inner': '<title>Inner</title>',
+  '/away': '<title>Away</title>',
+  '/login': '<title>Login</title>',
+}
+
+const server = createServer((request, response) => {
+  const path = (request.url ?? '/').split('?')[0] ?? '/'
+  if (path === '/redirect') return response.writeHead(302, { location: '/away' }).end()
+  if (path === '/slow') return
+  if (path === '/login') response.setHeader('set-cookie', 'session=secret; Max-Age=86400; Path=/')
+  response.writeHead(pages[path] ? 200 : 404, { 'content-type': 'text/html' }).end(pages[path] ?? 'none')
+})
+
+const preload = fileURLToPath(new URL('./preload.cts', import.meta.url)).replace(
+  /\.cts$/,
+  import.meta.url.endsWith('.js') ? '.cjs' : '.cts',
+)
+
+const checks: Record<string, (context: { origin: string; window: BaseWindow }) => Promise<void>> = {
+  async 'a page loads, reports itself and keeps its history'({ origin, window }) {
+    const { webContents } = addView(window)
+    assert.equal(webContents.getURL(), '')
+    const finished = once(webContents, 'did-finish-load')
+    await webContents.loadURL(`${origin}/`)
+    await finished
+    assert.equal(webContents.getURL(), `${origin}/`)
+    assert.equal(webContents.navigationHistory.canGoBack(), false)
+    await webContents.loadURL(`${origin}/away`)
+    assert.equal(webContents.navigationHistory.canGoBack(), true)
+    const back = once(webContents, 'did-navigate')
+    webContents.navigationHistory.goBack()
+    await back
+    assert.equal(webContents.getURL(), `${origin}/`)
+    assert.equal(webContents.navigationHistory.canGoForward(), true)
+    webContents.close()
+  },
+
+  async 'a refused navigation leaves the old page standing'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    const asked: string[] = []
+    webContents.on('will-navigate', (event, url) => {
+      asked.push(url)
+      event.preventDefault()
+    })
+    await webContents.executeJavaScript('document.getElementById("away").click()')
+    await until(() => asked.length > 0)
+    assert.deepEqual(asked, [`${origin}/away`])
+    assert.equal(await webContents.executeJavaScript('document.title'), 'Home')
+    webContents.close()
+  },
+
+  async 'a refused redirect ends the load as aborted'({ origin, window }) {
+    const { webContents } = addView(window)
+    webContents.on('will-redirect', (event) => event.preventDefault())
+    await assert.rejects(webContents.loadURL(`${origin}/redirect`), /ERR_ABORTED/)
+    webContents.close()
+  },
+
+  async 'an overtaken load rejects, the newer one stands'({ origin, window }) {
+    const { webContents } = addView(window)
+    const slow = assert.rejects(webContents.loadURL(`${origin}/slow`), /ERR_ABORTED/)
+    await wait(100)
+    await webContents.loadURL(`${origin}/away`)
+    await slow
+    assert.equal(webContents.getURL(), `${origin}/away`)
+    webContents.close()
+  },
+
+  async 'no page opens a window'({ origin, window }) {
+    const { webContents } = addView(window)
+    const asked: string[] = []
+    webContents.setWindowOpenHandler(({ url }) => {
+      asked.push(url)
+      return { action: 'deny' }
+    })
+    await webContents.loadURL(`${origin}/`)
+    const opened = await webContents.executeJavaScript(`String(window.open('${origin}/away'))`, true)
+    await until(() => asked.length > 0)
+    assert.deepEqual(asked, [`${origin}/away`])
+    assert.equal(typeof opened, 'string')
+    assert.equal(await webContents.executeJavaScript('1 + 1'), 2)
+    webContents.close()
+  },
+
+  async 'the bridge answers, refuses, sends news and stays frozen'({ origin, window }) {
+    ipcMain.handle('contract:echo', (event, value: unknown) => ({
+      value,
+      main: event.senderFrame?.parent === null,
+      from: event.senderFrame?.url,
+    }))
+    ipcMain.handle('contract:refuse', () => {
+      throw new Error('Not now.')
+    })
+    const { webContents } = addView(window, { preload, additionalArguments: ['--contract=yes'] })
+    await webContents.loadURL(`${origin}/`)
+    const run = (code: string) => webContents.executeJavaScript(code)
+    assert.deepEqual(await run('contract.echo({ a: [1, "ü"] })'), {
+      value: { a: [1, 'ü'] },
+      main: true,
+      from: `${origin}/`,
+    })
+    assert.match(String(await run('contract.refuse().catch((error) => error.message)')), /Not now\./)
+    assert.equal(await run('contract.argument'), '--contract=yes')
+    assert.equal(
+      await run('(() => { try { contract.extra = 1 } catch {} return "extra" in contract })()'),
+      false,
+    )
+    assert.equal(await run('document.querySelector("iframe").contentWindow.contract === undefined'), true)
+    await run('window.heard = []; window.stop = contract.onNews((news) => heard.push(news)); 0')
+    webContents.send('contract:news', 'first')
+    await until(async () => (await run('heard.length')) === 1)
+    await run('stop(); 0')
+    webContents.send('contract:news', 'second')
+    await wait(100)
+    assert.deepEqual(await run('heard'), ['first'])
+    webContents.close()
+  },
+
+  async 'an isolated world sees the page but not its variables'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    await webContents.executeJavaScript('window.secret = 1')
+    const code = '[document.title, typeof window.secret, window.kept = (window.kept ?? 0) + 1]'
+    assert.deepEqual(await webContents.executeJavaScriptInIsolatedWorld(84, [{ code }]), [
+      'Home',
+      'undefined',
+      1,
+    ])
+    assert.deepEqual(await webContents.executeJavaScriptInIsolatedWorld(84, [{ code }]), [
+      'Home',
+      'undefined',
+      2,
+    ])
+    await assert.rejects(webContents.executeJavaScript('throw new Error("broken")'))
+    webContents.close()
+  },
+
+  async 'partitions keep their logins apart'({ origin, window }) {
+    const { webContents } = addView(window, { partition: 'persist:one' })
+    await webContents.loadURL(`${origin}/login`)
+    const cookiesOf = (partition: string) =>
+      session.fromPartition(partition).cookies.get({ domain: '127.0.0.1' })
+    assert.equal((await cookiesOf('persist:one')).length, 1)
+    assert.equal((await cookiesOf('persist:two')).length, 0)
+    await session.fromPartition('persist:one').clearStorageData()
+    assert.equal((await cookiesOf('persist:one')).length, 0)
+    webContents.close()
+  },
+
+  async 'the debugger speaks to the page and hears it'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    webContents.debugger.attach('1.3')
+    assert.equal(webContents.debugger.isAttached(), true)
+    const heard: string[] = []
+    webContents.debugger.on('message', (_event, method) => heard.push(method))
+    await webContents.debugger.sendCommand('Network.enable')
+    const { root } = await webContents.debugger.sendCommand('DOM.getDocument')
+    assert.equal(root.nodeName, '#document')
+    await webContents.executeJavaScript('fetch("/inner").then((reply) => reply.text())')
+    await until(() => heard.includes('Network.responseReceived'))
+    webContents.debugger.detach()
+    assert.equal(webContents.debugger.isAttached(), false)
+    webContents.close()
+  },
+
+  async 'views stack, move and hide'({ window }) {
+    const first = addView(window)
+    const second = addView(window)
+    const { contentView } = window
+    contentView.addChildView(first)
+    assert.equal(contentView.children.at(-1), first)
+    second.setVisible(false)
+    assert.equal(second.getVisible(), false)
+    contentView.removeChildView(second)
+    assert.equal(contentView.children.includes(second), false)
+    first.webContents.close()
+    second.webContents.close()
+  },
+
+  async 'a window may refuse to close'() {
+    const window = new BaseWindow({ width: 400, height: 300, show: false })
+    const refuse = (event: { preventDefault(): void }) => event.preventDefault()
+    window.on('close', refuse)
+    window.close()
+    assert.equal(window.isDestroyed(), false)
+    window.removeListener('close', refuse)
+    window.close()
+    assert.equal(window.isDestroyed(), true)
+  },
+}
+
+function addView(window: BaseWindow, webPreferences: Electron.WebPreferences = {}): WebContentsView {
+  const view = new WebContentsView({ webPreferences })
+  view.setBounds({ x: 0, y: 0, width: 800, height: 600 })
+  window.contentView.addChildView(view)
+  return view
+}
+
+const wait = (durationMs: number) => new Promise((resolve) => setTimeout(resolve, durationMs))
+
+async function until(condition: () => boolean | Promise<boolean>): Promise<void> {
+  const end = Date.now() + 5000
+  while (!(await condition())) {
+    if (Date.now() > end) throw new Error('The expected news never came.')
+    await wait(20)
+  }
+}
+
+app.setPath('userData', mkdtempSync(join(tmpdir(), 'radarez-contract-')))
+await app.whenReady()
+server.listen(0, '127.0.0.1')
+await once(server, 'listening')
+const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+const window = new BaseWindow({ width: 800, height: 600, show: false })
+let failed = 0
+for (const [name, check] of Object.entries(checks)) {
+  try {
+    await check({ origin, window })
+    console.log(`ok ${name}`)
+  } catch (error) {
+    failed++
+    console.log(`FAILED ${name}\n${error instanceof Error ? error.stack : error}`)
+  }
+}
+app.exit(failed === 0 ? 0 : 1)

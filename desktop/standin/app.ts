@@ -1,0 +1,93 @@
+import { EventEmitter } from 'node:events'
+import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
+import { join } from 'node:path'
+import { desk } from './desk.ts'
+import { refusableEvent } from './event.ts'
+import { program } from './program.ts'
+import { endSessions } from './session.ts'
+import { windowNews, windows } from './views.ts'
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    // The process exists but belongs to somebody else.
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+class App extends EventEmitter {
+  readonly isPackaged = false
+  readonly commandLine = {
+    appendSwitch(name: string, value?: string): void {
+      program.switches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
+    },
+  }
+  private ending = false
+
+  constructor() {
+    super()
+    windowNews.on('all-closed', () => {
+      if (this.ending) return
+      if (!this.emit('window-all-closed')) this.quit()
+    })
+  }
+
+  setPath(name: string, path: string): void {
+    program.setPath(name, path)
+  }
+
+  getVersion(): string {
+    const manifest = readFileSync(new URL('../../package.json', import.meta.url), 'utf8')
+    return (JSON.parse(manifest) as { version: string }).version
+  }
+
+  async whenReady(): Promise<void> {}
+
+  setAboutPanelOptions(options: object): void {
+    desk.aboutPanel = { ...options }
+  }
+
+  requestSingleInstanceLock(): boolean {
+    const file = join(program.path('userData'), 'standin.lock')
+    for (;;) {
+      try {
+        const handle = openSync(file, 'wx')
+        writeSync(handle, String(process.pid))
+        closeSync(handle)
+        break
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+        const owner = Number(readFileSync(file, 'utf8'))
+        if (owner && isAlive(owner)) {
+          process.kill(owner, 'SIGUSR2')
+          return false
+        }
+        rmSync(file, { force: true })
+      }
+    }
+    process.on('SIGUSR2', () => this.emit('second-instance', {}, [], process.cwd()))
+    process.on('exit', () => rmSync(file, { force: true }))
+    return true
+  }
+
+  quit(): void {
+    const event = refusableEvent()
+    this.emit('before-quit', event)
+    if (event.defaultPrevented) return
+    this.ending = true
+    for (const window of [...windows]) window.close()
+    // A window that refuses to close keeps the program alive.
+    this.ending = windows.size === 0
+    if (this.ending) this.exit(0)
+  }
+
+  exit(code = 0): void {
+    this.ending = true
+    for (const window of [...windows]) window.removeAllListeners('close').close()
+    endSessions().finally(() => process.exit(code))
+  }
+}
+
+export const app = new App()

@@ -1,0 +1,42 @@
+import type { MessageBoxOptions, Rectangle } from 'electron'
+import { desk } from './desk.ts'
+
+export const dialog = {
+  async showMessageBox(
+    ...args: [options: MessageBoxOptions] | [window: object, options: MessageBoxOptions]
+  ): Promise<{ response: number; checkboxChecked: boolean }> {
+    const options = args.length === 1 ? args[0] : args[1]
+    const { type, message, detail, buttons = ['OK'], cancelId, defaultId } = options
+    const answer = desk.showDialog({ type, message, detail, buttons }, cancelId ?? defaultId ?? 0)
+    return { checkboxChecked: false, ...answer }
+  },
+}
+
+export const shell = {
+  async openExternal(address: string): Promise<void> {
+    desk.openedAddresses.push(address)
+  },
+}
+
+let nextBlock = 1
+
+export const powerSaveBlocker = {
+  start(_type: 'prevent-app-suspension' | 'prevent-display-sleep'): number {
+    desk.powerSaveBlocks.add(nextBlock)
+    return nextBlock++
+  },
+  stop(id: number): boolean {
+    return desk.powerSaveBlocks.delete(id)
+  },
+  isStarted(id: number): boolean {
+    return desk.powerSaveBlocks.has(id)
+  },
+}
+
+const area: Rectangle = { x: 0, y: 0, width: 1920, height: 1080 }
+const display = { id: 1, bounds: area, workArea: area, scaleFactor: 1 }
+
+export const screen = {
+  getAllDisplays: () => [display],
+  getPrimaryDisplay: () => display,
+}

@@ -1,0 +1,17 @@
+/** What Electron hands to listeners that may refuse: `preventDefault` counts at once. */
+export type RefusableEvent<Details extends object = object> = Details & {
+  readonly defaultPrevented: boolean
+  preventDefault(): void
+}
+
+export function refusableEvent<Details extends object>(
+  details: Details = {} as Details,
+): RefusableEvent<Details> {
+  let prevented = false
+  const preventDefault = () => {
+    prevented = true
+  }
+  return Object.defineProperty({ ...details, preventDefault }, 'defaultPrevented', {
+    get: () => prevented,
+  }) as unknown as RefusableEvent<Details>
+}

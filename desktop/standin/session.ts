@@ -1,0 +1,258 @@
+import { EventEmitter } from 'node:events'
+import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { desk } from './desk.ts'
+import { refusableEvent } from './event.ts'
+import { DevtoolsPipe, type Params } from './pipe.ts'
+import { program } from './program.ts'
+
+interface Attached {
+  sessionId: string
+  targetInfo: { targetId: string; openerId?: string; type: string }
+}
+
+/** The running browser of one partition. */
+export interface PartitionBrowser {
+  pipe: DevtoolsPipe
+  /** Opens a page that waits for its set-up: its script runs only after `Runtime.runIfWaitingForDebugger`. */
+  openPage(): Promise<{ targetId: string; sessionId: string }>
+}
+
+type PermissionRequestHandler = (
+  contents: unknown,
+  permission: string,
+  callback: (granted: boolean) => void,
+  details: unknown,
+) => void
+type PermissionCheckHandler = (
+  contents: unknown,
+  permission: string,
+  origin: string,
+  details: unknown,
+) => boolean
+
+// Permissions that a page can ask for, as Chromium and as Electron name them.
+const permissions = [
+  ['geolocation', 'geolocation'],
+  ['notifications', 'notifications'],
+  ['audioCapture', 'media'],
+  ['videoCapture', 'media'],
+  ['clipboardReadWrite', 'clipboard-read'],
+  ['storageAccess', 'storage-access'],
+  ['topLevelStorageAccess', 'top-level-storage-access'],
+] as const
+
+class Cookies {
+  private readonly owner: Session
+
+  constructor(owner: Session) {
+    this.owner = owner
+  }
+
+  async get({ domain }: { domain?: string }): Promise<Params[]> {
+    const { pipe } = await this.owner.browser()
+    const { cookies } = (await pipe.send('Storage.getCookies')) as { cookies: { domain: string }[] }
+    const wanted = domain?.replace(/^\./, '')
+    return cookies.filter((cookie) => {
+      const own = cookie.domain.replace(/^\./, '')
+      return !wanted || own === wanted || own.endsWith(`.${wanted}`)
+    }) as unknown as Params[]
+  }
+}
+
+/** One login store: a browser process with a data directory of its own. */
+export class Session extends EventEmitter {
+  readonly cookies: Cookies = new Cookies(this)
+  private readonly partition: string
+  private running: Promise<PartitionBrowser> | undefined
+  private checkPermission: PermissionCheckHandler | null = null
+  private temporaryDir: string | undefined
+
+  constructor(partition: string) {
+    super()
+    this.partition = partition
+  }
+
+  browser(): Promise<PartitionBrowser> {
+    this.running ??= this.start()
+    return this.running
+  }
+
+  setPermissionRequestHandler(_handler: PermissionRequestHandler | null): void {
+    // Everything is denied before a page could ask.
+  }
+
+  setPermissionCheckHandler(handler: PermissionCheckHandler | null): void {
+    this.checkPermission = handler
+  }
+
+  async clearCache(): Promise<void> {
+    const { pipe, openPage } = await this.browser()
+    const { sessionId, targetId } = await openPage()
+    await pipe.send('Network.clearBrowserCache', {}, sessionId)
+    await pipe.send('Target.closeTarget', { targetId })
+  }
+
+  async clearCodeCaches(_options: { urls?: string[] }): Promise<void> {}
+
+  async clearStorageData(): Promise<void> {
+    const { pipe, openPage } = await this.browser()
+    await pipe.send('Storage.clearCookies')
+    const { sessionId, targetId } = await openPage()
+    await pipe.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId)
+    await pipe.send('Target.closeTarget', { targetId })
+  }
+
+  /** Asks the check handler what a page that has just loaded may use, as Electron would on each use. */
+  async applyPermissions(origin: string, contents: unknown): Promise<void> {
+    const { pipe } = await this.browser()
+    await Promise.all(
+      permissions.map(([name, electronName]) => {
+        const granted = this.checkPermission?.(contents, electronName, origin, {
+          requestingUrl: origin,
+          isMainFrame: true,
+        })
+        const setting = granted ? 'granted' : 'denied'
+        return pipe
+          .send('Browser.setPermission', { permission: { name }, setting, origin })
+          .catch(() => undefined)
+      }),
+    )
+  }
+
+  /** Ends the browser in order, so that no cookie of the last seconds is lost. */
+  async end(): Promise<void> {
+    if (!this.running) return
+    const { pipe } = await this.running
+    await pipe.send('Browser.close').catch(() => undefined)
+    await pipe.exited
+    if (this.temporaryDir) rmSync(this.temporaryDir, { recursive: true, force: true })
+  }
+
+  private async start(): Promise<PartitionBrowser> {
+    const persistent = this.partition === '' || this.partition.startsWith('persist:')
+    const name =
+      this.partition === ''
+        ? 'Default'
+        : join('Partitions', encodeURIComponent(this.partition.replace(/^persist:/, '')))
+    if (!persistent) this.temporaryDir = mkdtempSync(join(tmpdir(), 'radarez-partition-'))
+    const pipe = new DevtoolsPipe(this.temporaryDir ?? join(program.path('userData'), name), program.switches)
+    const attached = new Map<string, string>()
+    const waiting = new Map<string, (sessionId: string) => void>()
+    const ours = new Set<string>()
+    let opening = 0
+
+    const closePopup = (targetId: string, sessionId: string) => {
+      // Sent without waiting between: closing a paused popup alone would hang its opener.
+      pipe.send('Fetch.enable', {}, sessionId).catch(() => undefined)
+      pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
+      pipe.send('Target.closeTarget', { targetId }).catch(() => undefined)
+    }
+
+    pipe.listen('', (method, params) => {
+      if (method === 'Target.attachedToTarget') {
+        const { sessionId, targetInfo } = params as unknown as Attached
+        const { targetId, openerId } = targetInfo
+        attached.set(targetId, sessionId)
+        waiting.get(targetId)?.(sessionId)
+        if (openerId) closePopup(targetId, sessionId)
+        else if (opening === 0 && !ours.has(targetId)) {
+          pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
+        }
+      }
+      if (method.startsWith('Browser.download')) this.trackDownload(method, params, pipe)
+    })
+    await pipe.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    this.downloadDir = mkdtempSync(join(tmpdir(), 'radarez-downloads-'))
+    await pipe.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: this.downloadDir,
+      eventsEnabled: true,
+    })
+    pipe.exited.then(() => rmSync(this.downloadDir, { recursive: true, force: true }))
+
+    return {
+      pipe,
+      async openPage() {
+        opening++
+        const { targetId } = (await pipe.send('Target.createTarget', { url: 'about:blank' })) as {
+          targetId: string
+        }
+        ours.add(targetId)
+        const known = attached.get(targetId)
+        const sessionId = known ?? (await new Promise<string>((resolve) => waiting.set(targetId, resolve)))
+        waiting.delete(targetId)
+        opening--
+        return { targetId, sessionId }
+      },
+    }
+  }
+
+  private downloadDir = ''
+  private readonly downloads = new Map<string, DownloadItem>()
+
+  private trackDownload(method: string, params: Params, pipe: DevtoolsPipe): void {
+    const guid = String(params.guid)
+    if (method === 'Browser.downloadWillBegin') {
+      const item = new DownloadItem(String(params.url), String(params.suggestedFilename))
+      const event = refusableEvent()
+      this.emit('will-download', event, item, undefined)
+      if (event.defaultPrevented || desk.savePath === null)
+        pipe.send('Browser.cancelDownload', { guid }).catch(() => undefined)
+      this.downloads.set(guid, item)
+    }
+    const item = this.downloads.get(guid)
+    if (method !== 'Browser.downloadProgress' || !item || params.state === 'inProgress') return
+    this.downloads.delete(guid)
+    const done = params.state === 'completed' && desk.savePath !== null
+    if (done && desk.savePath) renameSync(join(this.downloadDir, guid), desk.savePath)
+    item.emit('done', {}, done ? 'completed' : 'cancelled')
+  }
+}
+
+class DownloadItem extends EventEmitter {
+  saveDialogOptions: object = {}
+  private readonly address: string
+  private readonly filename: string
+
+  constructor(address: string, filename: string) {
+    super()
+    this.address = address
+    this.filename = filename
+  }
+
+  getURL(): string {
+    return this.address
+  }
+
+  getFilename(): string {
+    return this.filename
+  }
+
+  setSaveDialogOptions(options: object): void {
+    this.saveDialogOptions = options
+  }
+}
+
+const sessions = new Map<string, Session>()
+
+export const session = {
+  fromPartition(partition: string): Session {
+    const known = sessions.get(partition) ?? new Session(partition)
+    sessions.set(partition, known)
+    return known
+  },
+  get defaultSession(): Session {
+    return session.fromPartition('')
+  },
+}
+
+export async function endSessions(): Promise<void> {
+  await Promise.all([...sessions.values()].map((known) => known.end()))
+}

@@ -1,0 +1,174 @@
+import { EventEmitter } from 'node:events'
+import type { BaseWindowConstructorOptions, Rectangle, WebPreferences } from 'electron'
+import { WebContents } from './contents.ts'
+import { refusableEvent } from './event.ts'
+
+export class View {
+  readonly children: View[] = []
+  private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+  private visible = true
+
+  /** Adding a child again moves it. */
+  addChildView(view: View, index: number = this.children.length): void {
+    this.removeChildView(view)
+    this.children.splice(index, 0, view)
+  }
+
+  removeChildView(view: View): void {
+    const at = this.children.indexOf(view)
+    if (at >= 0) this.children.splice(at, 1)
+  }
+
+  setVisible(visible: boolean): void {
+    this.visible = visible
+  }
+
+  getVisible(): boolean {
+    return this.visible
+  }
+
+  setBounds(bounds: Rectangle): void {
+    this.bounds = { ...bounds }
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.bounds }
+  }
+
+  setBackgroundColor(_color: string): void {}
+}
+
+export class WebContentsView extends View {
+  readonly webContents: WebContents
+
+  constructor({ webPreferences }: { webPreferences?: WebPreferences } = {}) {
+    super()
+    this.webContents = new WebContents(webPreferences)
+  }
+
+  override setBounds(bounds: Rectangle): void {
+    super.setBounds(bounds)
+    this.webContents.resize(bounds)
+  }
+}
+
+export const windows = new Set<BaseWindow>()
+/** The program hears when the last window has gone. */
+export const windowNews = new EventEmitter()
+
+export class BaseWindow extends EventEmitter {
+  readonly contentView = new View()
+  private bounds: Rectangle
+  private state: 'normal' | 'maximized' | 'minimized' = 'normal'
+  private shown: boolean
+  private gone = false
+
+  constructor({ x = 0, y = 0, width = 800, height = 600, show = true }: BaseWindowConstructorOptions = {}) {
+    super()
+    this.bounds = { x, y, width, height }
+    this.shown = show
+    this.contentView.setBounds({ x: 0, y: 0, width, height })
+    windows.add(this)
+  }
+
+  getBounds(): Rectangle {
+    return { ...this.bounds }
+  }
+
+  getNormalBounds(): Rectangle {
+    return { ...this.bounds }
+  }
+
+  getContentBounds(): Rectangle {
+    return { ...this.bounds }
+  }
+
+  isMaximized(): boolean {
+    return this.state === 'maximized'
+  }
+
+  isMinimized(): boolean {
+    return this.state === 'minimized'
+  }
+
+  isVisible(): boolean {
+    return this.shown
+  }
+
+  isDestroyed(): boolean {
+    return this.gone
+  }
+
+  show(): void {
+    this.shown = true
+  }
+
+  focus(): void {
+    this.emit('focus')
+  }
+
+  maximize(): void {
+    this.state = 'maximized'
+    this.emit('maximize')
+  }
+
+  restore(): void {
+    const was = this.state
+    this.state = 'normal'
+    if (was === 'minimized') this.emit('restore')
+    if (was === 'maximized') this.emit('unmaximize')
+  }
+
+  close(): void {
+    if (this.gone) return
+    const event = refusableEvent()
+    this.emit('close', event)
+    if (!event.defaultPrevented) this.vanish()
+  }
+
+  /** What a person does with the window's edges; for tests. */
+  resizeByHand(bounds: Partial<Rectangle>): void {
+    this.bounds = { ...this.bounds, ...bounds }
+    this.contentView.setBounds({ x: 0, y: 0, width: this.bounds.width, height: this.bounds.height })
+    this.emit('resize')
+    if (bounds.x !== undefined || bounds.y !== undefined) this.emit('move')
+  }
+
+  minimizeByHand(): void {
+    this.state = 'minimized'
+    this.emit('minimize')
+  }
+
+  protected vanish(): void {
+    if (this.gone) return
+    this.gone = true
+    this.shown = false
+    windows.delete(this)
+    this.emit('closed')
+    if (windows.size === 0) windowNews.emit('all-closed')
+  }
+}
+
+export class BrowserWindow extends BaseWindow {
+  readonly webContents: WebContents
+
+  constructor(options: BaseWindowConstructorOptions & { webPreferences?: WebPreferences } = {}) {
+    super(options)
+    this.webContents = new WebContents(options.webPreferences)
+    this.webContents.resize(this.getBounds())
+    this.webContents.once('did-finish-load', () => this.emit('ready-to-show'))
+  }
+
+  loadURL(url: string, options?: { userAgent?: string }): Promise<void> {
+    return this.webContents.loadURL(url, options)
+  }
+
+  destroy(): void {
+    this.vanish()
+  }
+
+  protected override vanish(): void {
+    this.webContents.close()
+    super.vanish()
+  }
+}
