@@ -1,0 +1,266 @@
+import { AppError } from '../core/app-error.ts'
+import { clipText } from '../core/clip-text.ts'
+import { isRecord, type JsonRecord } from '../core/json.ts'
+import { parseWebAddress } from '../core/web-address.ts'
+import {
+  CONTENT_LANGUAGE_AUTO,
+  type ContentLanguage,
+  type ContentLanguageSetting,
+  normalizeContentLanguage,
+  normalizeContentLanguageSetting,
+} from '../language/content-language.ts'
+
+/** The first brand. It always exists, and records without a brand belong to it. */
+export const LEGACY_WORKSPACE_ID = 'main'
+export const WORKSPACE_HEADER = 'X-Dividaro-Workspace'
+
+const brandId = /^[a-z0-9][a-z0-9_-]{0,63}$/
+const logoAddress = /^\/media\/[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}\.png$/
+const placeholderNames = new Set([
+  '',
+  'meine marke',
+  'my brand',
+  'unbenannte marke',
+  'untitled brand',
+  'main',
+  'workspace',
+  'deine marke',
+  'your brand',
+])
+
+/** The accounts a brand publishes with: an account profile, for YouTube a channel id. */
+export interface WorkspaceChannels {
+  tiktok: string | null
+  instagram: string | null
+  youtube: string | null
+}
+
+export interface BrandProfile {
+  website: string
+  logo: string | null
+  colors: string[]
+  topics: string[]
+  cta: string
+}
+
+/** A brand as it is stored. */
+export interface Workspace extends BrandProfile {
+  id: string
+  /** Shown in the brand switcher. */
+  name: string
+  /** The brand's own name in its profile. */
+  brand: string
+  benefit: string
+  /** The last explicit content language, for older readers. */
+  language: ContentLanguage
+  contentLanguage?: ContentLanguageSetting
+  channels: WorkspaceChannels
+  createdAt: string
+  updatedAt: string
+}
+
+export function normalizeWorkspaceId(value: unknown): string {
+  const id = String(value ?? '')
+    .trim()
+    .toLowerCase()
+  if (id === '') return LEGACY_WORKSPACE_ID
+  if (!brandId.test(id)) throw new AppError('Ungültige Marke.')
+  return id
+}
+
+interface RequestWithHeaders {
+  headers: Readonly<Record<string, string | string[] | undefined>>
+}
+
+/** The brand that a request names; whether it exists is for the caller to check. */
+export function workspaceFromRequest(request: RequestWithHeaders, body?: unknown): string {
+  const header = request.headers[WORKSPACE_HEADER.toLowerCase()]
+  return normalizeWorkspaceId(header ?? (isRecord(body) ? body.workspaceId : undefined))
+}
+
+export function workspaceOf(document: object | null | undefined): string {
+  return normalizeWorkspaceId(membership(document).workspaceId)
+}
+
+/** A missing document counts as one of the first brand: check that it exists first. */
+export function belongsToWorkspace(document: object | null | undefined, workspaceId: unknown): boolean {
+  const id = normalizeWorkspaceId(workspaceId)
+  const { workspaceIds } = membership(document)
+  return Array.isArray(workspaceIds) ? workspaceIds.includes(id) : workspaceOf(document) === id
+}
+
+/** Shares a document, such as a captured post, with one more brand. */
+export function addWorkspaceMembership<T extends object>(
+  document: T,
+  workspaceId: unknown,
+): T & { workspaceIds: string[] } {
+  const { workspaceIds } = membership(document)
+  const previous = Array.isArray(workspaceIds) ? workspaceIds.map(String) : [workspaceOf(document)]
+  const members = new Set([...previous, normalizeWorkspaceId(workspaceId)])
+  return { ...document, workspaceIds: [...members].sort() }
+}
+
+function membership(document: object | null | undefined): { workspaceId?: unknown; workspaceIds?: unknown } {
+  return document ?? {}
+}
+
+interface WorkspaceMetadataOptions {
+  /** Allows a new id. */
+  create?: boolean
+  /** Makes the id of a new brand that names none. */
+  newId?: () => string
+  now?: string
+}
+
+/** Builds the brand that is stored from what a person sent and what is stored already. */
+export function workspaceMetadata(
+  input: JsonRecord,
+  existing: Partial<Workspace> | null = null,
+  { create = false, newId = () => '', now = new Date().toISOString() }: WorkspaceMetadataOptions = {},
+): Workspace {
+  const id = existing?.id ?? (create ? newWorkspaceId(input.id, newId) : normalizeWorkspaceId(input.id))
+  if (!brandId.test(id)) throw new AppError('Ungültige Marken-ID.')
+  if (existing && input.id !== undefined && input.id !== existing.id) {
+    throw new AppError('Marken-IDs können nicht geändert werden.')
+  }
+  const defaultName = id === LEGACY_WORKSPACE_ID ? 'Main' : 'Workspace'
+  const name = clipText(String(input.name ?? existing?.name ?? defaultName).trim(), 100)
+  if (!name) throw new AppError('Ein Markenname ist erforderlich.')
+  return {
+    id,
+    name,
+    brand: clipText(String(input.brand ?? existing?.brand ?? (create ? name : '')), 100),
+    benefit: clipText(String(input.benefit ?? existing?.benefit ?? ''), 1000),
+    ...contentLanguageFields(input, existing, create),
+    ...brandProfileFields(input, existing),
+    channels: channelFields(input.channels, existing?.channels),
+    createdAt: existing?.createdAt ?? now,
+    updatedAt: now,
+  }
+}
+
+function newWorkspaceId(value: unknown, newId: () => string): string {
+  return value ? String(value).toLowerCase() : newId()
+}
+
+function channelFields(input: unknown, existing: WorkspaceChannels | undefined): WorkspaceChannels {
+  const chosen: JsonRecord = { ...existing, ...(isRecord(input) ? input : {}) }
+  const account = (value: unknown) => (value ? String(value) : null)
+  return {
+    tiktok: account(chosen.tiktok),
+    instagram: account(chosen.instagram),
+    youtube: account(chosen.youtube),
+  }
+}
+
+export function contentLanguageFields(
+  input: JsonRecord,
+  existing: Partial<Workspace> | null,
+  create: boolean,
+): Pick<Workspace, 'language' | 'contentLanguage'> {
+  const setting = contentLanguageSetting(input, existing, create)
+  const explicit = setting === CONTENT_LANGUAGE_AUTO ? undefined : setting
+  return {
+    language: explicit ?? normalizeContentLanguage(existing?.language) ?? 'de',
+    ...(setting === undefined ? {} : { contentLanguage: setting }),
+  }
+}
+
+function contentLanguageSetting(
+  input: JsonRecord,
+  existing: Partial<Workspace> | null,
+  create: boolean,
+): ContentLanguageSetting | undefined {
+  if (input.contentLanguage !== undefined) return normalizeContentLanguageSetting(input.contentLanguage)
+  // Older callers send only `language`: naming one is an explicit choice.
+  const named = normalizeContentLanguage(input.language)
+  if (named) return named
+  if (existing?.contentLanguage !== undefined) {
+    return normalizeContentLanguageSetting(existing.contentLanguage)
+  }
+  return create ? CONTENT_LANGUAGE_AUTO : undefined
+}
+
+export function brandProfileFields(input: JsonRecord, existing: Partial<Workspace> | null): BrandProfile {
+  const field = (name: keyof BrandProfile) => (name in input ? input[name] : existing?.[name])
+  return {
+    website: brandWebsiteValue(field('website')),
+    logo: brandLogoValue(field('logo')),
+    colors: brandColorsValue(field('colors')),
+    topics: brandTopicsValue(field('topics')),
+    cta: clipText(oneLine(field('cta')), 100),
+  }
+}
+
+export function brandWebsiteValue(value: unknown): string {
+  const address = parseWebAddress(
+    String(value ?? '')
+      .trim()
+      .slice(0, 300),
+  )
+  if (address?.protocol !== 'https:' || address.username || address.password) return ''
+  return address.href
+}
+
+export function brandLogoValue(value: unknown): string | null {
+  return typeof value === 'string' && logoAddress.test(value) ? value : null
+}
+
+export function brandColorsValue(value: unknown): string[] {
+  if (!Array.isArray(value)) return []
+  const colors = value.map((entry) =>
+    String(entry ?? '')
+      .trim()
+      .toLowerCase(),
+  )
+  return [...new Set(colors.filter((color) => /^#[0-9a-f]{6}$/.test(color)))].slice(0, 4)
+}
+
+export function brandTopicsValue(value: unknown): string[] {
+  const entries = Array.isArray(value) ? value : String(value ?? '').split(/[\n\r,]/)
+  const topics = new Map<string, string>()
+  for (const entry of entries) {
+    const topic = clipText(oneLine(entry), 60)
+    const key = topic.toLowerCase()
+    if (topic && !topics.has(key)) topics.set(key, topic)
+  }
+  return [...topics.values()].slice(0, 8)
+}
+
+function oneLine(value: unknown): string {
+  return String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+export function isPlaceholderBrandName(value: unknown): boolean {
+  return placeholderNames.has(
+    String(value ?? '')
+      .trim()
+      .toLowerCase(),
+  )
+}
+
+/**
+ * The switcher shows `name`, the settings edit `brand`: keeps the two in step, and a real name wins over a
+ * placeholder. Null when nothing changes.
+ */
+export function syncBrandNames<T extends Pick<Workspace, 'name' | 'brand'>>(
+  workspace: T | null | undefined,
+): T | null {
+  if (!workspace) return null
+  const name = String(workspace.name ?? '').trim()
+  const brand = String(workspace.brand ?? '').trim()
+  if (name === brand) return null
+  if (isPlaceholderBrandName(name) && !isPlaceholderBrandName(brand)) {
+    return { ...workspace, name: clipText(brand, 100) }
+  }
+  if (brand === '' && !isPlaceholderBrandName(name)) return { ...workspace, brand: clipText(name, 100) }
+  return null
+}
+
+/** A stored brand as the interface sees it. */
+export function publicWorkspace(value: Partial<Workspace>): Workspace {
+  const fresh = workspaceMetadata({ ...value }, value)
+  return { ...fresh, updatedAt: value.updatedAt ?? value.createdAt ?? fresh.updatedAt }
+}
