@@ -5,7 +5,8 @@ export function clamp(value: number, min: number, max: number): number {
 /** Halves go towards positive infinity, so that the interface and the service round alike. */
 export function roundTo(value: number, decimals: number): number {
   const factor = 10 ** decimals
-  return Math.round(value * factor) / factor
+  // Adding zero turns a rounded -0 into 0.
+  return Math.round(value * factor) / factor + 0
 }
 
 /** A numeric string is no number here. */

@@ -1,3 +1,6 @@
+import { clipText } from '../core/clip-text.ts'
+import { textForm } from '../core/text.ts'
+
 /*
  * Single words of a slide text carry colours as inline markup: [[#rrggbb|words]], or
  * [[#rrggbb/#rrggbb|words]] with an outline. Offsets and lengths count UTF-16 code units.
@@ -29,24 +32,6 @@ const COLOR = /^#[0-9a-f]{6}$/i
 // The closing pair is optional so that openings without one are skipped in a single pass: a later
 // opening before the same end could not be closed either.
 const SPAN = /\[\[(#[0-9a-f]{6})(?:\/(#[0-9a-f]{6}))?\|([^\]\n]+)(\]\])?/gi
-
-function textForm(value: unknown): string {
-  if (typeof value === 'string') return value
-  if (value === undefined || value === null) return ''
-  try {
-    return String(value)
-  } catch {
-    return ''
-  }
-}
-
-/** Cuts without leaving half of a character that takes two code units. */
-function firstCharacters(text: string, count: number): string {
-  if (text.length <= count) return text
-  const cut = text.slice(0, count)
-  const splitsPair = /[\ud800-\udbff]$/.test(cut) && /^[\udc00-\udfff]/.test(text.slice(count))
-  return splitsPair ? cut.slice(0, -1) : cut
-}
 
 export function parseTextSpans(value: unknown): ParsedText {
   const markup = textForm(value)
@@ -107,10 +92,10 @@ export function serializeTextSpans({ text = '', runs = [] }: Partial<ParsedText>
 /** Cuts to a visible length. Colours are given up from the end when the markup takes too much room. */
 export function clipTextSpans(value: unknown, maxVisible: number, maxTotal = maxVisible * 4): string {
   const markup = textForm(value)
-  if (!markup.includes('[[')) return firstCharacters(markup, maxVisible)
+  if (!markup.includes('[[')) return clipText(markup, maxVisible)
   const parsed = parseTextSpans(markup)
   if (parsed.text.length <= maxVisible && markup.length <= maxTotal) return markup
-  const text = firstCharacters(parsed.text, maxVisible)
+  const text = clipText(parsed.text, maxVisible)
   const runs = parsed.runs
     .filter((run) => run.start < text.length)
     .map((run) => ({ ...run, end: Math.min(run.end, text.length) }))
