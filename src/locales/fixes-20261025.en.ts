@@ -1,0 +1,55 @@
+export default {
+  // Remix closeness and photos
+  'Wie nah am Original?': '',
+  'Nah am Original': '',
+  'Gleicher Inhalt, ähnliche Textlänge, gleiche Optik. Danach im Editor anpassen.': '',
+  'Eigenes Thema': '',
+  'Aufbau des Originals für dein Thema oder deine Marke.': '',
+  'Aufbau, Hook-Formel und Slide-Rollen bleiben wie im Original.': '',
+  'Gleiche Fotos': '',
+  'Fast 1:1 neu erstellt, nach den Original-Slides': '',
+  // Remix summary and comparison
+  'Text neu formuliert · gleicher Inhalt': 'New wording · same content',
+  'Foto fast 1:1 neu': 'Photo recreated almost 1:1',
+  'gleicher Inhalt und Aufbau wie das Original': 'same content and structure as the original',
+  'ähnliche Textlänge in derselben Schrift-Optik': 'similar text length in the same text style',
+  'fast gleiche, neu erstellte Fotos': 'nearly identical, newly made photos',
+  'Gleicher Inhalt, ähnliche Textlänge, gleiche Optik': '',
+  // Discover searches and preview
+  'Deine Suchen': '',
+  'Suche „{query}“ schließen': '',
+  'Weitere Slideshows werden geladen …': '',
+  'Bild gerade nicht verfügbar': '',
+  'Slide {index} von {total}': 'Slide {index} of {total}',
+  'Vorherige Slide': '',
+  'Nächste Slide': '',
+  // Making an image again
+  'Bild neu erzeugen': '',
+  'Bild von Slide {n} neu erzeugen': '',
+  'Neues Bild für Slide {n}.': '',
+  'Ein Bild konnte nicht erstellt werden. Wie soll es weitergehen?': '',
+  'Neu erzeugen': 'Make again',
+  // Own instructions
+  'Eigene Anweisungen': '',
+  'optional': '',
+  'Zum Beispiel: Färbe alle Bilder rot statt schwarzweiß. Füge am Ende eine Slide mit meinem Logo und Payoff hinzu.': '',
+  'Alles geht: Farben und Look, Text einzelner Folien, Folien tauschen oder entfernen, neue Folien mit Bild, Sticker oder gedrehtem Text.': '',
+  'Deine Anweisungen werden ausgewertet.': 'Reading your instructions.',
+  'Die Anweisungen müssen Text sein.': '',
+  'Die Anweisungen dürfen höchstens 600 Zeichen lang sein.': 'The instructions can be at most 600 characters long.',
+  // Image regeneration replies
+  'Bilder können gerade nicht neu erzeugt werden.': '',
+  'Der Hinweis darf höchstens 300 Zeichen lang sein.': '',
+  'Das Bild konnte nicht neu erzeugt werden.': '',
+  'Dieses Bild wird schon neu erzeugt.': '',
+  'Diese Slide gibt es nicht.': '',
+  'Nur die fehlenden Bilder, ca. 35 s': 'Only the missing images, about 35 s',
+  'Bild {n} konnte nicht erstellt werden; die anderen Bilder laufen weiter.': '',
+  // Discover introduction
+  'Finde Slideshows, die in deiner Nische am besten laufen – und mach deine eigene Version.': '',
+  'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit Aufrufen, Likes und Speicherungen und sortiert sie nach dem, was am besten läuft.': '',
+  'Wir lesen passende Foto-Slideshows mit Aufrufen, Likes und Speicherungen direkt aus der TikTok-Suche.': '',
+  // Research worker
+  'TikTok lässt den Recherche-Browser gerade nicht zu (Access Denied). Bitte etwa 30 Minuten warten und die Suche dann fortsetzen.': '',
+  '{count} Vorschauen direkt aus TikTok-Daten gesichert.': '{count} previews saved straight from TikTok data.',
+}

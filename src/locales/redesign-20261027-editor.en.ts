@@ -1,0 +1,4 @@
+export default {
+  // Zoom label
+  'Vergrößerung: {value}': 'Zoom: {value}',
+}

@@ -1,0 +1,4 @@
+export default {
+  // Source line
+  'Quelle: {source}': 'Source: {source}',
+}

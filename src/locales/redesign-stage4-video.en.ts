@@ -1,0 +1,17 @@
+export default {
+  // Design check and video studio
+  'Diese Slide ist in Ordnung. 1 Hinweis auf einer anderen Slide.': 'This slide is fine. 1 note on another slide.',
+  'Diese Slide ist in Ordnung. {count} Hinweise auf anderen Slides.': 'This slide is fine. {count} notes on other slides.',
+  'Dazu 1 Hinweis auf einer anderen Slide.': 'Plus 1 note on another slide.',
+  'Dazu {count} Hinweise auf anderen Slides.': 'Plus {count} notes on other slides.',
+  'Alle ansehen': 'See all',
+  'Video-Studio': '',
+  'Zurück zum Editor': '',
+  'Nicht gespeichert · wird erneut versucht': 'Not saved · trying again',
+  'Textlook': '',
+  'Textbewegung': 'Text move',
+  '{count} Beats': '{count} beats',
+  'Lautheit angleichen (−14 LUFS)': '',
+  'Export starten': '',
+  '{lufs} LUFS · Spitze {peak} dBTP': '',
+}

@@ -1,0 +1,61 @@
+export default {
+  // Publishing panel
+  'Noch kein Konto': 'No account yet',
+  'Anmelden': 'Sign in',
+  'Verbinden': 'Connect',
+  'Erneut anmelden': 'Sign in again',
+  'Konto auswählen': 'Choose account',
+  'Nicht verbunden': 'Not connected',
+  'Verbinde {platform} oder wähle den Kanal ab.': '',
+  'Melde dich bei {platform} an, um fortzufahren.': '',
+  '{count} Slides': '{count} slides',
+  'Foto-Slideshow · 9:16': 'Photo slideshow · 9:16',
+  'Short · nutzt dein Video': 'Short · uses your video',
+  // Publishing panel while sending
+  'Wird veröffentlicht': 'Publishing',
+  'Startet, wenn {platform} fertig ist': '',
+  'Nächster Schritt: {step}': 'Next step: {step}',
+  'Du kannst das schließen': 'You can close this',
+  'Die Veröffentlichung läuft auf deinem Mac weiter. Das Ergebnis findest du unter Aktivität und Beiträge.': "Publishing keeps running on your Mac. You'll find the result in Activity and Posts.",
+  // Settings › Channels
+  'geprüft am {date}': 'checked {date}',
+  'Anmeldung in Radarez auf deinem Mac': 'Sign in from Radarez on your Mac',
+  'Weiteres {platform}-Konto': 'Another {platform} account',
+  'Weiteren Kanal hinzufügen': 'Add another channel',
+  'Prüfung ausstehend': 'Check pending',
+  'Verbunden · bereit': 'Connected · ready',
+  // Settings › Phone access
+  'An': 'On',
+  'Nur Geräte in deinem WLAN können sich verbinden.': 'Only devices on your Wi-Fi can connect.',
+  'Schalte ein, um einen QR-Code für dein Handy zu zeigen.': 'Turn on to show a QR code for your phone.',
+  'Mit der Handy-Kamera scannen': "Scan with your phone's camera",
+  'Oder öffne diese Adresse auf deinem Handy:': 'Or open this address on your phone:',
+  'Kopplungsadresse': 'Pairing address',
+  'Lass Radarez auf deinem Mac geöffnet.': 'Keep Radarez open on your Mac.',
+  'Code': 'Code',
+  'Ein Handy verbunden': 'One phone connected',
+  '{count} Geräte verbunden': '{count} devices connected',
+  'Noch kein Handy verbunden': 'No phone connected yet',
+  'Gerade aktiv': 'Active now',
+  'Nach dem Scannen erscheint es hier.': '',
+  // Settings › Setup and tour
+  'Noch kein Name': 'No name yet',
+  'Noch nicht hinzugefügt': 'Not added yet',
+  'Gerade nicht lesbar': "Can't be read right now",
+  '{count} von 3 eingerichtet': '{count} of 3 set up',
+  // Settings › About: update check and help
+  'Heute auf Updates geprüft': 'Checked for updates today',
+  'Noch nicht auf Updates geprüft': '',
+  'Jetzt prüfen': 'Check now',
+  'Hilfe & FAQ': 'Help & FAQ',
+  // Editor: the crop dialog; sticker panel: creating a sticker
+  'Ziehe den Rahmen oder wähle eine Richtung.': '',
+  'Ausschnitt übernehmen': 'Apply crop',
+  'Sticker wird erstellt': 'Creating sticker',
+  'Hintergrund wird freigestellt': 'Cutting out the background',
+  'Sticker nicht erstellt': 'Sticker not created',
+  // Posts hub: the confirmation before a post goes to the trash
+  '„{title}“ kommt in den Papierkorb. Du kannst es dort wiederherstellen. Veröffentlichte Beiträge bleiben online.': '',
+  // Credit line of examples and templates that build on a creator's post
+  'Basiert auf @{handle} · nur der Aufbau': '',
+}

@@ -1,0 +1,5 @@
+export default {
+  // Starter templates
+  'Themen': 'Topics',
+  '{niche} · {count} Slides': '{niche} · {count} slides',
+}

@@ -1,0 +1,41 @@
+export default {
+  // Content language of a brand
+  'Wie die App': 'Same as the app',
+  'Andere Sprache': 'Other language',
+  'Sprache suchen …': 'Search languages …',
+  'Keine passende Sprache.': 'No matching language.',
+  'Neue Entwürfe, Vorlagen und KI-Texte sind auf {language}, egal in welcher Sprache die App läuft.': '',
+  'Neue Entwürfe, Vorlagen und KI-Texte folgen der App-Sprache. Bestehende Entwürfe behalten ihre Sprache.': '',
+  // Language of a single post
+  'Sprache für diesen Beitrag': 'Language for this post',
+  'Sprache für diesen Beitrag: {language}': 'Language for this post: {language}',
+  'Wie die Marke': 'Same as the brand',
+  'Wie der Entwurf': 'Same as the draft',
+  // Names of the content languages
+  'Französisch': 'French',
+  'Spanisch': 'Spanish',
+  'Italienisch': 'Italian',
+  'Portugiesisch (Brasilien)': 'Portuguese (Brazil)',
+  'Niederländisch': 'Dutch',
+  'Polnisch': 'Polish',
+  'Türkisch': 'Turkish',
+  'Schwedisch': 'Swedish',
+  'Dänisch': 'Danish',
+  'Norwegisch (Bokmål)': 'Norwegian (Bokmål)',
+  'Japanisch': 'Japanese',
+  'Koreanisch': 'Korean',
+  // Translating a template into the content language
+  'Die Vorlage wird auf {language} übersetzt …': 'Translating the template to {language} …',
+  'Diese Vorlage ist auf {source}.': 'This template is in {source}.',
+  '1 KI-Anfrage über dein ChatGPT-Abo · Farben, Emojis und Zeilen bleiben': '1 AI request via your ChatGPT plan · colours, emoji and lines stay',
+  '1 Textaufruf über deinen API-Key · Farben, Emojis und Zeilen bleiben': '1 text call via your API key · colours, emoji and lines stay',
+  'Auf {language} übersetzen': 'Translate to {language}',
+  'Die Übersetzung ist fehlgeschlagen.': 'The translation failed.',
+  '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.': '',
+  'Wird beim Öffnen auf {language} übersetzt · 1 KI-Anfrage über dein ChatGPT-Abo': 'Translated to {language} when opened · 1 AI request via your ChatGPT plan',
+  'Wird beim Öffnen auf {language} übersetzt · 1 Textaufruf über deinen API-Key': 'Translated to {language} when opened · 1 text call via your API key',
+  // Refusals of the local service
+  'Diese Sprache wird nicht unterstützt.': '',
+  'Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.': '',
+  'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.': '',
+}
