@@ -1,6 +1,6 @@
 import { isRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
-import type { PhotoCrop, SlideDesign } from './slide-types.ts'
+import type { Frame, PhotoCrop, SlideDesign } from './slide-types.ts'
 
 export const CROP_ZOOM = Object.freeze({ min: 1, max: 5 })
 
@@ -13,16 +13,9 @@ export interface CropWindow {
   scale: number
 }
 
-interface Rectangle {
-  x: number
-  y: number
-  width: number
-  height: number
-}
-
 const CENTERED: Readonly<PhotoCrop> = Object.freeze({ x: 0.5, y: 0.5, zoom: 1 })
 
-const IMAGE_FRAMES: Readonly<Record<string, Readonly<Rectangle>>> = Object.freeze({
+const IMAGE_FRAMES: Readonly<Record<string, Readonly<Frame>>> = Object.freeze({
   full: { x: 0, y: 0, width: 1, height: 1 },
   top: { x: 0, y: 0, width: 1, height: 500 / 1350 },
   bottom: { x: 0, y: 850 / 1350, width: 1, height: 500 / 1350 },
@@ -143,6 +136,6 @@ export function imagePlacementInFrame(
 }
 
 /** The photo's frame on the 4:5 canvas, in fractions of it; `null` where the placement shows no photo. */
-export function imageFrame(placement = 'full'): Rectangle | null {
+export function imageFrame(placement = 'full'): Frame | null {
   return Object.hasOwn(IMAGE_FRAMES, placement) ? { ...IMAGE_FRAMES[placement]! } : null
 }

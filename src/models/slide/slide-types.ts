@@ -28,6 +28,17 @@ export type TextHighlight = 'none' | 'dark' | 'light'
 export type TextTransform = 'none' | 'uppercase'
 export type TextScale = 'compact' | 'normal' | 'large'
 
+/** A rectangle in fractions of the 1080 x 1350 canvas. */
+export interface Frame {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** The two texts that a designed slide draws itself. */
+export type TextRole = 'title' | 'body'
+
 /** Centre as fractions of the image; zoom 1 means the image just covers its frame. */
 export interface PhotoCrop {
   x: number
@@ -119,12 +130,8 @@ export interface SlideDesign {
   imageCrop?: PhotoCrop
 }
 
-interface LayerFrame {
+interface LayerFrame extends Frame {
   id: string
-  x: number
-  y: number
-  width: number
-  height: number
   visible: boolean
   opacity: number
   rotation: number
