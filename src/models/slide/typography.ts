@@ -1,0 +1,78 @@
+import { clamp, isFiniteNumber } from '../core/numbers.ts'
+import { fontFamilyForId, getFontInfo } from './fonts.ts'
+import { isNativeMacApp } from './native-app.ts'
+import type { SlideDesign, TextTransform } from './slide-types.ts'
+
+export type TextRole = 'title' | 'body'
+
+export interface Typography {
+  id: string
+  family: string
+  weight: number
+  /** A multiple of the font size. */
+  lineHeight: number
+  transform: TextTransform
+  /** Address of the font file for this weight. */
+  source: string | null
+}
+
+const DEFAULTS = {
+  title: { weight: 650, lineHeight: 1.14 },
+  body: { weight: 450, lineHeight: 1.42 },
+}
+
+function styleWeight(id: string, role: TextRole, weights: readonly number[]): number {
+  if (isNativeMacApp() && weights.length === 1) return weights[0]!
+  switch (id) {
+    case 'editorial':
+      return 300
+    case 'script':
+      return 400
+    case 'bold':
+    case 'outline':
+      return role === 'title' ? 750 : 700
+    case 'social-outline':
+      return role === 'title' ? 700 : 600
+    default:
+      return DEFAULTS[role].weight
+  }
+}
+
+function nearestWeight(weights: readonly number[], wanted: number): number {
+  return weights.reduce((best, offered) =>
+    Math.abs(offered - wanted) < Math.abs(best - wanted) ? offered : best,
+  )
+}
+
+/** What a font id means for a title or body; reads the role's weight, line height and transform. */
+export function typography(
+  style: string = 'classic',
+  role: TextRole = 'title',
+  design: Partial<SlideDesign> = {},
+): Typography {
+  const font = getFontInfo(style)
+  const ownWeight = design[`${role}FontWeight`]
+  const ownLineHeight = design[`${role}LineHeight`]
+  const wanted = isFiniteNumber(ownWeight)
+    ? clamp(ownWeight, 100, 900)
+    : styleWeight(style, role, font.weights)
+  const weight = isNativeMacApp() ? nearestWeight(font.weights, wanted) : wanted
+  return {
+    id: style,
+    family: font.family,
+    weight,
+    lineHeight: isFiniteNumber(ownLineHeight) ? clamp(ownLineHeight, 0.8, 2) : DEFAULTS[role].lineHeight,
+    transform: design[`${role}TextTransform`] === 'uppercase' ? 'uppercase' : 'none',
+    source: font.sources?.[weight] ?? font.source ?? null,
+  }
+}
+
+/** Upper case as German writes it: the sharp s becomes a double S. Colour markup survives. */
+export function applyTextTransform(text: unknown, transform: TextTransform = 'none'): string {
+  const given = typeof text === 'string' || typeof text === 'number' ? String(text) : ''
+  return transform === 'uppercase' ? given.toLocaleUpperCase('de') : given
+}
+
+export function fontFamily(id?: string): string {
+  return fontFamilyForId(id || 'classic')
+}
