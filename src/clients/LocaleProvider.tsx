@@ -1,0 +1,78 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import {
+  getCurrentLocale,
+  getInitialLocale,
+  type Locale,
+  setCurrentLocale,
+  type TextValues,
+  translate,
+} from '../locales/translate.ts'
+import { desktopBridge } from './desktop-bridge.ts'
+import { hasEnglish, loadEnglish } from './load-english.ts'
+
+interface LocaleContextValue {
+  locale: Locale
+  setLocale: (next: Locale | ((current: Locale) => Locale)) => void
+  /**
+   * A function of its own for each language. Components take `t` from here, never from the engine:
+   * what they show is remembered until one of its inputs changes, and this is the input.
+   */
+  t: (german: string, values?: TextValues) => string
+}
+
+const LocaleContext = createContext<LocaleContextValue>({
+  locale: 'en',
+  setLocale: () => {},
+  t: (german, values) => translate(getCurrentLocale(), german, values),
+})
+
+export function useLocale(): LocaleContextValue {
+  return useContext(LocaleContext)
+}
+
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  const [locale, setState] = useState(getInitialLocale)
+  const [englishReady, setEnglishReady] = useState(hasEnglish)
+  // Before the children render: rules outside the components ask the engine for the language.
+  setCurrentLocale(locale)
+
+  useEffect(() => {
+    document.documentElement.lang = locale
+    desktopBridge()
+      ?.setUILocale?.(locale)
+      .catch(() => {})
+  }, [locale])
+
+  useEffect(() => {
+    if (locale !== 'en' || englishReady) return
+    loadEnglish().then(
+      () => setEnglishReady(true),
+      () => {
+        // The texts stay German until the page is opened again.
+      },
+    )
+  }, [locale, englishReady])
+
+  const value = useMemo<LocaleContextValue>(
+    () => ({
+      locale,
+      setLocale(next) {
+        const chosen = typeof next === 'function' ? next(getCurrentLocale()) : next
+        setCurrentLocale(chosen)
+        setState(chosen)
+        storeLocale(chosen)
+      },
+      t: (german, values) => translate(englishReady ? locale : 'de', german, values),
+    }),
+    [locale, englishReady],
+  )
+  return <LocaleContext value={value}>{children}</LocaleContext>
+}
+
+function storeLocale(locale: Locale): void {
+  try {
+    localStorage.setItem('radarez:locale', locale)
+  } catch {
+    // The choice then lasts until the page is closed.
+  }
+}

@@ -1,0 +1,182 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { workspaceFetch } from './workspace-scope.ts'
+
+type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
+
+export interface ProviderCatalog extends JsonRecord {
+  providers?: JsonRecord[]
+  /** The brand's own choice. */
+  selected?: { provider?: string; model?: string }
+  preferences?: { textProvider?: string; imageProvider?: string } & JsonRecord
+  chatgpt?: { signedIn?: boolean } & JsonRecord
+}
+
+export interface ProviderCredentials extends JsonRecord {
+  configured?: Record<string, boolean>
+  keychain?: { available?: boolean; code?: string; error?: string }
+}
+
+export interface AiSetup {
+  providers: ReadState
+  /** `mac-only`: a paired phone may not see the keys. */
+  keys: ReadState | 'mac-only'
+  catalog: ProviderCatalog | null
+  credentials: ProviderCredentials | null
+  providersError: string
+  keysError: string
+}
+
+/** `unknown` does not hold an action back; `missing` and `unavailable` do. */
+export type AiKeyStatus = 'ready' | 'missing' | 'unavailable' | 'unknown'
+
+/** Advised for an own key, since one key serves texts and images; also assumed where a brand chose none. */
+export const RECOMMENDED_TEXT_PROVIDER = 'openai'
+const PLAN_PROVIDER = 'chatgpt'
+
+const PROVIDERS_TIMEOUT_MS = 8000
+/** The Keychain can take its time. */
+const KEYS_TIMEOUT_MS = 15_000
+const FRESH_MS = 60_000
+
+let setup: AiSetup = {
+  providers: 'loading',
+  keys: 'loading',
+  catalog: null,
+  credentials: null,
+  providersError: '',
+  keysError: '',
+}
+let loading: Promise<AiSetup> | null = null
+let loadedAt = 0
+const listeners = new Set<() => void>()
+
+function announce(patch: Partial<AiSetup>): void {
+  setup = { ...setup, ...patch }
+  for (const listener of [...listeners]) listener()
+}
+
+/** Reads anew which providers can be used. What was known stays visible meanwhile. */
+export function refreshAiSetup(): Promise<AiSetup> {
+  loading ??= loadSetup().finally(() => {
+    loading = null
+  })
+  return loading
+}
+
+async function loadSetup(): Promise<AiSetup> {
+  announce({
+    providers: setup.catalog ? 'ready' : 'loading',
+    keys: setup.credentials ? setup.keys : 'loading',
+  })
+  await Promise.all([loadProviders(), loadKeys()])
+  loadedAt = Date.now()
+  return setup
+}
+
+async function loadProviders(): Promise<void> {
+  const read = await readJson<ProviderCatalog>('/api/ai/providers', PROVIDERS_TIMEOUT_MS)
+  if (read.ok) announce({ catalog: read.answer, providers: 'ready', providersError: '' })
+  else announce({ providers: read.timedOut ? 'timeout' : 'error', providersError: read.message })
+}
+
+async function loadKeys(): Promise<void> {
+  const read = await readJson<ProviderCredentials>('/api/ai/credentials', KEYS_TIMEOUT_MS)
+  if (!read.ok) {
+    const keys = read.status === 403 ? 'mac-only' : read.timedOut ? 'timeout' : 'error'
+    return announce({ keys, keysError: read.message })
+  }
+  const { keychain } = read.answer
+  if (keychain?.available === false) {
+    return announce({ credentials: read.answer, keys: 'error', keysError: keychain.error ?? '' })
+  }
+  announce({ credentials: read.answer, keys: 'ready', keysError: '' })
+}
+
+type ReadResult<T> =
+  { ok: true; answer: T } | { ok: false; message: string; timedOut: boolean; status?: number }
+
+async function readJson<T extends JsonRecord>(path: string, timeoutMs: number): Promise<ReadResult<T>> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  try {
+    const response = await workspaceFetch(path, { signal })
+    const answer: unknown = await response.json().catch((error) => {
+      if (signal.aborted) throw error
+      return {}
+    })
+    const record = isRecord(answer) ? answer : {}
+    if (response.ok) return { ok: true, answer: record as T }
+    const message = typeof record.error === 'string' ? record.error : 'request-failed'
+    return { ok: false, message, timedOut: false, status: response.status }
+  } catch (error) {
+    if (signal.aborted) return { ok: false, message: 'timeout', timedOut: true }
+    return { ok: false, message: error instanceof Error ? error.message : String(error), timedOut: false }
+  }
+}
+
+/** The providers that the next AI action calls. */
+export function activeProviders({ catalog }: AiSetup = setup): { text: string; image: string } {
+  const { textProvider, imageProvider } = catalog?.preferences ?? {}
+  return {
+    text: textProvider || catalog?.selected?.provider || RECOMMENDED_TEXT_PROVIDER,
+    image: imageProvider || RECOMMENDED_TEXT_PROVIDER,
+  }
+}
+
+function neededProviders(state: AiSetup, images: boolean): string[] {
+  const { text, image } = activeProviders(state)
+  return images ? [text, image] : [text]
+}
+
+/** Whether the next action can run; with `images` it makes images too. */
+export function aiKeyStatus(state: AiSetup = setup, { images = false } = {}): AiKeyStatus {
+  const needed = neededProviders(state, images)
+  if (needed.includes(PLAN_PROVIDER)) {
+    if (!state.catalog?.chatgpt) return 'unknown'
+    if (!state.catalog.chatgpt.signedIn) return 'missing'
+  }
+  const withKey = needed.filter((provider) => provider !== PLAN_PROVIDER)
+  if (withKey.length === 0) return 'ready'
+  if (state.keys === 'error' || state.keys === 'timeout') return 'unavailable'
+  if (state.keys !== 'ready' || !state.credentials) return 'unknown'
+  const { configured = {} } = state.credentials
+  return withKey.every((provider) => configured[provider]) ? 'ready' : 'missing'
+}
+
+/** `subscription`: covered by the user's plan; `key`: the provider bills each call. */
+export function aiBilling(state: AiSetup = setup, { images = false } = {}): 'subscription' | 'key' {
+  const covered = neededProviders(state, images).every((provider) => provider === PLAN_PROVIDER)
+  return covered ? 'subscription' : 'key'
+}
+
+/** Undefined while the keys have not been read. */
+export function hasAnyAiKey(state: AiSetup = setup): boolean | undefined {
+  if (state.catalog?.chatgpt?.signedIn) return true
+  if (state.keys !== 'ready') return undefined
+  return Object.entries(state.credentials?.configured ?? {}).some(
+    // A voice alone writes no texts.
+    ([provider, configured]) => configured && provider !== 'elevenlabs',
+  )
+}
+
+/** Lets a new key take over tasks; the setup works without it, so a failure is left alone. */
+export async function routeToKeyProvider(routing: JsonRecord): Promise<void> {
+  await workspaceFetch('/api/ai/preferences', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(routing),
+  }).catch(() => {})
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** The shared answer to whether AI can be used; screens that change keys call `refreshAiSetup`. */
+export function useAiSetup(): AiSetup {
+  useEffect(() => {
+    if (!loading && Date.now() - loadedAt > FRESH_MS) void refreshAiSetup()
+  }, [])
+  return useSyncExternalStore(subscribe, () => setup)
+}

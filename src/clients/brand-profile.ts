@@ -1,0 +1,206 @@
+import { AppError } from '../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { normalizeContentLanguage } from '../models/language/content-language.ts'
+import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
+import { workspaceFetch } from './workspace-scope.ts'
+
+export const REVIEW_KEYS = Object.freeze([
+  'name',
+  'benefit',
+  'topics',
+  'cta',
+  'colors',
+  'language',
+  'website',
+] as const)
+export type ReviewKey = (typeof REVIEW_KEYS)[number]
+
+const MAX_TOPICS = 8
+const MAX_COLORS = 4
+
+/** One proposal from the brand's website that the user can take, change or leave. */
+export interface ReviewRow {
+  key: ReviewKey
+  current: unknown
+  next: string | string[]
+  found: boolean
+  changed: boolean
+  include: boolean
+  hadValue: boolean
+}
+
+export interface WebsiteAnalysis extends JsonRecord {
+  website?: string
+  language?: string
+  proposal?: JsonRecord
+  logos?: { url: string }[]
+  notices?: string[]
+}
+
+function plainValue(value: unknown): string {
+  return String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+/** Items of a list, or of a text with one item per line or comma; empty and repeated ones are gone. */
+export function listValue(value: unknown): string[] {
+  const items = Array.isArray(value) ? value : String(value ?? '').split(/[\n,]/)
+  return [...new Set(items.map(plainValue).filter(Boolean))]
+}
+
+function isListKey(key: ReviewKey): boolean {
+  return key === 'topics' || key === 'colors'
+}
+
+export function currentValue(brand: JsonRecord = {}, key: ReviewKey): unknown {
+  if (key === 'name') return brand.brand ?? brand.name ?? ''
+  return brand[key] ?? (isListKey(key) ? [] : '')
+}
+
+export function reviewFields(brand: JsonRecord = {}, proposal: JsonRecord = {}): ReviewRow[] {
+  return REVIEW_KEYS.map((key) => reviewRow(key, brand, proposal)).filter(({ found }) => found)
+}
+
+function reviewRow(key: ReviewKey, brand: JsonRecord, proposal: JsonRecord): ReviewRow {
+  const current = currentValue(brand, key)
+  const proposed = key === 'language' ? normalizeContentLanguage(proposal.language) : proposal[key]
+  const next = isListKey(key) ? listValue(proposed) : plainValue(proposed)
+  const found = next.length > 0
+  const hadValue = comparable(key, current) !== ''
+  const changed = found && comparable(key, next) !== comparable(key, current)
+  // A site in another language is no reason to change the language of the brand's posts.
+  const include = changed && !(key === 'language' && hadValue)
+  return { key, current, next, found, changed, include, hadValue }
+}
+
+function comparable(key: ReviewKey, value: unknown): string {
+  return isListKey(key) ? listValue(value).join('\n').toLowerCase() : plainValue(value)
+}
+
+export function initialLogo(analysis: WebsiteAnalysis | null | undefined): string | null {
+  return analysis?.logos?.[0]?.url ?? null
+}
+
+/** What is written to the brand: the chosen rows, with the user's own changes, and the logo (null: none). */
+export function applyReview(
+  brand: JsonRecord,
+  rows: readonly ReviewRow[],
+  values: Partial<Record<ReviewKey, unknown>> = {},
+  logo?: string | null,
+): JsonRecord {
+  const patch: JsonRecord = {}
+  for (const { key, include, next } of rows) {
+    if (include) Object.assign(patch, patchFor(key, Object.hasOwn(values, key) ? values[key] : next))
+  }
+  if (logo !== undefined && logo !== (brand.logo ?? null)) patch.logo = logo
+  return patch
+}
+
+function patchFor(key: ReviewKey, value: unknown): JsonRecord {
+  switch (key) {
+    case 'name': {
+      const name = plainValue(value).slice(0, 100)
+      return name ? { brand: name, name } : {}
+    }
+    case 'colors': {
+      const colors = listValue(value).map((color) => color.toLowerCase())
+      const valid = colors.filter((color) => /^#[0-9a-f]{6}$/.test(color))
+      return { colors: [...new Set(valid)].slice(0, MAX_COLORS) }
+    }
+    case 'topics':
+      return {
+        topics: listValue(value)
+          .map((topic) => topic.slice(0, 60))
+          .slice(0, MAX_TOPICS),
+      }
+    case 'language': {
+      const contentLanguage = normalizeContentLanguage(value)
+      return contentLanguage ? { contentLanguage } : {}
+    }
+    case 'benefit':
+      return {
+        benefit: String(value ?? '')
+          .trim()
+          .slice(0, 1000),
+      }
+    case 'cta':
+      return { cta: plainValue(value).slice(0, 100) }
+    case 'website':
+      return { website: plainValue(value).slice(0, 300) }
+  }
+}
+
+export function changeCount(patch: JsonRecord): number {
+  return Object.keys(patch).filter((key) => key !== 'name' || !('brand' in patch)).length
+}
+
+export async function analyzeWebsite(
+  url: string,
+  { signal }: { signal?: AbortSignal } = {},
+): Promise<WebsiteAnalysis> {
+  const response = await workspaceFetch('/api/brand/analyze', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ url }),
+    signal,
+  })
+  const answer: unknown = await response.json().catch(() => ({}))
+  const { error, code } = isRecord(answer) ? answer : {}
+  if (response.ok) return answer as WebsiteAnalysis
+  throw new AppError(String(error || 'Die Website ist gerade nicht erreichbar.'), {
+    status: response.status,
+    code: typeof code === 'string' ? code : undefined,
+  })
+}
+
+/** The second line under a brand's name: its website, else how many channels it has. */
+export function brandSubLabel(
+  brand: { website?: string | null; channels?: Partial<WorkspaceChannels> | null } | null | undefined,
+  translate: (text: string, values?: Record<string, string | number>) => string,
+): string {
+  const website = String(brand?.website ?? '')
+    .replace(/^https?:\/\/(www\.)?/i, '')
+    .replace(/\/$/, '')
+  if (website) return website
+  const channels = Object.values(brand?.channels ?? {}).filter(Boolean).length
+  if (channels === 0) return ''
+  return channels === 1 ? translate('1 Kanal') : translate('{n} Kanäle', { n: channels })
+}
+
+/** The saved facts of a brand that its forms show. */
+export interface BrandForm extends JsonRecord {
+  workspaceId?: string | null
+  brand?: string
+  benefit?: string
+  website?: string
+  logo?: string | null
+}
+
+const FORM_FIELDS = [
+  'brand',
+  'benefit',
+  'language',
+  'contentLanguage',
+  'website',
+  'logo',
+  'colors',
+  'topics',
+  'cta',
+  'accent',
+] as const
+
+/** The form after a new state: the same object while nothing in it was saved differently. */
+export function brandFromState(
+  form: BrandForm | null,
+  state: { settings?: JsonRecord | null; workspace?: { id?: string } | null },
+): BrandForm | null {
+  if (!state.settings) return form
+  const workspaceId = state.workspace?.id || ((state.settings.workspaceId as string | undefined) ?? null)
+  const next: BrandForm = { ...state.settings, workspaceId }
+  if (!form || form.workspaceId !== workspaceId) return next
+  const same = FORM_FIELDS.every(
+    (key) => JSON.stringify(form[key] ?? null) === JSON.stringify(next[key] ?? null),
+  )
+  return same ? form : { ...form, ...next }
+}

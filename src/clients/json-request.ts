@@ -1,0 +1,76 @@
+import { t } from '../locales/translate.ts'
+import { AppError } from '../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { workspaceFetch } from './workspace-scope.ts'
+
+export interface JsonRequestOptions extends Omit<RequestInit, 'body'> {
+  /** The active brand when absent. */
+  workspaceId?: string
+  /** German text for a refusal without a reason of its own. */
+  failure?: string
+  /** Covers the reply's body too. */
+  timeoutMs?: number
+  fetchImpl?: typeof workspaceFetch
+}
+
+/**
+ * A request to `/api/<path>` that answers with the parsed reply. A body makes it a POST.
+ * A refusal becomes an `AppError` with the service's message, status and code.
+ */
+export async function apiRequest<T = JsonRecord>(
+  path: string,
+  body?: unknown,
+  options: JsonRequestOptions = {},
+): Promise<T> {
+  const {
+    workspaceId,
+    failure = 'Anfrage fehlgeschlagen.',
+    timeoutMs,
+    fetchImpl = workspaceFetch,
+    ...init
+  } = options
+  if (timeoutMs !== undefined) {
+    const timeout = AbortSignal.timeout(timeoutMs)
+    init.signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout
+  }
+  const response = await fetchImpl(`/api/${path}`, withJsonBody(init, body), workspaceId)
+  if (response.ok) return (await response.json()) as T
+  throw refusal(response.status, await readLoosely(response), t(failure))
+}
+
+/** As `apiRequest`, for a full path; an answer without JSON counts as an empty record. */
+export async function jsonRequest<T = JsonRecord>(
+  url: string,
+  body?: unknown,
+  workspaceId?: string,
+): Promise<T> {
+  const response = await workspaceFetch(url, withJsonBody({}, body), workspaceId)
+  const answer = await readLoosely(response)
+  if (!response.ok) throw refusal(response.status, answer, `HTTP ${response.status}`)
+  return answer as T
+}
+
+function withJsonBody(init: RequestInit, body: unknown): RequestInit {
+  if (body === undefined || body === null) return init
+  return {
+    ...init,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(body),
+  }
+}
+
+async function readLoosely(response: Response): Promise<unknown> {
+  try {
+    return await response.json()
+  } catch (error) {
+    if (error instanceof SyntaxError) return {}
+    throw error
+  }
+}
+
+function refusal(status: number, answer: unknown, failure: string): AppError {
+  const { error, code, ...details } = isRecord(answer) ? answer : {}
+  const message = typeof error === 'string' && error ? error : failure
+  return new AppError(message, { status, code: typeof code === 'string' ? code : undefined, details })
+}

@@ -1,0 +1,78 @@
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { activeWorkspaceId, WORKSPACE_CHANGED } from './workspace-scope.ts'
+
+/** `hello` opens every connection; `change` names the kinds of documents that were written. */
+export type LiveFrame = 'hello' | 'change'
+export type LiveListener = (frame: LiveFrame, data: JsonRecord) => void
+
+const listeners = new Set<LiveListener>()
+let stream: { source: EventSource; workspaceId: string } | null = null
+let connected = false
+
+/** One stream per page serves all listeners and follows the active brand. */
+export function subscribeChanges(listener: LiveListener): () => void {
+  listeners.add(listener)
+  ensureStream()
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size === 0) closeStream()
+  }
+}
+
+/** While this is false, changes are noticed by polling only. */
+export function changesConnected(): boolean {
+  return connected
+}
+
+function ensureStream(): void {
+  if (typeof EventSource === 'undefined' || listeners.size === 0) return
+  const workspaceId = activeWorkspaceId()
+  if (stream?.workspaceId === workspaceId) return
+  closeStream()
+  const source = new EventSource(`/api/events?workspaceId=${encodeURIComponent(workspaceId)}`)
+  stream = { source, workspaceId }
+  const isCurrent = () => stream?.source === source
+  for (const frame of ['hello', 'change'] as const) {
+    source.addEventListener(frame, (event: MessageEvent<string>) => {
+      if (!isCurrent()) return
+      connected = true
+      tellListeners(frame, parseData(event.data))
+    })
+  }
+  source.addEventListener('error', () => {
+    if (isCurrent()) connected = false
+  })
+}
+
+function closeStream(): void {
+  stream?.source.close()
+  stream = null
+  connected = false
+}
+
+function tellListeners(frame: LiveFrame, data: JsonRecord): void {
+  for (const listener of [...listeners]) {
+    try {
+      listener(frame, data)
+    } catch (error) {
+      // One broken view must not keep the others from hearing of the change.
+      console.warn('A listener to live changes failed', error)
+    }
+  }
+}
+
+function parseData(text: string): JsonRecord {
+  try {
+    const data: unknown = JSON.parse(text)
+    return isRecord(data) ? data : {}
+  } catch {
+    return {}
+  }
+}
+
+if (typeof window !== 'undefined') {
+  window.addEventListener(WORKSPACE_CHANGED, () => {
+    closeStream()
+    ensureStream()
+  })
+}

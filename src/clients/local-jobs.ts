@@ -1,0 +1,327 @@
+import { AppError } from '../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import { desktopBridge } from './desktop-bridge.ts'
+import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
+
+/** Work that the service owns and the interface follows: topic searches and creations. */
+export type LocalJobKind = 'public-research' | 'public-adapt'
+
+export interface LocalJob extends JsonRecord {
+  id: string
+  status?: string
+  sourceId?: unknown
+  keyword?: unknown
+  createdAt?: unknown
+}
+
+export interface JobAnswer extends JsonRecord {
+  job?: LocalJob | null
+  draft?: Draft | null
+}
+
+export interface LocalJobState {
+  job: LocalJob | null
+  /** The last full answer for the job; null until the first one. */
+  result: JobAnswer | null
+  /** German text, or empty. */
+  error: string
+  submitting: boolean
+}
+
+const REQUEST_TIMEOUT_MS = 15_000
+const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', 'error', 'cancelled'])
+const QUICK_CREATION_STATUSES = new Set(['pending', 'preparing', 'pendingNative', 'running'])
+
+const RECONNECTING =
+  'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.'
+const NOT_STARTED =
+  'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
+
+export function terminal(status: unknown): boolean {
+  return FINAL_STATUSES.has(String(status))
+}
+
+export function pollDelay(kind: LocalJobKind, job?: LocalJob | null): number {
+  if (kind === 'public-research') return 1500
+  return QUICK_CREATION_STATUSES.has(String(job?.status)) ? 1000 : 3000
+}
+
+function retryDelay(failures: number): number {
+  return Math.min(30_000, 3000 * 2 ** Math.min(failures, 4))
+}
+
+/** One request to a job route, for callers that act on a job without following it. */
+export async function localRequest(
+  kind: LocalJobKind,
+  body?: JsonRecord | null,
+  jobId?: string,
+): Promise<JobAnswer> {
+  return (await requestJob(kind, { body, jobId })).answer
+}
+
+async function requestJob(
+  kind: LocalJobKind,
+  { body, jobId }: { body?: JsonRecord | null; jobId?: string },
+): Promise<{ text: string; answer: JobAnswer }> {
+  const { ok, status, text } = await send(kind, { body, jobId })
+  return { text, answer: parseAnswer(ok, status, text) }
+}
+
+async function send(
+  kind: LocalJobKind,
+  { body, jobId }: { body?: JsonRecord | null; jobId?: string },
+): Promise<{ ok: boolean; status: number; text: string }> {
+  const headers: Record<string, string> = { Accept: 'application/json' }
+  const init: RequestInit = { headers, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) }
+  let address = `/api/${kind}`
+  if (jobId) address += `?jobId=${encodeURIComponent(jobId)}`
+  else if (!body) address += '?active=1'
+  else {
+    headers['Content-Type'] = 'application/json'
+    init.method = 'POST'
+    init.body = JSON.stringify(body)
+  }
+  const response = await workspaceFetch(address, init)
+  return { ok: response.ok, status: response.status, text: await response.text() }
+}
+
+function parseAnswer(ok: boolean, status: number, text: string): JobAnswer {
+  const answer: unknown = JSON.parse(text)
+  if (ok) return isRecord(answer) ? (answer as JobAnswer) : {}
+  const reason = isRecord(answer) && typeof answer.error === 'string' ? answer.error : ''
+  throw new AppError(reason || 'Der Auftrag konnte nicht geladen werden.', { status })
+}
+
+/** Starts, polls, resumes and cancels the jobs of one kind for the brand that is active when it is made. */
+export interface JobFollower {
+  getState(): LocalJobState
+  subscribe(listener: () => void): () => void
+  /** Resumes the remembered job; the returned function ends everything. */
+  open(): () => void
+  setOnComplete(callback: ((draft: Draft) => void) | undefined): void
+  start(body?: JsonRecord): Promise<JobAnswer | undefined>
+  clear(): void
+  adopt(answer: JobAnswer): void
+  cancel(): Promise<JobAnswer | undefined>
+  retry(): void
+}
+
+export function createJobFollower(kind: LocalJobKind): JobFollower {
+  const memory = createJobMemory(kind)
+  const listeners = new Set<() => void>()
+  const delivered = new Set<string>()
+  let state: LocalJobState = { job: memory.read(), result: null, error: '', submitting: false }
+  let onComplete: ((draft: Draft) => void) | undefined
+  // Raised by everything that makes answers still on their way meaningless.
+  let version = 0
+  let stopPolling = () => {}
+
+  function update(patch: Partial<LocalJobState>): void {
+    const next = { ...state, ...patch }
+    const same = (Object.keys(next) as (keyof LocalJobState)[]).every((key) => next[key] === state[key])
+    if (same) return
+    state = next
+    for (const listener of [...listeners]) listener()
+  }
+
+  function accept(answer: JobAnswer): void {
+    const job = answer.job?.id ? answer.job : null
+    if (job) memory.write(job)
+    else memory.forget()
+    update({ job, result: answer, error: '' })
+  }
+
+  function poll(): void {
+    stopPolling()
+    if (state.job) stopPolling = pollJob(state.job)
+  }
+
+  /** Asks for the job until it ends, less often after failures, and never while the page is hidden. */
+  function pollJob(followed: LocalJob): () => void {
+    let lastJob = followed
+    let lastText = ''
+    let failures = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let stage: 'asking' | 'waiting' | 'paused' | 'ended' = 'waiting'
+
+    function schedule(delayMs: number): void {
+      stage = 'waiting'
+      timer = setTimeout(() => {
+        if (document.hidden) stage = 'paused'
+        else void ask()
+      }, delayMs)
+    }
+
+    function resume(): void {
+      if (document.hidden || (stage !== 'waiting' && stage !== 'paused')) return
+      clearTimeout(timer)
+      void ask()
+    }
+
+    function end(): void {
+      stage = 'ended'
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', resume)
+    }
+
+    async function ask(): Promise<void> {
+      stage = 'asking'
+      try {
+        const { ok, status, text } = await send(kind, { jobId: followed.id })
+        if (hasEnded()) return
+        if (ok && text === lastText) {
+          failures = 0
+          update({ error: '' })
+          return schedule(pollDelay(kind, lastJob))
+        }
+        const answer = parseAnswer(ok, status, text)
+        failures = 0
+        lastText = text
+        lastJob = answer.job ?? lastJob
+        accept(answer)
+        if (!terminal(lastJob.status)) return schedule(pollDelay(kind, lastJob))
+        end()
+        if (lastJob.status === 'completed' && answer.draft && !delivered.has(lastJob.id)) {
+          delivered.add(lastJob.id)
+          onComplete?.(answer.draft)
+        }
+      } catch (error) {
+        if (hasEnded()) return
+        if (error instanceof AppError && error.status === 404) {
+          // The brand has no such job any more: nothing to tell the user.
+          end()
+          memory.forget(followed.id)
+          return update({ job: null, result: null, error: '' })
+        }
+        failures += 1
+        update({ error: RECONNECTING })
+        schedule(retryDelay(failures))
+      }
+    }
+    // A function, so that the compiler does not take the stage for unchanged after a wait.
+    const hasEnded = () => stage === 'ended'
+
+    document.addEventListener('visibilitychange', resume)
+    void ask()
+    return end
+  }
+
+  async function start(body?: JsonRecord): Promise<JobAnswer | undefined> {
+    if (state.submitting) return undefined
+    version += 1
+    const ownVersion = version
+    stopPolling()
+    const fresh = !body || !(body.jobId || body.action)
+    // The answer of an earlier search must never stand for a new one.
+    update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
+    try {
+      const { answer } = await requestJob(kind, { body })
+      if (version !== ownVersion) return undefined
+      accept(answer)
+      poll()
+      if (kind === 'public-research' && body?.action !== 'cancel') wakeResearch()
+      return answer
+    } catch (error) {
+      if (version !== ownVersion) return undefined
+      update({ error: error instanceof AppError && error.status ? error.message : NOT_STARTED })
+      if (!fresh) poll()
+      return undefined
+    } finally {
+      update({ submitting: false })
+    }
+  }
+
+  return {
+    getState: () => state,
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    open() {
+      poll()
+      if (kind === 'public-adapt' && !state.job) void resumeActive()
+      return () => {
+        version += 1
+        stopPolling()
+      }
+    },
+    setOnComplete(callback) {
+      onComplete = callback
+    },
+    start,
+    clear() {
+      version += 1
+      stopPolling()
+      memory.forget(state.job?.id)
+      update({ job: null, result: null, error: '' })
+    },
+    adopt(answer) {
+      if (!answer.job?.id) return
+      version += 1
+      accept(answer)
+      poll()
+    },
+    async cancel() {
+      const { job } = state
+      if (!job) return undefined
+      // The research route knows a search by its keyword as well as by its id.
+      const keyword = job.keyword === undefined ? {} : { keyword: job.keyword }
+      return start({ action: 'cancel', jobId: job.id, ...keyword })
+    },
+    retry: poll,
+  }
+
+  async function resumeActive(): Promise<void> {
+    const ownVersion = version
+    try {
+      const { answer } = await requestJob(kind, {})
+      if (version !== ownVersion || !answer.job?.id) return
+      accept(answer)
+      poll()
+    } catch {
+      // A creation that runs on the service also shows in the activity center.
+    }
+  }
+}
+
+function wakeResearch(): void {
+  desktopBridge()
+    ?.runPendingResearch?.()
+    .catch(() => {})
+}
+
+/** The followed job survives a reload in the window, and the window in the browser. */
+function createJobMemory(kind: LocalJobKind) {
+  const key = `vazuved-research:${kind}:active:v2`
+  const workspaceId = activeWorkspaceId()
+
+  function attempt<T>(pick: () => Storage, use: (storage: ReturnType<typeof scopedStorage>) => T): T | null {
+    try {
+      return use(scopedStorage(pick(), workspaceId))
+    } catch {
+      return null
+    }
+  }
+  const session = () => sessionStorage
+  const local = () => localStorage
+  const readFrom = (pick: () => Storage): LocalJob | null =>
+    attempt(pick, (storage) => {
+      const job: unknown = JSON.parse(storage.getItem(key) ?? 'null')
+      return isRecord(job) && typeof job.id === 'string' ? (job as LocalJob) : null
+    })
+
+  return {
+    read: () => readFrom(session) ?? readFrom(local),
+    write({ id, sourceId, keyword, status, createdAt }: LocalJob): void {
+      const text = JSON.stringify({ id, sourceId, keyword, status, createdAt })
+      for (const pick of [session, local]) attempt(pick, (storage) => storage.setItem(key, text))
+    },
+    /** With an expected id, a newer job that another window remembers stays. */
+    forget(expectedId?: string): void {
+      attempt(session, (storage) => storage.removeItem(key))
+      if (expectedId && readFrom(local)?.id !== expectedId) return
+      attempt(local, (storage) => storage.removeItem(key))
+    },
+  }
+}

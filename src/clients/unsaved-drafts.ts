@@ -1,0 +1,91 @@
+import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import type { ScopedStorage } from './workspace-scope.ts'
+
+/** A draft as it is sent to be saved. */
+export interface DraftPayload extends JsonRecord {
+  id?: string | null
+  /** Tells apart drafts that were never saved: random, since it must outlive the page. */
+  localKey?: string
+  slides?: unknown
+}
+
+export interface UnsavedDraft {
+  key: string
+  payload: DraftPayload
+  at: number
+}
+
+const KEY = 'radarez:unsaved-drafts:v1'
+const MAX_ENTRIES = 20
+
+type MaybeStorage = ScopedStorage | null | undefined
+
+/** Edits that the service could not take yet, newest first. They survive a restart of the page. */
+export function unsavedDrafts(storage: MaybeStorage): UnsavedDraft[] {
+  try {
+    const list: unknown = JSON.parse(storage?.getItem(KEY) ?? '[]')
+    if (!Array.isArray(list)) return []
+    return list.filter((entry) => isRecord(entry) && isRecord(entry.payload) && typeof entry.key === 'string')
+  } catch {
+    return []
+  }
+}
+
+/** False when there is nothing to keep or the browser refuses to keep it. */
+export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, at = Date.now()): boolean {
+  if (!Array.isArray(payload.slides) || payload.slides.length === 0) return false
+  const key = payload.id ? draftKey(payload.id) : `local:${payload.localKey ?? ''}`
+  const others = unsavedDrafts(storage).filter((entry) => entry.key !== key)
+  return write(storage, [{ key, payload, at }, ...others].slice(0, MAX_ENTRIES))
+}
+
+export function unsavedFor(storage: MaybeStorage, draftId: string | null | undefined): DraftPayload | null {
+  if (!draftId) return null
+  return unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))?.payload ?? null
+}
+
+export function dropUnsaved(storage: MaybeStorage, draftId: string | null | undefined): void {
+  if (!draftId) return
+  remove(storage, (entry) => entry.key === draftKey(draftId))
+}
+
+/** Saves what was kept, oldest first, and answers with the drafts that the service took. */
+export async function retryUnsavedDrafts(
+  storage: MaybeStorage,
+  persist: (payload: DraftPayload) => Promise<Draft>,
+): Promise<Draft[]> {
+  const saved: Draft[] = []
+  for (const entry of unsavedDrafts(storage).reverse()) {
+    const isEntry = ({ key, at }: UnsavedDraft) => key === entry.key && at === entry.at
+    // Saved or kept again meanwhile: an older copy must not overwrite newer work.
+    if (!unsavedDrafts(storage).some(isEntry)) continue
+    try {
+      saved.push(await persist(entry.payload))
+      remove(storage, isEntry)
+    } catch {
+      // Stays for the next pass.
+    }
+  }
+  return saved
+}
+
+function draftKey(id: string): string {
+  return `draft:${id}`
+}
+
+function remove(storage: MaybeStorage, isGone: (entry: UnsavedDraft) => boolean): void {
+  const entries = unsavedDrafts(storage)
+  const left = entries.filter((entry) => !isGone(entry))
+  if (left.length < entries.length) write(storage, left)
+}
+
+function write(storage: MaybeStorage, entries: UnsavedDraft[]): boolean {
+  if (!storage) return false
+  try {
+    storage.setItem(KEY, JSON.stringify(entries))
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,36 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import {
+  createJobFollower,
+  type JobFollower,
+  type LocalJobKind,
+  type LocalJobState,
+  terminal,
+} from './local-jobs.ts'
+
+export interface LocalJobTask
+  extends LocalJobState,
+    Pick<JobFollower, 'start' | 'clear' | 'adopt' | 'cancel' | 'retry'> {
+  /** A job is followed and has not ended. */
+  active: boolean
+  /** A job is remembered, but the service has not answered for it yet. */
+  checking: boolean
+}
+
+export function useLocalJob(kind: LocalJobKind, onComplete?: (draft: Draft) => void): LocalJobTask {
+  const [follower] = useState(() => createJobFollower(kind))
+  const state = useSyncExternalStore(follower.subscribe, follower.getState)
+  useEffect(() => follower.setOnComplete(onComplete), [follower, onComplete])
+  useEffect(() => follower.open(), [follower])
+  const { start, clear, adopt, cancel, retry } = follower
+  return {
+    ...state,
+    start,
+    clear,
+    adopt,
+    cancel,
+    retry,
+    active: state.job !== null && !terminal(state.job.status),
+    checking: state.job !== null && state.result === null,
+  }
+}

@@ -1,0 +1,9 @@
+/** Where each AI provider lets its customers make an API key. The desktop program opens these in the default browser. */
+export const PROVIDER_KEY_URLS = {
+  openai: 'https://platform.openai.com/api-keys',
+  anthropic: 'https://console.anthropic.com/settings/keys',
+  gemini: 'https://aistudio.google.com/apikey',
+  deepseek: 'https://platform.deepseek.com/api_keys',
+  qwen: 'https://dashscope.console.aliyun.com/apiKey',
+  elevenlabs: 'https://elevenlabs.io/app/settings/api-keys',
+} as const

@@ -1,0 +1,11 @@
+/** Shortens a text for display: to whole sentences where that keeps at least half, else to whole words and "…". */
+export function clipAtSentence(text: string, max = 120): string {
+  const plain = text.replace(/\s+/g, ' ').trim()
+  if (plain.length <= max) return plain
+  const start = plain.slice(0, max + 1)
+  const sentences = /^.*[.!?](?=\s)/.exec(start)?.[0]
+  if (sentences && sentences.length >= max / 2) return sentences
+  const lastBlank = start.lastIndexOf(' ')
+  const words = start.slice(0, lastBlank > max / 2 ? lastBlank : max)
+  return `${words.replace(/[\s,;:–—-]+$/, '')}…`
+}
