@@ -29,6 +29,7 @@ export default defineConfig({
             'react-dom',
             'react-dom/client',
             'react/jsx-dev-runtime',
+            'lucide',
             'vitest-browser-react',
           ],
         },

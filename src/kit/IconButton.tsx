@@ -1,0 +1,47 @@
+import './IconButton.css'
+import type { IconNode } from 'lucide'
+import type { ComponentProps, JSX } from 'react'
+import { Icon } from './Icon.tsx'
+import { Spinner } from './Spinner.tsx'
+
+export type IconButtonProps = Omit<ComponentProps<'button'>, 'children' | 'aria-label'> & {
+  icon: IconNode
+  /** The button's name, translated. Also its tooltip. */
+  label: string
+  /** compact in cards and the inspector. */
+  size?: 'compact' | 'standard'
+  iconSize?: number
+  /** With fill and edge, where it stands beside neutral buttons. */
+  edge?: boolean
+  busy?: boolean
+}
+
+export function IconButton({
+  icon,
+  label,
+  size = 'standard',
+  iconSize = size === 'compact' ? 14 : 16,
+  edge = false,
+  busy = false,
+  className,
+  ...rest
+}: IconButtonProps): JSX.Element {
+  const classes = [
+    'icon-button',
+    size === 'compact' && 'icon-button-compact',
+    edge && 'icon-button-edge',
+    className,
+  ]
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={classes.filter(Boolean).join(' ')}
+      aria-label={label}
+      aria-busy={busy || undefined}
+      data-own-spinner=""
+    >
+      {busy ? <Spinner size={iconSize} /> : <Icon icon={icon} size={iconSize} />}
+    </button>
+  )
+}
