@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
+import { lowerCaseColor } from './colors.ts'
 
 /** The version that every writer produces. Version 2 added the typography of text layers. */
 export const SLIDE_SCHEMA_VERSION = 2
@@ -52,12 +53,8 @@ export function normalizeTextLayerStyle(layer: object = {}): TextLayerStyle {
   }
   if (isFiniteNumber(given.strokeWidth) && given.strokeWidth > 0) {
     const { min, max } = TEXT_LAYER_LIMITS.strokeWidth
-    const color = given.strokeColor
     style.strokeWidth = roundTo(clamp(given.strokeWidth, min, max), 3)
-    style.strokeColor =
-      typeof color === 'string' && /^#[0-9a-f]{6}$/i.test(color)
-        ? color.toLowerCase()
-        : TEXT_LAYER_DEFAULTS.strokeColor
+    style.strokeColor = lowerCaseColor(given.strokeColor) ?? TEXT_LAYER_DEFAULTS.strokeColor
   }
   return style
 }

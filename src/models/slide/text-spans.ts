@@ -1,5 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import { textForm } from '../core/text.ts'
+import { isColor } from './colors.ts'
 
 /*
  * Single words of a slide text carry colours as inline markup: [[#rrggbb|words]], or
@@ -26,8 +27,6 @@ export interface ColoredPiece {
   color: string | null
   stroke: string | null
 }
-
-const COLOR = /^#[0-9a-f]{6}$/i
 
 // The closing pair is optional so that openings without one are skipped in a single pass: a later
 // opening before the same end could not be closed either.
@@ -69,8 +68,8 @@ export const plainText = stripTextSpans
 export function colorSpan(words: string | null | undefined, color: unknown, stroke?: unknown): string {
   const text = words ?? ''
   const colored = text.replace(/[\]\n]/g, '')
-  if (typeof color !== 'string' || !COLOR.test(color) || !colored.trim()) return text
-  const outline = typeof stroke === 'string' && COLOR.test(stroke) ? `/${stroke.toLowerCase()}` : ''
+  if (!isColor(color) || !colored.trim()) return text
+  const outline = isColor(stroke) ? `/${stroke.toLowerCase()}` : ''
   return `[[${color.toLowerCase()}${outline}|${colored}]]`
 }
 
