@@ -5,6 +5,7 @@ import {
   localImage,
   observedSourceMetadata,
   sourceSnapshot,
+  sourceSocialCopyGuidance,
 } from './source-snapshot.ts'
 
 test('only a file name directly in the media store is a local image', () => {
@@ -112,4 +113,20 @@ test('the image brief names the observed look unless the user chose a style', ()
   const plain = imageBrief({ title: 'A', body: '' }, 0, 'Acme')
   expect(plain).toContain('9:16 Editorial photo background for slide 1')
   expect(plain).not.toMatch(/palette|Avoid|structure/)
+})
+
+test('social copy prefers the music that was heard, and names the language of the draft', () => {
+  const heard = { trackId: '99', title: 'Calm' }
+  const guidance = sourceSocialCopyGuidance(
+    { caption: 'Hallo #tag', raw: { music: heard } },
+    { language: 'fr' },
+  )
+  expect(guidance).toMatchObject({
+    sourceHashtags: ['#tag'],
+    musicPreference: { mode: 'same-if-available-else-similar', sourceTrack: heard },
+  })
+  expect(guidance.instruction).toContain('French')
+  expect(sourceSocialCopyGuidance(null)).toMatchObject({
+    musicPreference: { mode: 'similar-if-available', sourceTrack: null, status: 'selection-required' },
+  })
 })

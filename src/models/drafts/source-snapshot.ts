@@ -1,5 +1,7 @@
 import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
+import { contentLanguageName } from '../language/content-language.ts'
 
 export type ObservedMusic = { trackId?: string; url?: string; title?: string }
 
@@ -29,6 +31,22 @@ export type SourceSnapshot = {
   files: { index: unknown; url: string }[]
 }
 
+export type MusicPreference = {
+  mode: 'same-if-available-else-similar' | 'similar-if-available'
+  sourceTrack: ObservedMusic | null
+  status: 'selection-required'
+}
+
+/** What social copy may take from the captured post. */
+export type SocialCopyGuidance = {
+  sourceCaption: string
+  sourceTitle: string
+  sourceHashtags: string[]
+  sourceMusic: ObservedMusic | null
+  musicPreference: MusicPreference
+  instruction: string
+}
+
 export type MediaDisclosure =
   | { status: 'known'; containsSyntheticMedia: true; disclosureRequired: true; provenance: string }
   | { status: 'unknown'; containsSyntheticMedia: null; disclosureRequired: null; provenance: null }
@@ -44,13 +62,13 @@ export function sourceSnapshot(post: JsonRecord | null | undefined): SourceSnaps
     id: post.id,
     url: post.url,
     handle: post.handle,
-    caption: clipText(text(post.caption), 1200),
+    caption: clipText(textForm(post.caption), 1200),
     views: numberOrNull(post.views),
     likes: numberOrNull(post.likes),
     type: post.type,
     observedAt: post.observedAt,
     format: post.format,
-    analysis: clipText(text(post.notes), 1600),
+    analysis: clipText(textForm(post.notes), 1600),
     blueprint: isRecord(post.blueprint) ? post.blueprint : null,
     sourceMetadata: observedSourceMetadata(post),
     files: (Array.isArray(post.files) ? post.files : [])
@@ -63,15 +81,42 @@ export function sourceSnapshot(post: JsonRecord | null | undefined): SourceSnaps
 export function observedSourceMetadata(post: JsonRecord | null | undefined): ObservedSourceMetadata {
   const nested = isRecord(post?.sourceMetadata) ? post.sourceMetadata : {}
   const raw = isRecord(post?.raw) ? post.raw : {}
-  const caption = clipText(text(nested.caption ?? post?.caption), 1200)
+  const caption = clipText(textForm(nested.caption ?? post?.caption), 1200)
   const listed = nested.hashtags ?? post?.hashtags ?? raw.hashtags ?? raw.tags
   const format = nested.format ?? post?.format
   return {
     caption,
-    title: clipText(text(nested.title ?? post?.title), 240),
+    title: clipText(textForm(nested.title ?? post?.title), 240),
     hashtags: distinctHashtags([...listedHashtags(listed), ...(caption.match(/#[\p{L}\p{N}_]+/gu) ?? [])]),
     music: observedMusic(nested.music ?? raw.music ?? raw.sound ?? raw.audio),
     format: typeof format === 'string' ? format : null,
+  }
+}
+
+export function sourceSocialCopyGuidance(
+  source: JsonRecord | null | undefined,
+  draft: { language?: unknown } = {},
+): SocialCopyGuidance {
+  const { caption, title, hashtags, music } = observedSourceMetadata(source)
+  const language = contentLanguageName(draft.language ?? 'de')
+  return {
+    sourceCaption: caption,
+    sourceTitle: title,
+    sourceHashtags: hashtags,
+    sourceMusic: music,
+    musicPreference: {
+      mode: music ? 'same-if-available-else-similar' : 'similar-if-available',
+      sourceTrack: music,
+      status: 'selection-required',
+    },
+    instruction: [
+      "Keep the source's intent, format and approximate text density.",
+      `Reword concisely in ${language} for the actual draft and for verified product facts.`,
+      'Choose relevant hashtags only from observed source or local-post evidence.',
+      'An observed "#viral" may be used sparingly when it suits, but never claim that it guarantees reach.',
+      'Do not copy long creator captions, identity, distinctive wording, logos or unverified claims.',
+      'Prefer the observed track when it is available; otherwise ask for a similar available track, without downloading or selecting audio that was not observed.',
+    ].join(' '),
   }
 }
 
@@ -129,8 +174,8 @@ export function imageBrief(
   return [
     `Create one original portrait 9:16 ${rendering} background for slide ${index + 1} of a carousel for ${brand}.`,
     "Preserve the source's subject or devotional scene role and the abstract camera relationship; make only an original rendering and pose variation, without forcing a different setting.",
-    `Visual subject: ${text(slide.title)}`,
-    `Context: ${text(slide.body)}`,
+    `Visual subject: ${textForm(slide.title)}`,
+    `Context: ${textForm(slide.body)}`,
     palette.length > 0 && `Use only this observed palette: ${palette.join(', ')}.`,
     avoid.length > 0 && `Avoid: ${avoid.join('; ')}.`,
     structure.length > 0 && `Use this abstract visual structure: ${structure.join('; ')}.`,
@@ -141,10 +186,6 @@ export function imageBrief(
   ]
     .filter(Boolean)
     .join(' ')
-}
-
-function text(value: unknown): string {
-  return value === undefined || value === null ? '' : String(value)
 }
 
 function numberOrNull(value: unknown): number | null {

@@ -1,0 +1,123 @@
+import { getFormattingLocale, t } from '../../locales/translate.ts'
+import { isRecord, type JsonRecord } from '../core/json.ts'
+import { plainText } from '../slide/text-spans.ts'
+
+/** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
+export interface DraftContentState {
+  kind: 'unfinished' | 'text' | 'draft'
+  label: string
+  detail: string
+  action: string
+}
+
+/** Titles that earlier ways to create a draft left behind. */
+const placeholderTitles = new Set(['eigene version', 'eigener entwurf', 'neuer entwurf'])
+const dayMs = 86_400_000
+
+export function draftDisplayTitle(draft: JsonRecord): string {
+  const title = withoutMarks(draft.title)
+  if (title && !placeholderTitles.has(title.toLowerCase())) return title
+  return withoutMarks(slidesOf(draft)[0]?.title) || title || t('Unbenannter Entwurf')
+}
+
+export function displayDate(value: unknown): string {
+  const date = readDate(value)
+  if (!date) return t('Datum nicht erfasst')
+  return date.toLocaleString(getFormattingLocale(), { dateStyle: 'short', timeStyle: 'short' })
+}
+
+export function displayRelativeDate(value: unknown, now: Date = new Date()): string {
+  const date = readDate(value)
+  if (!date) return t('Datum nicht erfasst')
+  const days = Math.round((startOfDay(now) - startOfDay(date)) / dayMs)
+  if (days === 0) return t('Heute')
+  if (days === 1) return t('Gestern')
+  return date.toLocaleDateString(getFormattingLocale(), { day: '2-digit', month: '2-digit', year: 'numeric' })
+}
+
+/** Searches lower-case what was typed and look for it in here. */
+export function draftSearchText(draft: JsonRecord): string {
+  const slideTexts = slidesOf(draft).map((slide) =>
+    [slide.title, slide.body, ...layersOf(slide).map((layer) => (layer.type === 'text' ? layer.text : ''))]
+      .map(plainText)
+      .join(' '),
+  )
+  const texts = [draftDisplayTitle(draft), plainText(draft.title), draft.brand, draft.caption, ...slideTexts]
+  return texts
+    .map((text) => text ?? '')
+    .join(' ')
+    .toLocaleLowerCase('de')
+}
+
+export function draftContentState(draft: JsonRecord): DraftContentState {
+  const slides = slidesOf(draft)
+  if (slides.length === 0) return unfinished('Noch keine Slides')
+
+  const empty = slides.filter((slide) => !draft.image && isEmptySlide(slide)).length
+  if (empty > 0) return unfinished(empty === 1 ? '1 leere Slide' : `${empty} leere Slides`)
+
+  const missing = slides.filter((slide) => !isBlank(slide.imagePrompt) && !slide.image && !draft.image).length
+  if (missing > 0) {
+    return {
+      kind: 'unfinished',
+      label: 'Bilder fehlen',
+      detail: missing === 1 ? '1 geplantes Bild fehlt' : `${missing} geplante Bilder fehlen`,
+      action: 'Weiter bearbeiten',
+    }
+  }
+  if (!draft.image && slides.every((slide) => !slide.image)) {
+    return {
+      kind: 'text',
+      label: 'Textentwurf',
+      detail: 'Texte ohne Hintergrundbilder',
+      action: 'Weiter bearbeiten',
+    }
+  }
+  return {
+    kind: 'draft',
+    label: 'Entwurf',
+    detail: 'Vor Veröffentlichung ansehen',
+    action: 'Ansehen & bearbeiten',
+  }
+}
+
+function unfinished(detail: string): DraftContentState {
+  return { kind: 'unfinished', label: 'Unvollständig', detail, action: 'Vervollständigen' }
+}
+
+function isEmptySlide(slide: JsonRecord): boolean {
+  return isBlank(slide.title) && isBlank(slide.body) && !slide.image && !layersOf(slide).some(showsSomething)
+}
+
+function showsSomething(layer: JsonRecord): boolean {
+  return layer.visible !== false && (!isBlank(layer.text) || Boolean(layer.src) || layer.type === 'icon')
+}
+
+function slidesOf(draft: JsonRecord): JsonRecord[] {
+  return Array.isArray(draft.slides) ? draft.slides.filter(isRecord) : []
+}
+
+function layersOf(slide: JsonRecord): JsonRecord[] {
+  return Array.isArray(slide.layers) ? slide.layers.filter(isRecord) : []
+}
+
+function withoutMarks(text: unknown): string {
+  return plainText(text)
+    .replace(/[*_`#]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+}
+
+function isBlank(value: unknown): boolean {
+  return plainText(value).trim() === ''
+}
+
+function readDate(value: unknown): Date | null {
+  if (value === undefined || value === null) return null
+  const date = new Date(value as string | number | Date)
+  return Number.isNaN(date.getTime()) ? null : date
+}
+
+function startOfDay(date: Date): number {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+}
