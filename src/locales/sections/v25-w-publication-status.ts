@@ -74,5 +74,5 @@ export default {
   'Die Fotobeiträge sind bestätigt. Für YouTube ist noch eine Prüfung nötig; bereits gesendete Inhalte werden nicht erneut hochgeladen.': "Photo posts confirmed. YouTube still needs a check; anything already sent won't be uploaded again.",
   'Der Versand von „{v0}“ ist ungeklärt. Es läuft kein bestätigter Auftrag. Öffne die Details und prüfe den bestehenden Beitrag, bevor erneut gesendet wird.': "We can't tell whether “{v0}” was sent, and nothing is running. Open the details and check the existing post before sending again.",
   'Die Social-Versuche sind beendet. YouTube kann jetzt unabhängig von einem ungeklärten Social-Ergebnis starten.': 'The social attempts are done. YouTube can start now, even if a social result is still unclear.',
-  'Die Vorbereitung wurde angehalten. Die gespeicherten Inhalte bleiben erhalten.': '',
+  'Die Vorbereitung wurde angehalten. Die gespeicherten Inhalte bleiben erhalten.': 'Preparation was paused. The saved content is kept.',
 }
