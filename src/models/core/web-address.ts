@@ -1,10 +1,10 @@
+/** A parsed absolute address. */
 export interface WebAddress {
   readonly href: string
-  readonly origin: string
   readonly protocol: string
+  readonly origin: string
   readonly username: string
   readonly password: string
-  readonly host: string
   readonly hostname: string
   readonly port: string
   readonly pathname: string
@@ -12,13 +12,14 @@ export interface WebAddress {
   readonly hash: string
 }
 
-// Browsers and Node share this class, but neither's type library may be used in the models.
-const { URL } = globalThis as unknown as { URL: new (address: string, base?: string) => WebAddress }
+// Node and browsers share this parser, but the type library of the bare language doesn't list it.
+const { URL: AddressParser } = globalThis as unknown as { URL: new (address: string) => WebAddress }
 
-/** The parsed absolute address, or null. */
-export function parseWebAddress(text: string): WebAddress | null {
+/** The parts of an absolute address, or null for anything else. */
+export function parseWebAddress(value: unknown): WebAddress | null {
+  if (typeof value !== 'string') return null
   try {
-    return new URL(text)
+    return new AddressParser(value)
   } catch {
     return null
   }

@@ -8,6 +8,16 @@ export type PublicationStatus =
 export type ChannelStatus =
   'ready' | 'preparing' | 'submitting' | 'published' | 'pending-review' | 'blocked' | 'uncertain' | 'reported'
 
+/** How a post was read back on its platform. */
+export interface PostVerification {
+  source?: string
+  captionMatched?: boolean
+  public?: boolean
+  underReview?: boolean
+  privacy?: string
+  url?: string
+}
+
 export interface ChannelState {
   status: ChannelStatus
   phase?: string
@@ -21,7 +31,7 @@ export interface ChannelState {
   completedAt?: string
   music?: unknown
   contentMatched?: boolean
-  verification?: unknown
+  verification?: PostVerification | null
   /** A later step that failed while the post itself is live. */
   followUp?: { status: 'failed'; step: string; error: string; at: string }
   autoConfirm?: JsonRecord | null
@@ -75,4 +85,86 @@ export interface Publication {
   recreateOf?: string
   recreateChannel?: ChannelId
   republishOf?: string
+}
+
+/** What the service's channel tables make of a stored error. */
+export interface ChannelIssue {
+  code?: string
+  kind?: 'reconnect' | 'fix-content' | 'retry-safe' | 'unknown'
+  message?: string
+}
+
+/**
+ * A channel state as the display rules meet it: of any age, of any channel, with the service's additions for the
+ * publication list. Every field may be missing.
+ */
+export interface ChannelRecord {
+  status?: string
+  deletionState?: string
+  phase?: string | null
+  error?: string | null
+  message?: string | null
+  url?: string | null
+  createdAt?: string | null
+  updatedAt?: string | null
+  completedAt?: string | null
+  confirmation?: string | null
+  signal?: string | null
+  confirmed?: boolean
+  receipt?: { signal?: string; confirmed?: boolean } | null
+  contentMatched?: boolean
+  verification?: PostVerification | null
+  autoConfirm?: { status?: unknown } | null
+  followUp?: { status?: string } | null
+  attention?: string | null
+  issue?: ChannelIssue | null
+
+  /** How far the step at hand is. */
+  render?: { completed?: number; total?: number } | null
+  completed?: number
+  total?: number
+  current?: number
+  preparedSlides?: number
+  slideTotal?: number
+  uploadedBytes?: number
+  totalBytes?: number
+
+  /** YouTube only, as everything below. */
+  providerVideoId?: string | null
+  videoUrl?: string | null
+  failurePhase?: string | null
+  authFailure?: boolean
+  /** The publication that the Short belongs to: this one or a re-creation of its deleted Short. */
+  publicationId?: string | null
+  /** The listed publication, when the Short belongs to a re-creation. */
+  originalPublicationId?: string | null
+  recreateOf?: string | null
+  deletionReport?: { providerVideoId?: string | null } | null
+}
+
+/** A publication as the display rules meet it. Every field may be missing. */
+export interface PublicationRecord {
+  id?: string
+  workspaceId?: string
+  workspace?: { id?: string } | null
+  draftId?: string | null
+  status?: string
+  title?: string
+  createdAt?: string | null
+  updatedAt?: string | null
+  transport?: string
+  fingerprint?: string | null
+  images?: readonly string[]
+  imageHashes?: readonly string[]
+  /** Channel states in the order of the preparation. */
+  channels?: Readonly<Record<string, ChannelRecord | null | undefined>> | null
+  /** The state of the newest Short, attached by the publication list. */
+  youtube?: ChannelRecord | null
+  youtubeEnabled?: boolean
+  youtubeStartPolicy?: string | null
+  youtubeOnlyPreparation?: boolean
+  deletionReport?: { reportedAt?: string; channels?: readonly string[] } | null
+  youtubeDeletionReport?: { providerVideoId?: string | null } | null
+  /** Present only on a single channel state that stands in for its publication. */
+  channel?: string
 }

@@ -1,0 +1,105 @@
+import { parseWebAddress } from '../core/web-address.ts'
+import { CHANNEL_CAPABILITIES } from './channel-capabilities.ts'
+import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
+
+// What counts as proof that a post is live. Everything else says "unclear".
+
+const { instagram, tiktok, youtube } = CHANNEL_CAPABILITIES
+
+/**
+ * Whether an address leads to a post and not to a profile or start page. It isn't compared with the bound account;
+ * the address rule of the channel table does that before an address is stored.
+ */
+export function isCanonicalPlatformPostUrl(url: unknown, channel: string): boolean {
+  const address = parseWebAddress(url)
+  if (!address) return false
+  return channel === 'instagram'
+    ? address.origin === instagram.postUrl.origin && /^\/(?:p|reel)\/[^/?#]+\/?$/.test(address.pathname)
+    : address.origin === tiktok.postUrl.origin &&
+        /^\/@[A-Za-z0-9_.]+\/(?:photo|video)\/\d+\/?$/.test(address.pathname)
+}
+
+const strongProof = ['explicit-success', 'verified-post']
+
+export function hasStrongPublicationProof(state: ChannelRecord | null | undefined): boolean {
+  if (!state) return false
+  const { confirmation, signal, confirmed, receipt } = state
+  const kind = confirmation || signal || receipt?.signal
+  if (!kind || !strongProof.includes(kind)) return false
+  return receipt?.confirmed === true || confirmed === true || confirmation === kind
+}
+
+export function hasPublicationEvidence(state: ChannelRecord | null | undefined, channel: string): boolean {
+  return (
+    state?.status === 'published' &&
+    (isCanonicalPlatformPostUrl(state.url, channel) || hasStrongPublicationProof(state))
+  )
+}
+
+/** TikTok took the post, and the account's own list shows it with the reviewed caption, still under review. */
+export function isVerifiedPendingReview(state: ChannelRecord | null | undefined): boolean {
+  if (!state) return false
+  const { verification, url } = state
+  return (
+    state.status === 'pending-review' &&
+    state.confirmation === 'verified-pending-post' &&
+    state.contentMatched === true &&
+    verification?.source === 'tiktok-studio-row' &&
+    verification.captionMatched === true &&
+    verification.underReview === true &&
+    isCanonicalPlatformPostUrl(url, 'tiktok') &&
+    (!verification.url || verification.url === url)
+  )
+}
+
+/** Letter for letter, unlike the posts of the other channels: YouTube's address comes from our own upload. */
+export function isYoutubeShortAddress(address: unknown): boolean {
+  const { origin } = youtube.postUrl
+  return (
+    typeof address === 'string' &&
+    address.startsWith(origin) &&
+    /^\/shorts\/[A-Za-z0-9_-]+$/.test(address.slice(origin.length))
+  )
+}
+
+export function hasYoutubeReceipt(state: ChannelRecord | null | undefined): boolean {
+  return (
+    state?.status === 'published' &&
+    (Boolean(state.providerVideoId) || isYoutubeShortAddress(state.url || state.videoUrl))
+  )
+}
+
+/** Whether the post of a channel, YouTube included, is proven. */
+export function channelHasReceipt(channel: string, state: ChannelRecord | null | undefined): boolean {
+  return channel === 'youtube' ? hasYoutubeReceipt(state) : hasPublicationEvidence(state, channel)
+}
+
+/** The channels that a publication holds, in its own order. */
+export function storedChannels(
+  publication: PublicationRecord | null | undefined,
+): (readonly [string, ChannelRecord])[] {
+  return Object.entries(publication?.channels ?? {}).filter(
+    (entry): entry is [string, ChannelRecord] => entry[1] !== null && entry[1] !== undefined,
+  )
+}
+
+/** Marked as published although at least one post lacks its proof. */
+export function isWeakPublishedRecord(publication: PublicationRecord | null | undefined): boolean {
+  if (publication?.status !== 'published') return false
+  const channels = storedChannels(publication)
+  return (
+    channels.length === 0 ||
+    channels.some(
+      ([channel, state]) => state.status === 'published' && !hasPublicationEvidence(state, channel),
+    )
+  )
+}
+
+export function publicationEvidenceGuidance(
+  state: ChannelRecord | null | undefined,
+  channel: string,
+): string {
+  if (state?.status !== 'published' || hasPublicationEvidence(state, channel)) return ''
+  const name = channel === 'instagram' ? 'Instagram' : 'TikTok'
+  return `Öffne ${name} und prüfe den konkreten Beitrag im Profil. Eine Startseite oder fehlender Link bestätigt den Beitrag nicht.`
+}

@@ -1,0 +1,81 @@
+import type { ChannelRecord } from './publication-types.ts'
+
+// Plain sentences for raw error texts. The first pattern that fits wins.
+
+type Sentence = readonly [pattern: RegExp, sentence: string]
+
+const firstFit = (sentences: readonly Sentence[], text: string): string | undefined =>
+  sentences.find(([pattern]) => pattern.test(text))?.[1]
+
+const blockReasons: readonly Sentence[] = [
+  [
+    /verification-required|captcha|security.?check/i,
+    'Das Zielkonto konnte noch nicht bestätigt werden. Öffne den Kanal und schließe eine eventuell angezeigte Prüfung ab.',
+  ],
+  [
+    /login-required|anmeld|not authenticated/i,
+    'Bitte melde dich im gespeicherten Konto an und setze diesen Kanal danach fort.',
+  ],
+  [
+    /mismatch|wrong.account|falsche.*konto/i,
+    'Das geöffnete Konto passt nicht zum ausgewählten Kanal. Prüfe das Konto vor dem Fortsetzen.',
+  ],
+]
+
+const instagramBlockReasons: readonly Sentence[] = [
+  [
+    /post-composer.*nicht.*verfügbar/i,
+    'Das Instagram-Fenster zum Erstellen des Beitrags konnte nicht geöffnet werden. Es wurde nichts gesendet. Du kannst Instagram einzeln fortsetzen.',
+  ],
+  [
+    /nächste.*schritt|next-step|composer|bearbeitungsschritt/i,
+    'Instagram hat den nächsten Bearbeitungsschritt noch nicht freigegeben. Der Beitrag wurde nicht gesendet.',
+  ],
+]
+
+/** Why a channel stopped before sending; empty for a channel in any other state. */
+export function publicationBlockReason(state: ChannelRecord | null | undefined, channel: string): string {
+  if (state?.status !== 'blocked') return ''
+  const error = String(state.error ?? '')
+  return (
+    firstFit(blockReasons, error) ??
+    (channel === 'instagram' ? firstFit(instagramBlockReasons, error) : undefined) ??
+    'Dieser Kanal wurde vor dem Senden angehalten. Die gespeicherten Slides bleiben zum Fortsetzen bereit.'
+  )
+}
+
+const issues: readonly Sentence[] = [
+  [
+    /tiktok hat den beitrag angenommen/i,
+    'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Beitrag über die Adresse in den Details; nicht erneut senden.',
+  ],
+  [
+    /entwurf wurde geändert/i,
+    'Der Entwurf wurde nach der Freigabe geändert. Die aktuelle Version braucht eine neue Vorschau.',
+  ],
+  [
+    /401|unauthorized|incorrect api key|invalid.*(?:key|token)/i,
+    'Die Anmeldung für diesen Schritt konnte nicht bestätigt werden. Prüfe das betroffene Konto; dein Entwurf bleibt gespeichert.',
+  ],
+  [
+    /slide-anzahl|photo.count|vorschau.*bestätigt/i,
+    'Die Plattform hat noch nicht alle Slides eindeutig bestätigt. Die gespeicherten Bilder bleiben für die Fortsetzung erhalten.',
+  ],
+  [
+    /err_aborted|navigation|timed out|zeitüberschreitung|timeout|fetch|network/i,
+    'Die Verbindung zur Plattform wurde unterbrochen. Der zuletzt gesicherte Stand bleibt erhalten.',
+  ],
+  [
+    /login|anmeld|konto.*bestätigt|identität|captcha|sicherheitsprüfung/i,
+    'Öffne das betroffene Konto und prüfe Anmeldung oder Sicherheitsabfrage. Danach kannst du den offenen Kanal fortsetzen.',
+  ],
+  [
+    /./s,
+    'Dieser Schritt konnte nicht abgeschlossen werden. Prüfe den Kanalstatus und die technischen Details.',
+  ],
+]
+
+/** A plain sentence for a raw error text; empty for an empty one. */
+export function publicationIssue(message: unknown): string {
+  return firstFit(issues, String(message ?? '')) ?? ''
+}

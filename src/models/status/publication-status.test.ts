@@ -1,0 +1,121 @@
+import { describe, expect, test } from 'vitest'
+import type { ChannelRecord } from '../publishing/publication-types.ts'
+import { publicationChannelStatus, publicationStatus } from './publication-status.ts'
+import type { StatusRecord } from './status-types.ts'
+
+const TIKTOK_POST = 'https://www.tiktok.com/@radarez/photo/7300000000000000001'
+const live: ChannelRecord = { status: 'published', url: TIKTOK_POST }
+const underReview: ChannelRecord = {
+  status: 'pending-review',
+  confirmation: 'verified-pending-post',
+  contentMatched: true,
+  url: TIKTOK_POST,
+  verification: { source: 'tiktok-studio-row', captionMatched: true, underReview: true },
+}
+
+const channels: { name: string; state: ChannelRecord; channel?: string; shows: Partial<StatusRecord> }[] = [
+  {
+    name: 'a post with its address is live',
+    state: live,
+    shows: { state: 'succeeded', label: 'Live · {platform}', evidenceUrl: TIKTOK_POST },
+  },
+  {
+    name: 'a profile address proves no post',
+    state: { status: 'published', url: 'https://www.tiktok.com/@radarez' },
+    shows: { state: 'uncertain', next: 'Beitrag im Konto prüfen' },
+  },
+  {
+    name: 'a failed later step leaves the post live',
+    state: { ...live, followUp: { status: 'failed' } },
+    shows: { state: 'succeeded', outline: true, label: 'Live, aber Nachschritt fehlgeschlagen' },
+  },
+  {
+    name: 'a post accepted under review is a success that is not final',
+    state: underReview,
+    shows: { state: 'succeeded', outline: true, label: 'Angenommen · {platform} prüft' },
+  },
+  {
+    name: 'a review of some other post proves nothing',
+    state: { ...underReview, verification: { ...underReview.verification, url: `${TIKTOK_POST}9` } },
+    shows: { state: 'uncertain', detail: '{platform} hat den Beitrag noch nicht bestätigt.' },
+  },
+  {
+    name: 'a Short with its video id is live',
+    state: { status: 'published', providerVideoId: 'abc' },
+    channel: 'youtube',
+    shows: { state: 'succeeded', values: { platform: 'YouTube' } },
+  },
+  {
+    name: 'an unclear send that is being confirmed needs no link yet',
+    state: { status: 'uncertain', autoConfirm: { status: 'checking' } },
+    shows: { state: 'running', action: '' },
+  },
+  {
+    name: 'an unclear send that was not found can be linked',
+    state: { status: 'uncertain', autoConfirm: { status: 'not-found' } },
+    shows: { state: 'uncertain', action: 'link' },
+  },
+  {
+    name: 'an unclear Short has nothing to link',
+    state: { status: 'uncertain' },
+    channel: 'youtube',
+    shows: { state: 'uncertain', action: '' },
+  },
+  {
+    name: 'an expired login asks to reconnect',
+    state: { status: 'blocked', issue: { kind: 'reconnect', message: 'Neu anmelden.' } },
+    shows: { state: 'needs-you', detail: 'Neu anmelden.', action: 'reconnect' },
+  },
+  {
+    name: 'YouTube stopped before the upload sent nothing',
+    state: { status: 'failed', phase: 'Preflight', error: 'x' },
+    channel: 'youtube',
+    shows: { state: 'needs-you', next: 'YouTube erneut starten' },
+  },
+]
+
+describe('one channel', () => {
+  for (const { name, state, channel, shows } of channels) {
+    test(name, () => expect(publicationChannelStatus(state, channel)).toMatchObject(shows))
+  }
+})
+
+describe('a whole publication', () => {
+  test('the channel that needs the user speaks for it', () => {
+    const { status } = publicationStatus({ channels: { tiktok: live, instagram: { status: 'failed' } } })
+    expect(status).toMatchObject({ state: 'failed', summary: { live: 1, total: 2 } })
+  })
+
+  test('several live channels are counted, and are final when one of them is', () => {
+    const { status } = publicationStatus({
+      channels: { tiktok: underReview },
+      youtube: { status: 'published', providerVideoId: 'abc' },
+    })
+    expect(status).toMatchObject({ label: 'Live · {count} Kanäle', values: { count: 2 }, outline: false })
+  })
+
+  test('every placeholder of the leading channel stays filled when several channels share its state', () => {
+    const uploading = publicationStatus({
+      channels: { instagram: { status: 'submitting' } },
+      youtube: { status: 'uploading', uploadedBytes: 1, totalBytes: 4 },
+    })
+    const reviewed = publicationStatus({
+      channels: { tiktok: { status: 'pending-review' }, instagram: { status: 'uncertain' } },
+    })
+    expect(uploading.status).toMatchObject({ detail: 'Wird gesendet', values: { count: 2 } })
+    expect(reviewed.status).toMatchObject({
+      label: 'Unklar · {count} Kanäle prüfen',
+      detail: '{platform} hat den Beitrag noch nicht bestätigt.',
+      values: { platform: 'TikTok', count: 2 },
+    })
+  })
+
+  test('a started publication runs before its first channel does', () => {
+    const { status } = publicationStatus({ status: 'publishing', channels: { tiktok: { status: 'ready' } } })
+    expect(status).toMatchObject({ state: 'running', detail: 'Wird gesendet' })
+  })
+
+  test('a record marked as published without any channel is no success', () => {
+    expect(publicationStatus({ status: 'published' }).status.state).toBe('uncertain')
+  })
+})

@@ -1,0 +1,296 @@
+import {
+  hasPublicationEvidence,
+  hasYoutubeReceipt,
+  isVerifiedPendingReview,
+  isYoutubeShortAddress,
+} from '../publishing/publication-evidence.ts'
+import { publicationBlockReason, publicationIssue } from '../publishing/publication-issues.ts'
+import type { ChannelRecord, PublicationRecord } from '../publishing/publication-types.ts'
+import { makeStatus, type StatusExtra } from './status.ts'
+import type { StatusRecord, StatusState } from './status-types.ts'
+
+const platformNames = new Map([
+  ['tiktok', 'TikTok'],
+  ['instagram', 'Instagram'],
+  ['youtube', 'YouTube'],
+])
+
+export function platformName(channel: string): string {
+  return platformNames.get(channel) ?? channel
+}
+
+type Publication = PublicationRecord | null | undefined
+
+/** One channel of a publication; null when it was not selected. Only a proven post is a success. */
+export function publicationChannelStatus(
+  channelState: ChannelRecord | null | undefined,
+  channel = 'tiktok',
+  publication?: Publication,
+): StatusRecord | null {
+  const state = channelState ?? {}
+  const { status, deletionState } = state
+  const values = { platform: platformName(channel) }
+
+  const uncertain = (detail: string, extra: StatusExtra = {}) =>
+    makeStatus('uncertain', {
+      label: 'Auf {platform} prüfen',
+      values,
+      detail,
+      next: 'Beitrag im Konto prüfen',
+      ...extra,
+    })
+  const canLink =
+    (channel === 'tiktok' || channel === 'instagram') && state.autoConfirm?.status !== 'checking'
+  const linkable = (detail: string) => uncertain(detail, canLink ? { action: 'link' } : {})
+
+  if (status === 'not-selected') return null
+  if (deletionState === 'historical' || status === 'deleted')
+    return makeStatus('cancelled', {
+      label: 'Als gelöscht gemeldet',
+      detail: 'Der frühere Nachweis bleibt im Verlauf erhalten.',
+    })
+  if (deletionState === 'unknown') return uncertain('Prüfe, ob der Beitrag noch existiert.')
+
+  switch (status) {
+    case 'deletion-unknown':
+      return uncertain('Prüfe, ob der Beitrag noch existiert.')
+    case 'reported':
+      return linkable('Von dir gemeldet · noch kein Link zum Beitrag.')
+    case 'published':
+      return (
+        publishedStatus(state, channel) ??
+        uncertain('Es fehlt ein Link zum Beitrag. Nicht erneut senden, bevor du geprüft hast.')
+      )
+    case 'rendering':
+      return makeStatus('running', {
+        detail: 'Video wird erstellt',
+        count: state.render?.completed ?? state.completed,
+        total: state.render?.total ?? state.total,
+      })
+    case 'uploading':
+      return makeStatus('running', {
+        detail: 'Wird zu {platform} hochgeladen',
+        values,
+        count: state.uploadedBytes,
+        total: state.totalBytes,
+      })
+    case 'preparing':
+      return state.attention === 'music'
+        ? makeStatus('needs-you', {
+            detail: 'Wähle im TikTok-Fenster einen Sound. Danach geht es automatisch weiter.',
+            next: 'Sound wählen',
+          })
+        : makeStatus('running', {
+            detail: 'Wird vorbereitet',
+            count: state.preparedSlides ?? state.current,
+            total: state.slideTotal ?? state.total,
+          })
+    case 'submitting':
+    case 'publishing':
+      return makeStatus('running', { detail: 'Wird gesendet' })
+    case 'processing':
+    case 'uploaded': {
+      const address = state.videoUrl || state.url
+      return channel === 'youtube' && isYoutubeShortAddress(address)
+        ? makeStatus('succeeded', {
+            label: 'Hochgeladen · YouTube verarbeitet',
+            outline: true,
+            evidenceUrl: address ?? '',
+            detail: 'Der Short ist hochgeladen. YouTube schließt die Verarbeitung ab.',
+          })
+        : makeStatus('running', { detail: '{platform} verarbeitet den Beitrag', values })
+    }
+    case 'pending-review':
+      return channel !== 'youtube' && isVerifiedPendingReview(state)
+        ? makeStatus('succeeded', {
+            label: 'Angenommen · {platform} prüft',
+            values,
+            outline: true,
+            evidenceUrl: evidenceAddress(state),
+            detail: '{platform} prüft die öffentliche Sichtbarkeit.',
+          })
+        : uncertain('{platform} hat den Beitrag noch nicht bestätigt.')
+    case 'blocked':
+      return makeStatus('needs-you', {
+        detail:
+          issueText(state) ||
+          publicationBlockReason(state, channel) ||
+          'Vor dem Senden angehalten. Es wurde nichts gesendet.',
+        ...nextStep(state, 'Konto prüfen oder fortsetzen'),
+      })
+    case 'failed':
+      return channel === 'youtube' && stoppedBeforeUpload(state)
+        ? makeStatus('needs-you', {
+            detail: uploadStopReason(state),
+            ...nextStep(state, 'YouTube erneut starten'),
+          })
+        : makeStatus('failed', {
+            reason:
+              issueText(state) ||
+              publicationIssue(state.error || state.message) ||
+              'Der Versand wurde nicht abgeschlossen.',
+            ...nextStep(state, 'Beitrag im Konto prüfen'),
+          })
+    case 'uncertain':
+    case 'upload-ambiguous':
+      switch (state.autoConfirm?.status) {
+        case 'checking':
+          return makeStatus('running', {
+            label: 'Angenommen · Prüfung läuft',
+            detail: 'Wird automatisch bestätigt …',
+          })
+        case 'not-found':
+          return linkable('Nicht gefunden – bitte im Konto ansehen.')
+        case 'stopped':
+          return linkable('Prüfung beendet – bitte im Konto ansehen.')
+        default:
+          return linkable('Vielleicht gesendet. Prüfe zuerst dein Konto, bevor du es erneut versuchst.')
+      }
+    case 'skipped':
+      return makeStatus('cancelled', { label: 'Übersprungen' })
+    case 'waiting-social':
+    case 'rendered-waiting-social':
+      return makeStatus('waiting', {
+        label: 'Wartet auf TikTok/Instagram',
+        detail:
+          status === 'rendered-waiting-social' ? 'Video ist fertig und startet nach TikTok/Instagram.' : '',
+      })
+    case 'scheduled':
+      return makeStatus('waiting', { label: 'Geplant' })
+    case 'ready':
+    case 'queued':
+      return makeStatus('waiting', {
+        label: 'Noch nicht gesendet',
+        detail: publication?.youtubeOnlyPreparation ? 'Bereit für den YouTube-Start.' : '',
+      })
+    default:
+      return uncertain('Der Status muss geprüft werden.', { next: 'Status prüfen' })
+  }
+}
+
+const evidenceAddress = (state: ChannelRecord) => state.url || state.videoUrl || ''
+
+function publishedStatus(state: ChannelRecord, channel: string): StatusRecord | null {
+  const isProven = channel === 'youtube' ? hasYoutubeReceipt(state) : hasPublicationEvidence(state, channel)
+  if (!isProven) return null
+  const proof = {
+    values: { platform: platformName(channel) },
+    evidenceUrl: evidenceAddress(state),
+    next: 'Beitrag öffnen',
+  }
+  return state.followUp?.status === 'failed'
+    ? makeStatus('succeeded', {
+        ...proof,
+        label: 'Live, aber Nachschritt fehlgeschlagen',
+        outline: true,
+        detail:
+          'Der Beitrag ist online. Ein späterer Schritt hat nicht geklappt; er wird nicht erneut gesendet.',
+      })
+    : makeStatus('succeeded', {
+        ...proof,
+        label: 'Live · {platform}',
+        detail: 'Link zum Beitrag gespeichert.',
+      })
+}
+
+const issueText = ({ issue }: ChannelRecord) => (issue && issue.kind !== 'unknown' && issue.message) || ''
+
+const nextStep = ({ issue }: ChannelRecord, next: string): StatusExtra =>
+  issue?.kind === 'reconnect' ? { next: 'Neu verbinden', action: 'reconnect' } : { next }
+
+const stoppedBeforeUpload = ({ failurePhase, phase, error }: ChannelRecord) =>
+  failurePhase === 'before-upload' ||
+  /kein upload|vor dem senden|preflight|login-required/i.test(`${phase ?? ''} ${error ?? ''}`)
+
+function uploadStopReason(state: ChannelRecord): string {
+  const signInRefused = 'YouTube hat die Anmeldung abgewiesen. Es wurde nichts hochgeladen.'
+  if (state.issue?.kind === 'reconnect') return issueText(state) || signInRefused
+  if (state.authFailure) return signInRefused
+  return issueText(state) || 'YouTube wurde vor dem Upload gestoppt. Es wurde nichts hochgeladen.'
+}
+
+export interface ChannelStatus {
+  channel: string
+  status: StatusRecord
+}
+
+// The most pressing state speaks for the whole publication.
+const PRIORITY: readonly StatusState[] = [
+  'running',
+  'needs-you',
+  'failed',
+  'uncertain',
+  'waiting',
+  'succeeded',
+  'cancelled',
+]
+
+function channelStatuses(publication: Publication): ChannelStatus[] {
+  const states = Object.entries(publication?.channels ?? {}).filter(([, state]) => state)
+  if (publication?.youtube && !states.some(([channel]) => channel === 'youtube'))
+    states.push(['youtube', publication.youtube])
+  return states.flatMap(([channel, state]) => {
+    const status = publicationChannelStatus(state, channel, publication)
+    return status ? [{ channel, status }] : []
+  })
+}
+
+// The detail of the leading channel may still name its platform.
+const detailValues = ({ detail, values }: StatusRecord) => (detail.includes('{') ? values : {})
+
+function leadingStatus(channels: readonly ChannelStatus[], live: number): StatusRecord {
+  const leadState = PRIORITY.find((state) => channels.some(({ status }) => status.state === state))
+  const group = channels.filter(({ status }) => status.state === leadState)
+  const [lead] = group as [ChannelStatus, ...ChannelStatus[]]
+  const { status } = lead
+  switch (leadState) {
+    case 'succeeded':
+      return makeStatus('succeeded', {
+        ...(live > 1
+          ? { label: 'Live · {count} Kanäle', values: { count: live } }
+          : { label: status.label, values: status.values }),
+        evidenceUrl: status.evidenceUrl,
+        outline: group.every((channel) => channel.status.outline),
+      })
+    case 'running':
+      return makeStatus('running', {
+        ...(group.length > 1
+          ? { label: 'Läuft · {count} Kanäle', values: { ...detailValues(status), count: group.length } }
+          : { label: 'Läuft · {platform}', values: { platform: platformName(lead.channel) } }),
+        detail: status.detail,
+        count: status.count ?? undefined,
+        total: status.total ?? undefined,
+      })
+    case 'uncertain':
+      if (group.length > 1)
+        return {
+          ...status,
+          label: 'Unklar · {count} Kanäle prüfen',
+          values: { ...detailValues(status), count: group.length },
+        }
+  }
+  return { ...status }
+}
+
+/** A publication as one status, with the status of every channel that takes part. */
+export function publicationStatus(publication: Publication): {
+  status: StatusRecord
+  channels: ChannelStatus[]
+} {
+  const channels = channelStatuses(publication)
+  if (publication?.status === 'publishing' && !channels.some(({ status }) => status.state === 'running'))
+    return { status: makeStatus('running', { detail: 'Wird gesendet' }), channels }
+  if (channels.length === 0) {
+    const status = publication?.deletionReport
+      ? makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
+      : (publicationChannelStatus({ status: publication?.status }, 'tiktok', publication) ??
+        makeStatus('waiting'))
+    return { status, channels }
+  }
+  const live = channels.filter(({ status }) => status.state === 'succeeded').length
+  const total = channels.filter(({ status }) => status.state !== 'cancelled').length
+  return {
+    status: { ...leadingStatus(channels, live), summary: total > 0 ? { live, total } : null },
+    channels,
+  }
+}

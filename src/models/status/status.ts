@@ -1,0 +1,417 @@
+import { deepFreeze } from '../core/deep-freeze.ts'
+import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
+import type { StatusRecord, StatusState } from './status-types.ts'
+
+// Every long-running piece of work is shown in one vocabulary. A status only tells: what may be retried or sent
+// again is settled elsewhere.
+
+export interface StatusMeta {
+  readonly label: string
+  /** Name of a Lucide icon. */
+  readonly icon: string
+  readonly tone: 'waiting' | 'running' | 'attention' | 'neutral' | 'error' | 'uncertain' | 'success'
+}
+
+export const STATUS_META = deepFreeze<Record<StatusState, StatusMeta>>({
+  waiting: { label: 'Wartet', icon: 'Clock', tone: 'waiting' },
+  running: { label: 'Läuft', icon: 'Loader2', tone: 'running' },
+  'needs-you': { label: 'Braucht dich', icon: 'Hand', tone: 'attention' },
+  cancelled: { label: 'Von dir gestoppt', icon: 'CircleSlash', tone: 'neutral' },
+  failed: { label: 'Fehlgeschlagen', icon: 'CircleX', tone: 'error' },
+  uncertain: { label: 'Unklar · bitte prüfen', icon: 'CircleQuestionMark', tone: 'uncertain' },
+  succeeded: { label: 'Fertig', icon: 'CircleCheck', tone: 'success' },
+})
+
+export const STATUS_STATES = Object.freeze(Object.keys(STATUS_META)) as readonly StatusState[]
+
+export interface StatusExtra extends Partial<Omit<StatusRecord, 'state' | 'count' | 'total' | 'progress'>> {
+  /** Read as numbers; anything else counts as unknown. */
+  count?: unknown
+  total?: unknown
+  progress?: unknown
+}
+
+/** A missing value is unknown; an empty one is a zero. */
+function readCount(value: unknown): number | null {
+  const number = Number(value)
+  return Number.isFinite(number) && number >= 0 ? number : null
+}
+
+const toShare = (value: number) => Math.min(1, Math.max(0, value))
+
+function shareDone(progress: unknown, count: number | null, total: number | null): number | null {
+  const given = progress === null || progress === undefined ? Number.NaN : Number(progress)
+  if (!Number.isNaN(given)) return toShare(given)
+  return count !== null && total ? toShare(count / total) : null
+}
+
+/** Makes a status record. A state that isn't known is unclear, never a success. */
+export function makeStatus(state: StatusState, extra: StatusExtra = {}): StatusRecord {
+  const known = Object.hasOwn(STATUS_META, state) ? state : 'uncertain'
+  const { step = null, steps = null } = extra
+  const hasSteps = step !== null && steps !== null
+  const count = readCount(extra.count)
+  const total = readCount(extra.total)
+  return {
+    state: known,
+    label:
+      extra.label ||
+      (known === 'running' && hasSteps ? 'Läuft · Schritt {step} von {steps}' : STATUS_META[known].label),
+    values: { ...(hasSteps && { step, steps }), ...extra.values },
+    detail: extra.detail ?? '',
+    next: extra.next ?? '',
+    reason: extra.reason ?? '',
+    step,
+    steps,
+    count,
+    total,
+    progress: shareDone(extra.progress, count, total),
+    evidenceUrl: extra.evidenceUrl ?? '',
+    outline: Boolean(extra.outline),
+    action: extra.action ?? '',
+  }
+}
+
+export function isActiveState(status: StatusRecord | null | undefined): boolean {
+  return status?.state === 'running' || status?.state === 'waiting'
+}
+
+export function needsAttention(status: StatusRecord | null | undefined): boolean {
+  return status?.state === 'needs-you' || status?.state === 'failed' || status?.state === 'uncertain'
+}
+
+export function activitySection(status: StatusRecord | null | undefined): 'running' | 'attention' | 'recent' {
+  if (isActiveState(status)) return 'running'
+  return needsAttention(status) ? 'attention' : 'recent'
+}
+
+const textOf = (value: unknown) => String(value || '')
+
+const isKeyProblem = (text: unknown) =>
+  /401|unauthorized|incorrect api key|invalid.*(?:key|token)|keychain|schlüsselbund/i.test(textOf(text))
+
+const isBrowserProblem = (text: unknown) =>
+  /login|anmeld|captcha|sicherheits|capture|tiktok-tab|browser|original/i.test(textOf(text))
+
+/** Counted from 1; 0 for a phase that isn't one of them. */
+const stepOf = (phases: readonly unknown[], phase: unknown) => phases.indexOf(phase) + 1
+
+/** The fields that a status reads of a job. Jobs are stored documents of any age, so nothing is taken for granted. */
+export interface ResearchJobFields {
+  status?: unknown
+  phase?: unknown
+  current?: unknown
+  total?: unknown
+  pauseReason?: unknown
+  errorCode?: unknown
+  measured?: unknown
+  saved?: unknown
+  found?: unknown
+}
+
+const researchSteps = ['search', 'profiles', 'details']
+const researchPhases = new Map<unknown, string>([
+  ['search', 'Ideen werden gesucht'],
+  ['profiles', 'Aufrufe werden geprüft'],
+  ['details', 'Vorschauen werden geladen'],
+])
+
+const openResearchBrowser = (detail: string) =>
+  makeStatus('needs-you', { detail, next: 'Recherche-Browser öffnen', reason: 'browser' })
+
+function pausedResearchStatus(pauseReason: unknown): StatusRecord {
+  if (pauseReason === 'legacy-manual-resume')
+    return makeStatus('needs-you', {
+      detail: 'Die alte Vorlagen-Erfassung wurde angehalten. Deine gespeicherten Treffer bleiben erhalten.',
+      next: 'Suche fortsetzen',
+      reason: 'legacy-manual-resume',
+    })
+  if (pauseReason === 'captcha')
+    return openResearchBrowser(
+      'TikTok möchte eine kurze Sicherheitsprüfung. Erledige sie im Recherche-Browser, dann geht es weiter.',
+    )
+  if (pauseReason === 'login')
+    return openResearchBrowser(
+      'TikTok möchte eine Anmeldung. Melde dich im Recherche-Browser an, dann geht es weiter.',
+    )
+  return openResearchBrowser('Prüf die TikTok-Seite im Recherche-Browser.')
+}
+
+function finishedResearchStatus({ measured, saved, found }: ResearchJobFields): StatusRecord {
+  const counters = [measured, saved, found].filter((value) => value !== undefined && value !== null)
+  const count = readCount(counters[0])
+  if (count) return makeStatus('succeeded', { label: 'Fertig · {count} Vorlagen', values: { count } })
+  const isEmpty = counters.length > 0 && counters.every((value) => readCount(value) === 0)
+  return makeStatus('succeeded', {
+    detail: isEmpty ? 'Keine neuen Treffer für diese Suche.' : 'Vorlagen gespeichert.',
+  })
+}
+
+export function researchStatus(job: ResearchJobFields | null | undefined): StatusRecord {
+  const { status, phase, current, total, pauseReason, errorCode } = job ?? {}
+  switch (status) {
+    case 'pending':
+      return makeStatus('waiting', { detail: 'Startet gleich.' })
+    case 'priority-wait':
+      return makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.' })
+    case 'running': {
+      const step = stepOf(researchSteps, phase)
+      return makeStatus('running', {
+        ...(step > 0 && { step, steps: researchSteps.length }),
+        detail: researchPhases.get(phase) ?? 'Suche läuft',
+        count: current,
+        total,
+      })
+    }
+    case 'paused':
+      return pausedResearchStatus(pauseReason)
+    case 'cancelled':
+      return makeStatus('cancelled', { detail: 'Gefundene Vorlagen bleiben gespeichert.' })
+    case 'error':
+    case 'blocked':
+      return status === 'error' && errorCode === 'bridge-interrupted'
+        ? makeStatus('needs-you', {
+            detail: 'Verbindung unterbrochen. Deine Treffer sind gespeichert.',
+            next: 'Suche fortsetzen',
+          })
+        : makeStatus('failed', { reason: 'Die Suche wurde unterbrochen.', next: 'Erneut suchen' })
+    case 'done':
+    case 'completed':
+      return finishedResearchStatus(job ?? {})
+    default:
+      return makeStatus('uncertain', { detail: 'Status wird geprüft.' })
+  }
+}
+
+export interface CreationJobFields {
+  status?: unknown
+  phase?: unknown
+  imageCount?: unknown
+  imageTotal?: unknown
+  error?: unknown
+  errorCode?: unknown
+  errorDetail?: unknown
+  queue?: CreationQueuePlace | null
+}
+
+const creationSteps = ['reference', 'text', 'images', 'review']
+const creationPhases = new Map<unknown, string>([
+  ['reference', 'Vorlage verstehen'],
+  ['text', 'Texte schreiben'],
+  ['images', 'Bilder werden erstellt'],
+  ['review', 'Entwurf vorbereiten'],
+])
+
+function runningCreationStatus({ phase, imageCount, imageTotal }: CreationJobFields): StatusRecord {
+  const shownPhase = phase || 'reference'
+  const total = readCount(imageTotal)
+  return makeStatus('running', {
+    step: stepOf(creationSteps, shownPhase) || 1,
+    steps: creationSteps.length,
+    detail: creationPhases.get(shownPhase) ?? 'Vorbereitung läuft',
+    ...(shownPhase === 'images' && total && { count: Math.min(readCount(imageCount) ?? 0, total), total }),
+  })
+}
+
+function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
+  const { phase, error, errorCode, errorDetail, status } = job
+  const failure = errorDetail || error
+  const code = errorCode || error
+  if (status === 'blocked' && code === 'native-process-unknown')
+    return makeStatus('uncertain', {
+      label: 'Unklar · bitte prüfen',
+      detail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
+      next: 'Erstellung öffnen',
+    })
+  if (isKeyProblem(failure))
+    return makeStatus('needs-you', {
+      detail: 'Der KI-Anbieter hat den Key abgelehnt.',
+      next: 'KI-Key prüfen',
+    })
+  if (code === 'original-capture-failed' || (phase === 'reference' && isBrowserProblem(failure)))
+    return makeStatus('needs-you', {
+      detail: 'Die Vorlage ist noch nicht vollständig geladen.',
+      next: 'Vorlage im Browser öffnen',
+    })
+  return phase === 'images'
+    ? makeStatus('failed', { reason: 'Bilderstellung unterbrochen.', next: 'Bilder weiter erstellen' })
+    : makeStatus('failed', { reason: 'Erstellung unterbrochen.', next: 'Erstellung fortsetzen' })
+}
+
+export function creationStatus(job: CreationJobFields | null | undefined): StatusRecord {
+  const waiting = creationQueueStatus(job?.queue)
+  if (waiting)
+    return makeStatus('waiting', {
+      label: 'Wartet · Platz {position}',
+      detail: waiting.text,
+      values: waiting.values,
+    })
+  switch (job?.status) {
+    case 'pending':
+      return makeStatus('waiting', { detail: 'Startet gleich.' })
+    case 'pendingNative':
+      return makeStatus('waiting', { detail: 'Bild-Erstellung ist vorgemerkt.' })
+    case 'preparing':
+    case 'running':
+      return runningCreationStatus(job)
+    case 'cancelled':
+      return makeStatus('cancelled', { detail: 'Bereits gespeicherte Ergebnisse bleiben erhalten.' })
+    case 'completed':
+      return makeStatus('succeeded', { label: 'Fertig · Entwurf bereit', next: 'Entwurf öffnen' })
+    case 'needsReview':
+      return makeStatus('needs-you', {
+        label: 'Bereit zur Prüfung',
+        detail: 'Der Entwurf ist gespeichert und bereit für deine Prüfung.',
+        next: 'Entwurf öffnen',
+      })
+    case 'blocked':
+    case 'error':
+      return stoppedCreationStatus(job)
+    default:
+      return makeStatus('uncertain', { detail: 'Status wird geprüft.' })
+  }
+}
+
+export interface IdeasJobFields {
+  status?: unknown
+  ideas?: unknown
+  count?: unknown
+  error?: unknown
+}
+
+const IDEAS_PER_JOB = 6
+
+export function ideasStatus(job: IdeasJobFields | null | undefined): StatusRecord {
+  const { status, ideas, error } = job ?? {}
+  const count = Array.isArray(ideas) ? ideas.length : (readCount(job?.count) ?? 0)
+  const values = { count }
+  switch (status) {
+    case 'idle':
+      return makeStatus('waiting')
+    case 'running':
+      return makeStatus('running', {
+        detail: count > 0 ? '{count} Ideen sind bereit · weitere folgen' : 'Passende Themen werden erstellt',
+        values,
+        count,
+        total: IDEAS_PER_JOB,
+      })
+    case 'partial':
+      return makeStatus('succeeded', { label: 'Fertig · {count} von 6 Ideen', values })
+    case 'completed':
+      return makeStatus('succeeded', count > 0 ? { label: 'Fertig · {count} Ideen', values } : {})
+    case 'cancelled':
+      return makeStatus('cancelled')
+    default:
+      return status === 'failed' && isKeyProblem(error)
+        ? makeStatus('needs-you', {
+            detail: 'Der KI-Key wurde nicht akzeptiert.',
+            next: 'KI-Key prüfen',
+          })
+        : makeStatus('failed', { reason: 'Ideen konnten nicht erstellt werden.', next: 'Erneut versuchen' })
+  }
+}
+
+export interface JobFields {
+  status?: unknown
+  error?: unknown
+  errorCode?: unknown
+  errorDetail?: unknown
+}
+
+export function copyStatus(job: JobFields | null | undefined): StatusRecord {
+  switch (job?.status) {
+    case 'running':
+      return makeStatus('running', { detail: 'Titel und Beschreibungen werden vorbereitet' })
+    case 'cancelled':
+      return makeStatus('cancelled')
+    case 'completed':
+      return makeStatus('succeeded', { label: 'Fertig · Texte bereit' })
+    default:
+      return isKeyProblem(job?.error)
+        ? makeStatus('needs-you', {
+            detail: 'Der KI-Key ist nicht verfügbar oder wurde abgelehnt.',
+            next: 'KI-Key prüfen',
+          })
+        : makeStatus('failed', {
+            reason: 'Die Texterstellung wurde unterbrochen.',
+            next: 'Im Beitrag erneut starten',
+          })
+  }
+}
+
+export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
+  switch (job?.status) {
+    case 'pending':
+      return makeStatus('waiting')
+    case 'running':
+      return makeStatus('running', { detail: 'Wird erstellt und auf Transparenz geprüft' })
+    case 'completed':
+      return makeStatus('succeeded', { label: 'Fertig · Sticker bereit' })
+    case 'cancelled':
+      return makeStatus('cancelled')
+    default:
+      if (isKeyProblem(job?.errorDetail || job?.error))
+        return makeStatus('needs-you', {
+          detail: 'Der KI-Key wurde nicht akzeptiert.',
+          next: 'KI-Key prüfen',
+        })
+      return makeStatus('failed', {
+        reason:
+          job?.error === 'invalid-sticker-alpha'
+            ? 'Der Hintergrund ließ sich nicht sauber entfernen.'
+            : 'Der Sticker konnte nicht erstellt werden.',
+        next: 'Erneut versuchen',
+      })
+  }
+}
+
+export function mobileCommandStatus(command: JobFields | null | undefined): StatusRecord {
+  switch (command?.status) {
+    case 'preparing':
+    case 'queued':
+      return makeStatus('waiting', { detail: 'Wird an den Mac übergeben' })
+    case 'cancelled':
+      return makeStatus('cancelled')
+    case 'running':
+      return makeStatus('running')
+    case 'completed':
+      return makeStatus('succeeded')
+  }
+  const error = textOf(command?.error || command?.errorCode)
+  // The Mac may have carried the command out and only failed to say so.
+  if (/noch kein ergebnis|no result/i.test(error))
+    return makeStatus('uncertain', {
+      detail: 'Der Mac hat noch kein Ergebnis gemeldet. Es wird nicht automatisch wiederholt.',
+      next: 'Auf dem Mac prüfen',
+    })
+  return makeStatus('failed', {
+    reason: /expired|abgelaufen|timeout/i.test(error)
+      ? 'Der Mac hat nicht rechtzeitig geantwortet.'
+      : 'Der Auftrag vom Handy wurde nicht ausgeführt.',
+    next: 'Erneut senden',
+  })
+}
+
+export interface VideoRenderFields {
+  status?: unknown
+  error?: unknown
+  done?: unknown
+  phase?: unknown
+  completed?: unknown
+  total?: unknown
+}
+
+export function videoRenderStatus(progress: VideoRenderFields | null | undefined): StatusRecord {
+  const { status, error, done, phase, completed, total } = progress ?? {}
+  if (status === 'failed' || error)
+    return makeStatus('failed', {
+      reason: 'Das Video konnte nicht erstellt werden.',
+      next: 'Erneut versuchen',
+    })
+  if (status === 'rendered' || done) return makeStatus('succeeded', { label: 'Fertig · Video bereit' })
+  return makeStatus('running', {
+    detail: phase === 'music' ? 'Musik wird hinzugefügt' : 'Video wird erstellt',
+    count: completed,
+    total,
+  })
+}
