@@ -1,9 +1,7 @@
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { fontFamilyForId, getFontInfo } from './fonts.ts'
 import { isNativeMacApp } from './native-app.ts'
-import type { SlideDesign, TextTransform } from './slide-types.ts'
-
-export type TextRole = 'title' | 'body'
+import type { SlideDesign, TextRole, TextTransform } from './slide-types.ts'
 
 export interface Typography {
   id: string

@@ -1,0 +1,98 @@
+import { FONT_OPTIONS } from '../models/slide/fonts.ts'
+import { forgetFits, type MeasureContext, rememberFits } from '../models/slide/text-measure.ts'
+import type { Typography } from '../models/slide/typography.ts'
+
+/*
+ * The fonts shipped with the program, as faces of the page. A face loads when something asks for it.
+ */
+
+const declared = new Map<string, FontFace>()
+const listeners = new Set<() => void>()
+let revision = 0
+let watching = false
+
+function fontsLoaded(): void {
+  forgetFits()
+  revision++
+  for (const listener of listeners) listener()
+}
+
+function isPageContext(ctx: MeasureContext): boolean {
+  return (
+    ctx instanceof CanvasRenderingContext2D ||
+    (typeof OffscreenCanvasRenderingContext2D !== 'undefined' &&
+      ctx instanceof OffscreenCanvasRenderingContext2D)
+  )
+}
+
+function isFontReady(weight: number | string, family: string): boolean {
+  try {
+    return document.fonts.check(`${weight} 16px ${family}`)
+  } catch {
+    return false
+  }
+}
+
+function watchFonts(): void {
+  if (watching || typeof document === 'undefined' || !document.fonts) return
+  watching = true
+  document.fonts.addEventListener('loadingdone', fontsLoaded)
+  rememberFits({ covers: isPageContext, isFontReady })
+}
+
+function declareFace(family: string, weight: number, source: string): void {
+  const key = `${family}|${weight}`
+  const known = declared.get(key)
+  if (known && known.status !== 'error') return
+  if (known) document.fonts.delete(known)
+  const face = new FontFace(family, `url("${source}")`, { weight: String(weight) })
+  document.fonts.add(face)
+  declared.set(key, face)
+}
+
+/** Makes the page know every slide font; a file that failed to load gets another try. */
+function declareFonts(): void {
+  for (const font of FONT_OPTIONS) {
+    const family = font.family.split(',')[0]!.replaceAll('"', '')
+    for (const weight of font.weights) {
+      const source = font.sources?.[weight] ?? font.source
+      if (source) declareFace(family, weight, source)
+    }
+  }
+}
+
+/** Waits until the fonts can be drawn with. One that fails is drawn with its fallback. */
+export async function loadTypographyFonts(
+  ...typographies: Pick<Typography, 'family' | 'weight'>[]
+): Promise<void> {
+  if (typeof document === 'undefined' || !document.fonts) return
+  watchFonts()
+  declareFonts()
+  await Promise.allSettled(
+    typographies.map(({ family, weight }) => document.fonts.load(`${weight} 48px ${family}`)),
+  )
+}
+
+let measuring: CanvasRenderingContext2D | null = null
+
+/** The page's one context for measuring text, which nothing is drawn on; `null` without a page. */
+export function measureContext(): CanvasRenderingContext2D | null {
+  if (typeof document === 'undefined') return null
+  watchFonts()
+  measuring ??= document.createElement('canvas').getContext('2d')
+  return measuring
+}
+
+/** Rises whenever fonts have finished loading: what was drawn before may look different now. */
+export function fontLoadRevision(): number {
+  return revision
+}
+
+/** Calls the listener after every rise of the revision; answers how to stop. */
+export function subscribeFontLoads(listener: () => void): () => void {
+  watchFonts()
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}

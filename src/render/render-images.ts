@@ -1,0 +1,138 @@
+import { AppError } from '../models/core/app-error.ts'
+import { cropWindow, normalizeCrop } from '../models/slide/photo-crop.ts'
+import { type RenderFormat, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import type { PhotoCrop, Slide, SlideDesign } from '../models/slide/slide-types.ts'
+import { hasCoarsePointer, type SlideContext } from './canvas.ts'
+
+export const DEFAULT_BACKGROUND = '#192922'
+
+interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/*
+ * Decoded images, by address. Media never change under their address, so nothing goes stale.
+ */
+
+const decodes = new Map<string, Promise<HTMLImageElement>>()
+
+async function decode(address: string): Promise<HTMLImageElement> {
+  const image = new Image()
+  image.src = address
+  await image.decode()
+  return image
+}
+
+/** A fully decoded image, shared by everything the page draws. A failed address is tried again next time. */
+export function loadRenderImage(address: string): Promise<HTMLImageElement> {
+  const key = String(address)
+  const known = decodes.get(key)
+  if (known) {
+    decodes.delete(key)
+    decodes.set(key, known)
+    return known
+  }
+  const loading = decode(key)
+  decodes.set(key, loading)
+  loading.catch(() => {
+    if (decodes.get(key) === loading) decodes.delete(key)
+  })
+  const capacity = hasCoarsePointer() ? 12 : 24
+  while (decodes.size > capacity) decodes.delete(decodes.keys().next().value!)
+  return loading
+}
+
+/** Fills the rectangle with the image, which may reach beyond it: the caller clips. */
+export function drawCover(
+  ctx: SlideContext,
+  image: HTMLImageElement,
+  { x, y, width, height }: Rectangle,
+  focal: SlideDesign['imageFocal'] = 'center',
+): void {
+  const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight)
+  const scaledWidth = image.naturalWidth * scale
+  const scaledHeight = image.naturalHeight * scale
+  const fx = focal === 'left' ? 0 : focal === 'right' ? 1 : 0.5
+  const fy = focal === 'top' ? 0 : focal === 'bottom' ? 1 : 0.5
+  ctx.drawImage(
+    image,
+    x + (width - scaledWidth) * fx,
+    y + (height - scaledHeight) * fy,
+    scaledWidth,
+    scaledHeight,
+  )
+}
+
+function drawCropped(
+  ctx: SlideContext,
+  image: HTMLImageElement,
+  { x, y, width, height }: Rectangle,
+  crop: PhotoCrop,
+): void {
+  const { sx, sy, sw, sh } = cropWindow(image.naturalWidth, image.naturalHeight, width, height, crop)
+  ctx.drawImage(image, sx, sy, sw, sh, x, y, width, height)
+}
+
+export function hexWithAlpha(color: unknown, alpha: number): string {
+  const solid = typeof color === 'string' && /^#[0-9a-f]{6}$/i.test(color) ? color : DEFAULT_BACKGROUND
+  const byte = Math.round(Math.min(1, Math.max(0, alpha)) * 255)
+  return solid + byte.toString(16).padStart(2, '0')
+}
+
+/*
+ * The ground of a designed slide
+ */
+
+const OVERLAY_STRENGTHS: Record<string, number> = { none: 0, light: 0.2, medium: 0.48, strong: 0.72 }
+
+function photoArea(design: SlideDesign, format: RenderFormat): Rectangle | null {
+  const top = format.safe.y
+  switch (design.imagePlacement) {
+    case 'none':
+      return null
+    case 'top':
+      return { x: 0, y: top, width: SLIDE_WIDTH, height: 500 }
+    case 'bottom':
+      return { x: 0, y: top + 850, width: SLIDE_WIDTH, height: 500 }
+    case 'left':
+      return { x: 0, y: top, width: 470, height: SLIDE_HEIGHT }
+    case 'right':
+      return { x: 610, y: top, width: 470, height: SLIDE_HEIGHT }
+    default:
+      return { x: 0, y: 0, width: format.width, height: format.height }
+  }
+}
+
+/** Paints background, photo and wash over the whole picture; answers whether there is a photo. */
+export async function drawPhotoGround(
+  ctx: SlideContext,
+  slide: Pick<Slide, 'image'> & { design: SlideDesign },
+  format: RenderFormat,
+): Promise<boolean> {
+  const { design } = slide
+  const background = hexWithAlpha(design.background, 1)
+  ctx.fillStyle = background
+  ctx.fillRect(0, 0, format.width, format.height)
+
+  const area = photoArea(design, format)
+  if (!area || !slide.image) return false
+  const image = await loadRenderImage(slide.image).catch((cause: unknown) => {
+    throw new AppError('Dein neues Bild konnte nicht geladen werden.', { code: 'slide-image', cause })
+  })
+
+  ctx.save()
+  ctx.beginPath()
+  ctx.rect(area.x, area.y, area.width, area.height)
+  ctx.clip()
+  const crop = normalizeCrop(design.imageCrop)
+  if (crop) drawCropped(ctx, image, area, crop)
+  else drawCover(ctx, image, area, design.imageFocal)
+  const strength = OVERLAY_STRENGTHS[design.overlay ?? 'medium'] ?? 0.48
+  ctx.fillStyle = hexWithAlpha(design.background, design.layout === 'glass' ? strength / 2 : strength)
+  ctx.fillRect(area.x, area.y, area.width, area.height)
+  ctx.restore()
+  return true
+}

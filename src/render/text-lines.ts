@@ -1,0 +1,158 @@
+import type { TextAlign, TextLook } from '../models/slide/slide-types.ts'
+import {
+  type LookMetrics,
+  normalizeBoxColor,
+  normalizeTextLook,
+  tiktokBarRect,
+  tiktokLineBoxes,
+  tiktokLookMetrics,
+} from '../models/slide/text-looks.ts'
+import type { ColoredPiece } from '../models/slide/text-spans.ts'
+import type { SlideContext } from './canvas.ts'
+
+type PaintMode = 'fill' | 'stroke'
+
+/** Fills or strokes one wrapped line. A coloured line starts where it would start without colours. */
+export function paintLine(
+  ctx: SlideContext,
+  line: string,
+  x: number,
+  y: number,
+  mode: PaintMode,
+  runs?: readonly ColoredPiece[] | null,
+): void {
+  const paint = (text: string, left: number) =>
+    mode === 'fill' ? ctx.fillText(text, left, y) : ctx.strokeText(text, left, y)
+  if (!runs?.some((run) => run.color || run.stroke)) {
+    paint(line, x)
+    return
+  }
+  const widths = runs.map((run) => ctx.measureText(run.text).width)
+  const total = widths.reduce((sum, width) => sum + width, 0)
+  const align = ctx.textAlign
+  let left = align === 'center' ? x - total / 2 : align === 'right' || align === 'end' ? x - total : x
+  ctx.save()
+  ctx.textAlign = 'left'
+  const style = mode === 'fill' ? 'fillStyle' : 'strokeStyle'
+  const own = ctx[style]
+  for (const [index, run] of runs.entries()) {
+    ctx[style] = (mode === 'fill' ? run.color : run.stroke) ?? own
+    paint(run.text, left)
+    left += widths[index]!
+  }
+  ctx.restore()
+}
+
+/** Baselines of lines with a line height: each line stands in the middle of its own band. */
+export function lineBaselines(
+  ctx: SlideContext,
+  count: number,
+  size: number,
+  lineHeight: number,
+  top: number,
+): number[] {
+  const { fontBoundingBoxAscent, fontBoundingBoxDescent } = ctx.measureText('Mg')
+  const ascent = fontBoundingBoxAscent ?? 0.8 * size
+  const descent = fontBoundingBoxDescent ?? 0.2 * size
+  const first = top + (size * lineHeight - ascent - descent) / 2 + ascent
+  return Array.from({ length: count }, (_, index) => first + index * size * lineHeight)
+}
+
+export function setShadow(ctx: SlideContext, color: string, blur: number, offsetY: number): void {
+  ctx.shadowColor = color
+  ctx.shadowBlur = blur
+  ctx.shadowOffsetX = 0
+  ctx.shadowOffsetY = offsetY
+}
+
+export function clearShadow(ctx: SlideContext): void {
+  setShadow(ctx, 'transparent', 0, 0)
+}
+
+/** Outlines stay round at sharp corners of the letters. */
+export function setOutline(ctx: SlideContext, width: number, color: string): void {
+  ctx.lineWidth = width
+  ctx.strokeStyle = color
+  ctx.lineJoin = 'round'
+  ctx.miterLimit = 2
+}
+
+/** The soft shadow of texts without a look. */
+export function setTextShadow(ctx: SlideContext, size: number): void {
+  setShadow(ctx, 'rgba(10,16,22,.55)', Math.max(3, 0.12 * size), Math.max(1, 0.06 * size))
+}
+
+export interface LookLines {
+  lines: readonly string[]
+  runs?: readonly ColoredPiece[][] | null
+  size: number
+  /** The anchor of the alignment. */
+  x: number
+  top: number
+  lineHeight: number
+  color: string
+  look: TextLook | null
+  boxColor?: string | null
+  align?: TextAlign
+  amount?: number
+  /** What a bar spans; without it the bar hugs the text. */
+  frame?: { x: number; width: number } | null
+}
+
+function paintGround(ctx: SlideContext, request: LookLines, metrics: LookMetrics): void {
+  const { lines, size, x, top, lineHeight, align = 'left', amount = 1, frame } = request
+  const widths = lines.map((line) => (line.trim() ? ctx.measureText(line).width : 0))
+  ctx.save()
+  ctx.fillStyle = normalizeBoxColor(request.boxColor)
+  ctx.beginPath()
+  if (metrics.look === 'tiktok-box') {
+    for (const box of tiktokLineBoxes({ widths, size, lineHeight, x, top, align, amount })) {
+      if (box) ctx.roundRect(box.x, box.y, box.width, box.height, box.radius)
+    }
+  } else {
+    const widest = Math.max(...widths) + 2 * metrics.padX
+    const hugging =
+      align === 'center' ? x - widest / 2 : align === 'right' ? x - widest + metrics.padX : x - metrics.padX
+    const bar = tiktokBarRect({
+      lines: lines.length,
+      size,
+      lineHeight,
+      frameX: frame?.x ?? hugging,
+      frameWidth: frame?.width ?? widest,
+      top,
+      amount,
+    })
+    if (bar) {
+      ctx.globalAlpha *= bar.opacity
+      ctx.roundRect(bar.x, bar.y, bar.width, bar.height, bar.radius)
+    }
+  }
+  ctx.fill()
+  ctx.restore()
+}
+
+/** Paints lines in the style of a caption: outlined, shadowed, in boxes or on a bar. */
+export function drawLookLines(ctx: SlideContext, request: LookLines): void {
+  const look = normalizeTextLook(request.look)
+  if (!look) return
+  const { lines, runs, size, x, top, lineHeight, align = 'left', amount = 1 } = request
+  const metrics = tiktokLookMetrics(look, size, amount)
+  const baselines = lineBaselines(ctx, lines.length, size, lineHeight, top)
+  const paintAll = (mode: PaintMode) => {
+    for (const [index, line] of lines.entries())
+      paintLine(ctx, line, x, baselines[index]!, mode, runs?.[index])
+  }
+  if (look === 'tiktok-box' || look === 'tiktok-bar') paintGround(ctx, request, metrics)
+
+  ctx.save()
+  ctx.textAlign = align
+  ctx.fillStyle = request.color
+  if (metrics.shadow) setShadow(ctx, metrics.shadow.color, metrics.shadow.blur, metrics.shadow.offsetY)
+  if (metrics.strokeColor) {
+    setOutline(ctx, metrics.strokeWidth, metrics.strokeColor)
+    paintAll('stroke')
+    clearShadow(ctx)
+  }
+  paintAll('fill')
+  ctx.restore()
+}

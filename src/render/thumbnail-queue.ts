@@ -1,0 +1,79 @@
+import { hasCoarsePointer, releaseCanvas, type SlideCanvasElement } from './canvas.ts'
+
+/** Each render needs a canvas of the slide's full size, so only a few may run side by side. */
+const THUMBNAIL_CONCURRENCY = 2
+
+const waiting: (() => Promise<void>)[] = []
+let running = 0
+
+function startWaiting(): void {
+  while (running < THUMBNAIL_CONCURRENCY && waiting.length > 0) {
+    const render = waiting.shift()!
+    running++
+    void Promise.resolve()
+      .then(render)
+      .finally(() => {
+        running--
+        startWaiting()
+      })
+  }
+}
+
+/** Runs small slide renders of the whole interface, first come first served, two at a time. */
+export function queueThumbnailRender<Result>(task: () => Result | Promise<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    waiting.push(async () => {
+      try {
+        resolve(await task())
+      } catch (error) {
+        reject(error)
+      }
+    })
+    startWaiting()
+  })
+}
+
+export interface Thumbnail {
+  canvas: HTMLCanvasElement
+  width: number
+  height: number
+}
+
+const thumbnails = new Map<string, Thumbnail>()
+
+export function cachedThumbnail(key: string): Thumbnail | null {
+  const found = thumbnails.get(key)
+  if (!found) return null
+  thumbnails.delete(key)
+  thumbnails.set(key, found)
+  return found
+}
+
+/** Keeps a scaled copy of a finished render. The key must name everything that was rendered. */
+export function storeThumbnail(
+  key: string,
+  source: SlideCanvasElement | HTMLImageElement | null | undefined,
+  width: number,
+  height: number,
+): Thumbnail | null {
+  if (typeof document === 'undefined' || !source || !width || !height) return null
+  const canvas = document.createElement('canvas')
+  canvas.width = width
+  canvas.height = height
+  const ctx = canvas.getContext('2d')
+  if (!ctx) return null
+  ctx.imageSmoothingQuality = 'high'
+  ctx.drawImage(source, 0, 0, width, height)
+
+  releaseCanvas(thumbnails.get(key)?.canvas)
+  thumbnails.delete(key)
+  const thumbnail = { canvas, width, height }
+  thumbnails.set(key, thumbnail)
+  const capacity = hasCoarsePointer() ? 24 : 48
+  while (thumbnails.size > capacity) {
+    const [oldest, { canvas: old }] = thumbnails.entries().next().value!
+    thumbnails.delete(oldest)
+    releaseCanvas(old)
+  }
+  return thumbnail
+}
