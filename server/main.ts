@@ -1,4 +1,72 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { compose } from './compose.ts'
+import { createChangeHub } from './core/change-events.ts'
+import { openDocumentStore } from './core/document-store.ts'
+import { createMaintenanceGate } from './core/maintenance-gate.ts'
+import { createRequestRoad } from './core/request-road.ts'
+import { findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
+import type { ServiceCore } from './core/service-core.ts'
+import { routeTable } from './routes.ts'
 
-const port = Number(process.env.PORT ?? 4318)
-createServer((_request, response) => response.end('Radarez')).listen(port, '127.0.0.1')
+const root = findApplicationRoot(import.meta.dirname)
+const data = resolveRuntimeDataRoot({ root, environment: process.env })
+const port = Number(process.env.PORT || 4318)
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+
+for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
+
+const store = openDocumentStore({
+  file: join(data, 'library.sqlite'),
+  recordChange: (kind, workspaces) => changes.record(kind, workspaces),
+})
+let externalWrites: NodeJS.Timeout | undefined
+const changes = createChangeHub({
+  snapshot: store.revisions,
+  // Another process may write to the same file; that matters only while somebody is looking.
+  onActive() {
+    externalWrites = setInterval(lookForExternalWrites, 2000).unref()
+  },
+  onIdle: () => clearInterval(externalWrites),
+})
+
+function lookForExternalWrites(): void {
+  try {
+    store.syncExternalWrites()
+  } catch {
+    // The database is busy; the next look finds them.
+  }
+}
+
+const dataKey = createHash('sha256').update(data).digest('hex').slice(0, 16)
+const core: ServiceCore = {
+  root,
+  data,
+  cache: (name) => join(data, 'cache', name, dataKey),
+  version,
+  port: () => listeningPort,
+  store,
+  changes,
+  maintenance: createMaintenanceGate(),
+  now: () => new Date().toISOString(),
+}
+const domains = compose(core)
+
+let listeningPort = port
+const server = createServer(
+  // Discover names up to 1,000 bookmarks in one address.
+  { maxHeaderSize: 96 * 1024 },
+  createRequestRoad({
+    port: core.port,
+    pairingToken: () => String(store.get('settings', 'bridge')?.token ?? ''),
+    routes: routeTable(core, domains),
+  }),
+)
+
+server.listen(port, '127.0.0.1', () => {
+  listeningPort = (server.address() as AddressInfo).port
+  console.log(`Radarez backend ready at http://127.0.0.1:${listeningPort} · data: ${data}`)
+})

@@ -1,0 +1,82 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import '../../src/locales/english-texts.ts'
+import { type Locale, translate } from '../../src/locales/translate.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { writeCompressibleBody } from './http-cache.ts'
+
+const defaultBodyLimit = 18_000_000
+/** How long a body that is too large is read to its end, so that its sender hears the refusal. */
+const drainMs = 10_000
+const startLocale: Locale = process.env.RADAREZ_UI_LOCALE === 'de' ? 'de' : 'en'
+
+/** The interface language that a request names, if it does. */
+export function requestLocale(request: IncomingMessage): Locale | undefined {
+  const locale = request.headers['x-radarez-locale']
+  return locale === 'de' || locale === 'en' ? locale : undefined
+}
+
+/**
+ * Writes every JSON reply of the service. `error` and `message` at the top are translated into the language of
+ * the request; everything else is the user's own and passes unchanged.
+ */
+export function json(response: ServerResponse, status: number, value: unknown): void {
+  const locale = requestLocale(response.req) ?? startLocale
+  writeCompressibleBody(
+    response.req,
+    response,
+    status,
+    {
+      'Content-Type': 'application/json; charset=utf-8',
+      'Cache-Control': 'no-store',
+      'Content-Language': locale,
+    },
+    JSON.stringify(isRecord(value) ? translated(value, locale) : value),
+  )
+}
+
+function translated(value: JsonRecord, locale: Locale): JsonRecord {
+  const copy = { ...value }
+  for (const field of ['error', 'message']) {
+    const text = copy[field]
+    if (typeof text === 'string') copy[field] = translate(locale, text)
+  }
+  return copy
+}
+
+/** Reads a JSON request body of at most `limit` bytes. An empty body is an empty object. */
+export async function body(request: IncomingMessage, limit = defaultBodyLimit): Promise<JsonRecord> {
+  const text = (await readBytes(request, limit)).toString('utf8')
+  if (text === '') return {}
+  const value: unknown = parseJson(text)
+  if (!isRecord(value)) throw new AppError('Die Anfrage ist kein JSON-Objekt.')
+  return value
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new AppError('Die Anfrage ist kein gültiges JSON.', { cause })
+  }
+}
+
+async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let total = 0
+  let drainUntil = Number.POSITIVE_INFINITY
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    total += chunk.length
+    if (total <= limit) {
+      chunks.push(chunk)
+      continue
+    }
+    chunks.length = 0
+    drainUntil = Math.min(drainUntil, Date.now() + drainMs)
+    if (Date.now() > drainUntil) break
+  }
+  if (total > limit) {
+    throw new AppError(`Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`)
+  }
+  return Buffer.concat(chunks)
+}

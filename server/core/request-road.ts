@@ -1,0 +1,153 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+import { isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
+import { json } from './reply.ts'
+
+/** What the road has found out about a request. */
+export interface RouteContext {
+  url: URL
+  /** The path as it was sent, not percent-decoded. */
+  path: string
+  /** True when the request names an origin of the interface itself. */
+  fromLocalOrigin: boolean
+}
+
+/** Answers a request and returns true, or returns false for a path that is not its own. */
+export type RouteHandler = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  context: RouteContext,
+) => Promise<boolean> | boolean
+
+interface RequestRoadOptions {
+  port: () => number
+  /** The token that the research worker was paired with. */
+  pairingToken: () => string
+  /** Follows the interface language that requests name. */
+  noteUiLocale?: (request: IncomingMessage) => void
+  /** Tried in their order until one answers. */
+  routes: readonly RouteHandler[]
+}
+
+const publicResearchPaths = new Set(['/api/public-research', '/api/public-adapt'])
+const extensionOrigin = /^chrome-extension:\/\/[a-p]{32}$/
+
+/** The one way into the service: every request passes the same checks, and every error becomes the same reply. */
+export function createRequestRoad({
+  port,
+  pairingToken,
+  noteUiLocale = () => {},
+  routes,
+}: RequestRoadOptions): RequestListener {
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const hosts = localHosts(port())
+    if (!hosts.includes(request.headers.host ?? '')) {
+      return json(response, 403, { error: 'Ungültiger Host.' })
+    }
+    const url = new URL(request.url ?? '/', `http://127.0.0.1:${port()}`)
+    const path = url.pathname
+    const { origin } = request.headers
+    const fromLocalOrigin = hosts.some((host) => origin === `http://${host}`)
+    const bridge = path.startsWith('/api/bridge/')
+
+    if (publicResearchPaths.has(path)) {
+      const ownPage =
+        !origin && request.method === 'GET' && request.headers['sec-fetch-site'] === 'same-origin'
+      if (!isLoopbackPeer(request) || !(fromLocalOrigin || ownPage)) {
+        return json(response, 403, { error: 'Diese Suche darf nur Radarez auf diesem Mac starten.' })
+      }
+      allowOrigin(response, origin, 'Content-Type')
+    } else if (origin && !fromLocalOrigin && !(bridge && extensionOrigin.test(origin))) {
+      return json(response, 403, { error: 'Externe Herkunft nicht erlaubt.' })
+    } else if (bridge && origin) {
+      allowOrigin(response, origin, 'Authorization,Content-Type')
+    }
+    if (request.method === 'OPTIONS') {
+      response.writeHead(204).end()
+      return
+    }
+    if (path.startsWith('/api/')) noteUiLocale(request)
+    const sendsBody = ['POST', 'PATCH', 'PUT'].includes(request.method ?? '')
+    if (sendsBody && !request.headers['content-type']?.startsWith('application/json')) {
+      return json(response, 415, { error: 'JSON erforderlich.' })
+    }
+    if (bridge && !secretMatches(request.headers.authorization?.replace(/^Bearer /, ''), pairingToken())) {
+      return json(response, 401, { error: 'Kopplungscode ungültig.' })
+    }
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    response.setHeader('X-Frame-Options', 'DENY')
+
+    for (const route of routes) {
+      if ((await route(request, response, { url, path, fromLocalOrigin })) !== false) return
+    }
+  }
+
+  return async (request, response) => {
+    try {
+      await handle(request, response)
+    } catch (error) {
+      answerError(request, response, error)
+    }
+  }
+}
+
+function allowOrigin(response: ServerResponse, origin: string | undefined, headers: string): void {
+  if (origin) response.setHeader('Access-Control-Allow-Origin', origin)
+  response.setHeader('Vary', 'Origin')
+  response.setHeader('Access-Control-Allow-Headers', headers)
+  response.setHeader('Access-Control-Allow-Methods', 'GET,POST,OPTIONS')
+  response.setHeader('Access-Control-Allow-Private-Network', 'true')
+}
+
+const publishingPath =
+  /^\/api\/(?:publications|youtube-publications|channel-posts|youtube-music|mobile-publications|mobile-commands)(?=\/|$)/
+
+function answerError(request: IncomingMessage, response: ServerResponse, error: unknown): void {
+  const { code, message, details } = describe(error)
+  const status = errorStatus(error, code)
+  const path = (request.url ?? '').split('?', 1)[0] ?? ''
+  const family = publishingPath.exec(path)?.[0]
+  if (family) {
+    const label = `${request.method} ${family}${path.slice(family.length).replace(/^\/[\w-]{8,}(?=\/|$)/, '/:id')}`
+    logPublishFailure(label, error, status)
+  } else if (error instanceof Error && !(error instanceof AppError)) {
+    console.error(`[failed] ${request.method} ${path}`, error.stack?.slice(0, 1000))
+  }
+  if (response.headersSent) {
+    response.destroy()
+    return
+  }
+  if (code === 'LOCAL_MEDIA_UNAVAILABLE') response.setHeader('Retry-After', '3')
+  json(response, status, {
+    ...details,
+    error: message || 'Unerwarteter Fehler.',
+    // Only the interface's own codes: AI errors carry theirs in replies of their own.
+    ...(/^[a-z][a-z0-9-]+$/.test(code) ? { code } : {}),
+  })
+}
+
+function describe(error: unknown): { code: string; message: string; details: object } {
+  const { code, message, details } = isRecord(error) ? error : {}
+  return {
+    code: typeof code === 'string' ? code : '',
+    message: typeof message === 'string' ? message : '',
+    details: error instanceof AppError && isRecord(details) ? details : {},
+  }
+}
+
+function errorStatus(error: unknown, code: string): number {
+  if (code === 'LOCAL_MEDIA_UNAVAILABLE') return 503
+  const status = error instanceof AppError ? error.status : isRecord(error) ? error.httpStatus : undefined
+  return Number.isInteger(status) && Number(status) >= 400 && Number(status) <= 599 ? Number(status) : 400
+}
+
+/** One line for every publishing request that failed, without captions, tokens or bodies. */
+export function logPublishFailure(label: string, error: unknown, status?: number): void {
+  const { code, message } = describe(error)
+  const text = message.replace(/\s+/g, ' ').slice(0, 300)
+  console.error(
+    `[publish] ${label} failed${status ? ` (${status})` : ''}${code ? ` [${code}]` : ''}: ${text}`,
+  )
+}

@@ -1,0 +1,40 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { resolveRuntimeDataRoot } from './runtime-data-root.ts'
+
+const archive = '/Applications/Radarez.app/Contents/Resources/App.ASAR'
+const library = '/home/mia/Library/Application Support/Radarez'
+
+const cases = [
+  { name: 'the chosen folder', environment: { ZEVOZUDO_DATA: ' /data/mia ' }, gives: '/data/mia' },
+  { name: 'nothing chosen', environment: { ZEVOZUDO_DATA: '' }, gives: '/app/data' },
+  { name: 'only blanks', environment: { ZEVOZUDO_DATA: '  ' }, gives: join(tmpdir(), 'radarez-data') },
+  {
+    name: 'a folder inside the program',
+    environment: { ZEVOZUDO_DATA: `${archive}/data`, RADAREZ_RUNTIME_DATA: '/safe' },
+    gives: '/safe',
+  },
+  {
+    name: 'two folders inside the program',
+    environment: { ZEVOZUDO_DATA: `${archive}/data`, RADAREZ_RUNTIME_DATA: archive },
+    gives: library,
+  },
+  {
+    name: 'a folder inside the program, away from a Mac',
+    environment: { ZEVOZUDO_DATA: archive, XDG_DATA_HOME: '/share' },
+    platform: 'linux' as const,
+    gives: '/share/Radarez',
+  },
+]
+for (const { name, gives, ...surroundings } of cases) {
+  test(`${name} puts the data into ${gives}`, () => {
+    const data = resolveRuntimeDataRoot({
+      root: '/app',
+      platform: 'darwin',
+      home: '/home/mia',
+      ...surroundings,
+    })
+    expect(data).toBe(gives)
+  })
+}

@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+
+/** The folder with the program's `package.json`, whether the service runs from its sources or from a bundle. */
+export function findApplicationRoot(folder: string): string {
+  const parent = dirname(folder)
+  if (existsSync(join(parent, 'package.json')) || parent === folder) return parent
+  return findApplicationRoot(parent)
+}
+
+/** The read-only package of the desktop program. Nothing may ever be stored in it. */
+const archiveName = 'app.asar'
+
+function liesInArchive(path: string): boolean {
+  return path.split(/[/\\]/).some((component) => component.toLowerCase() === archiveName)
+}
+
+interface Surroundings {
+  root: string
+  environment: NodeJS.ProcessEnv
+  platform?: NodeJS.Platform
+  home?: string
+}
+
+/** Where the user's data lies. */
+export function resolveRuntimeDataRoot({
+  root,
+  environment,
+  platform = process.platform,
+  home = homedir(),
+}: Surroundings): string {
+  const configured = (environment.ZEVOZUDO_DATA || join(root, 'data')).trim()
+  if (!liesInArchive(configured)) return configured ? resolve(configured) : join(tmpdir(), 'radarez-data')
+  const runtime = environment.RADAREZ_RUNTIME_DATA?.trim()
+  if (runtime && !liesInArchive(runtime)) return resolve(runtime)
+  if (platform === 'darwin') return join(home, 'Library/Application Support/Radarez')
+  const base = environment.XDG_STATE_HOME || environment.XDG_DATA_HOME || join(home, '.local/state')
+  return join(base, 'Radarez')
+}

@@ -1,0 +1,97 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const main = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+
+interface RequestOptions {
+  method?: string
+  /** Sent as JSON; makes the request a POST unless `method` says otherwise. */
+  body?: unknown
+  /** The brand that the request names. */
+  workspace?: string
+  locale?: 'de' | 'en'
+  headers?: Record<string, string>
+}
+
+export interface ServiceReply {
+  status: number
+  headers: Headers
+  /** The parsed JSON reply, or its text. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests read straight into replies
+  body: any
+}
+
+export interface RunningService {
+  /** `http://127.0.0.1:<port>` */
+  url: string
+  data: string
+  /** What the service has written to its two outputs so far. */
+  output: () => string
+  request(path: string, options?: RequestOptions): Promise<ServiceReply>
+  /** Ends the process at once, as a power cut would, and keeps the data. */
+  kill(): Promise<void>
+  /** Ends the process and removes the data directory, unless it was handed in. */
+  stop(): Promise<void>
+}
+
+interface StartOptions {
+  /** An existing data directory, for a second start on the same data. */
+  data?: string
+  env?: Record<string, string>
+}
+
+/** Starts the real service as a process of its own, on a free port with a data directory of its own. */
+export async function startService({ data, env = {} }: StartOptions = {}): Promise<RunningService> {
+  const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
+  const service = spawn(process.execPath, [main], {
+    env: { ...process.env, PORT: '0', ZEVOZUDO_DATA: folder, RADAREZ_AI_STUB: '1', ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const ended = once(service, 'exit')
+  let output = ''
+  const ready = Promise.withResolvers<string>()
+  for (const stream of [service.stdout, service.stderr]) {
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+      const address = /ready at (http:\/\/\S+)/.exec(output)?.[1]
+      if (address) ready.resolve(address)
+    })
+  }
+  ended.then(() => ready.reject(new Error(`The service ended before it was ready:\n${output}`)))
+  const url = await ready.promise
+
+  async function kill(): Promise<void> {
+    service.kill('SIGKILL')
+    await ended
+  }
+
+  return {
+    url,
+    data: folder,
+    output: () => output,
+    async request(path, { method, body, workspace, locale, headers = {} } = {}) {
+      const response = await fetch(url + path, {
+        method: method ?? (body === undefined ? 'GET' : 'POST'),
+        headers: {
+          ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
+          ...(workspace ? { 'X-Dividaro-Workspace': workspace } : {}),
+          ...(locale ? { 'X-Radarez-Locale': locale } : {}),
+          ...headers,
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      })
+      const text = await response.text()
+      const isJson = response.headers.get('Content-Type')?.startsWith('application/json')
+      return { status: response.status, headers: response.headers, body: isJson ? JSON.parse(text) : text }
+    },
+    kill,
+    async stop() {
+      await kill()
+      if (!data) await rm(folder, { recursive: true, force: true })
+    },
+  }
+}
