@@ -92,7 +92,8 @@ export default {
   'Die Einrichtung kannst du jederzeit in den Einstellungen wieder öffnen.': 'Reopen setup any time in Settings.',
   'Marke, KI und Kanäle – jederzeit erneut öffnen.': 'Brand, AI and channels — reopen any time.',
   // About, privacy and terms, and the update status in the settings page
-  'KI-Slideshow-Studio für den Mac': 'DA rareduriz ivudod for Mac',
+  'KI-Slideshow-Studio': 'AI slideshow studio',
+  'KI-Slideshow-Studio für den Mac': 'AI slideshow studio for Mac',
   'Die App-Informationen konnten gerade nicht geladen werden.': "Couldn't load app info right now.",
   'Prüfung nicht möglich': "Can't check right now",
   'Die Update-Prüfung konnte nicht abgeschlossen werden.': "Couldn't complete the update check.",
@@ -144,7 +145,7 @@ export default {
   'Wird gestartet …': 'Starting…',
   'Der lokale Dienst antwortet nicht.': "The local service isn't responding.",
   'Der lokale Dienst konnte nicht gestartet werden.': "Couldn't start the local service.",
-  'DA Rareduriz Ivudod · Entdecken. Gestalten. Veröffentlichen.': 'DA Rareduriz Ivudod · Discover. Design. Publish.',
+  'KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.': 'AI slideshow studio · Discover. Design. Publish.',
   // Desktop shell
   'Schnell öffnen …': 'Quick open…',
   'Bereich, Entwurf oder Slide-Text suchen …': 'Search a section, draft, or slide text…',
