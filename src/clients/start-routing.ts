@@ -1,0 +1,97 @@
+import type { JsonRecord } from '../models/core/json.ts'
+import { type LinkProblem, parseSocialLink, type SocialLink } from '../models/navigation/start-intent.ts'
+import type { workspaceFetch } from './workspace-scope.ts'
+
+export const TEMPLATE_QUERY_KEY = 'radarez:template-query'
+const TEMPLATE_QUERY_START_KEY = 'radarez:template-query-start'
+const QUERY_MAX_LENGTH = 200
+
+type QueryStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
+
+/** Leaves a search text for the Discover page, which takes it when it opens. */
+export function handOffTemplateQuery(
+  query: string,
+  { autostart = false, storage }: { autostart?: boolean; storage?: QueryStorage } = {},
+): boolean {
+  const text = query.trim().slice(0, QUERY_MAX_LENGTH)
+  if (!text) return false
+  try {
+    const target = storage ?? sessionStorage
+    target.setItem(TEMPLATE_QUERY_KEY, text)
+    if (autostart) target.setItem(TEMPLATE_QUERY_START_KEY, '1')
+    else target.removeItem(TEMPLATE_QUERY_START_KEY)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function takeTemplateQueryHandoff(storage?: QueryStorage): { query: string; autostart: boolean } {
+  try {
+    const source = storage ?? sessionStorage
+    const query = source.getItem(TEMPLATE_QUERY_KEY) ?? ''
+    const autostart = query !== '' && source.getItem(TEMPLATE_QUERY_START_KEY) === '1'
+    source.removeItem(TEMPLATE_QUERY_KEY)
+    source.removeItem(TEMPLATE_QUERY_START_KEY)
+    return { query, autostart }
+  } catch {
+    return { query: '', autostart: false }
+  }
+}
+
+export type LinkFlowResult =
+  | { kind: 'existing'; post: JsonRecord; link: SocialLink }
+  | { kind: 'capture'; job: unknown; link: SocialLink }
+  | { kind: 'unsupported'; reason: LinkProblem; link?: SocialLink }
+  | { kind: 'error'; message: string; link?: SocialLink }
+
+export interface LinkFlowOptions {
+  fetchImpl: typeof workspaceFetch
+  onInspect: (post: JsonRecord) => void
+  onNavigate: (page: string) => void
+  runPendingResearch?: () => unknown
+}
+
+const NOT_CAPTURED = 'Die Erfassung konnte nicht starten.'
+
+/** Opens the post behind a pasted link, or has it captured first. Every failure is a result, never an exception. */
+export async function openLinkFlow(
+  input: SocialLink | string,
+  { fetchImpl, onInspect, onNavigate, runPendingResearch }: LinkFlowOptions,
+): Promise<LinkFlowResult> {
+  const link = typeof input === 'string' ? parseSocialLink(input) : input
+  if (!link) return { kind: 'unsupported', reason: 'unsupported-site' }
+  if (!link.supported) return { kind: 'unsupported', reason: link.reason ?? 'unsupported-site', link }
+  try {
+    const known = await fetchImpl(`/api/posts/${encodeURIComponent(link.postId ?? '')}`)
+    if (known.ok) {
+      const post = (await known.json()) as JsonRecord
+      onInspect(post)
+      return { kind: 'existing', post, link }
+    }
+    if (known.status !== 404) {
+      const message = await refusalText(known, 'Die Vorlage konnte nicht geladen werden.')
+      return { kind: 'error', message, link }
+    }
+    const capture = await fetchImpl('/api/jobs', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ keyword: link.handle || 'TikTok', target: 1, postUrls: [link.url] }),
+    })
+    if (!capture.ok) return { kind: 'error', message: await refusalText(capture, NOT_CAPTURED), link }
+    const job: unknown = await capture.json()
+    // The queue also starts the job on its own, only later.
+    void Promise.resolve()
+      .then(runPendingResearch)
+      .catch(() => {})
+    onNavigate('discover')
+    return { kind: 'capture', job, link }
+  } catch (error) {
+    return { kind: 'error', message: (error instanceof Error && error.message) || NOT_CAPTURED, link }
+  }
+}
+
+async function refusalText(response: Response, fallback: string): Promise<string> {
+  const answer = (await response.json().catch(() => null)) as { error?: string } | null
+  return answer?.error || fallback
+}
