@@ -96,8 +96,8 @@ function unusable(
   return { platform, postId: null, handle: null, supported: false, ...link }
 }
 
-function plainAddress({ protocol, host, pathname }: WebAddress): string {
-  return `${protocol}//${host}${pathname}`
+function plainAddress({ origin, pathname }: WebAddress): string {
+  return `${origin}${pathname}`
 }
 
 const NICHE_MAX_WORDS = 4

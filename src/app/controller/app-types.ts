@@ -1,0 +1,237 @@
+import type { BrandForm } from '../../clients/brand-profile.ts'
+import type { BrandState } from '../../clients/state-reader.ts'
+import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
+import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import type {
+  DraftOpening,
+  MakeMoreOrigin,
+  ReferencePost,
+  RemixChoice,
+  ResearchFilters,
+  StartAdaptation,
+} from '../../features/frame/screen-props.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { PageId } from '../../models/navigation/app-pages.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+
+// One `AppController` lives as long as a brand is open. Its commands are grouped by topic, one file each:
+// a command reads the newest state with `app.get()`, changes it with `app.update()` and calls the commands
+// of other topics through `app.commands`. Components read single facts with `useApp(app, state => …)`.
+
+export interface AppController {
+  readonly workspace: ActiveWorkspace
+  get(): AppState
+  update(change: Partial<AppState> | ((state: AppState) => Partial<AppState>)): void
+  subscribe(listener: () => void): () => void
+  /** The same functions for the whole life of the controller, so that pages need not draw again. */
+  readonly commands: AppCommands
+}
+
+export interface AppState extends BrandFactsState, NavigationState, MessageState, ResearchState {
+  dialog: AppDialog
+  /** The open draft, or the create brief while it has no slides. */
+  draft: OpenDraft
+  creation: CreationState
+}
+
+export interface BrandFactsState {
+  /** The last answer of the service; null until the first one. */
+  brandState: BrandState | null
+  /** What the brand's forms show; keeps its identity while nothing in it is saved differently. */
+  brandForm: BrandForm | null
+  /** The first read has ended, well or not. */
+  ready: boolean
+}
+
+export interface NavigationState {
+  page: PageId
+  /** A publication whose result fills the page. */
+  publicationId: string | null
+  /** Where "back" leads from the editor and from a running creation. */
+  returnPage: string
+  videoOpen: boolean
+  brandSheetOpen: boolean
+}
+
+export interface MessageState {
+  /** The last failure, shown above the page; German or as the service sent it. */
+  error: string
+  /** A command started with `run` is under way. */
+  busy: boolean
+}
+
+export interface ResearchState {
+  keyword: string
+  filters: ResearchFilters
+  creatorSearch: string
+  creatorStatus: string
+  creatorSort: 'views' | 'handle'
+}
+
+export type AppDialog =
+  | { kind: 'none' }
+  | { kind: 'connect'; pairing: { token: string; extensionPath: string; base: string } }
+  | { kind: 'import'; text: string }
+  | { kind: 'account'; account: JsonRecord; tab: 'posts' | 'details' }
+  | { kind: 'remix-brief'; source: ReferencePost }
+  | { kind: 'post'; post: ReferencePost; loading: boolean }
+  | { kind: 'drafts' }
+
+export interface OpenDraft {
+  /** New with every draft that is opened: an edit, a save or an upload belongs to one of them. */
+  editorKey: string
+  draftId: string | null
+  draftTitle: string
+  /** The idea. */
+  topic: string
+  format: string
+  creatorOptions: CreatorOptions
+  template: TemplateReference | null
+  ideaSlideCount: number
+  hookStyle: string | null
+  theme: DraftTheme
+  slides: Slide[]
+  slideIndex: number
+  caption: string
+  /** The background image of the whole draft. */
+  studioImage: string
+  musicMood: string
+  carouselLexicon: Draft['carouselLexicon'] | null
+  /** The captured post that a remix is made from. */
+  source: ReferencePost | null
+  sourceImageRights: boolean
+  videoMusicSelection: JsonRecord | null
+  ai: boolean
+  generateImages: boolean
+  step: 'brief' | 'design'
+  /** The create brief was edited before there were slides. */
+  briefTouched: boolean
+  draftLanguage: string | null
+  /** Chosen for this creation only. */
+  runLanguage: string | null
+  pendingTranslation: JsonRecord | null
+  translation: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
+  planAt: string | null
+  openPublication: boolean
+  /** The draft that is on its way into or out of the trash; "all" while several are deleted. */
+  pendingTrash: string | null
+  /** Texts are being written. */
+  studioBusy: boolean
+  exporting: boolean
+}
+
+export interface StoryboardScreen {
+  kind: StoryboardKind
+  record: Storyboard | null
+  brief: JsonRecord
+  options: JsonRecord
+  source: ReferencePost | null
+}
+
+export interface CreationState {
+  /** What the page "studio" shows: a draft, a running creation or a storyboard. */
+  studioView: 'editor' | 'progress' | 'storyboard'
+  /** A start is under way or its job runs. */
+  creating: boolean
+  remix: boolean
+  source: ReferencePost | null
+  storyboard: StoryboardScreen | null
+}
+
+export type AppCommands = MessageCommands &
+  BrandCommands &
+  NavigationCommands &
+  Partial<DraftCommands & CreationCommands & TextCommands & ResearchCommands & ExportCommands>
+
+export interface MessageCommands {
+  /** A toast; nothing for an empty message. */
+  notify(message: string, values?: Record<string, string | number>): void
+  /** Shows a failure above the page. */
+  fail(error: unknown): void
+  clearError(): void
+  /** Runs a task as the page's busy work; a failure of it goes to `fail`. */
+  run(task: () => Promise<unknown>): Promise<void>
+  openDialog(dialog: AppDialog): void
+  closeDialog(): void
+}
+
+export interface BrandCommands {
+  refresh(signal?: AbortSignal): Promise<BrandState>
+  /** Puts drafts that the service answered with first in the list, in place of their older copies. */
+  placeDrafts(drafts: Draft[]): void
+  /** Saves facts of the brand and tells everyone who shows them. */
+  saveBrand(changes: JsonRecord): Promise<void>
+}
+
+export interface PageMove {
+  /** Keeps an empty editor empty, where it would otherwise open the last draft. */
+  keepEditor?: boolean
+  history?: 'push' | 'replace' | 'none'
+}
+
+export interface NavigationCommands {
+  changePage(page: string, move?: PageMove): void
+  /** Follows a route that the address changed to. */
+  followRoute(route: string): void
+  returnToList(): void
+  openSettings(section?: string): void
+  showPublicationResult(publicationId: string): Promise<void>
+  openVideo(): void
+  closeVideo(): void
+}
+
+export interface DraftCommands {
+  loadDraft(draft: Draft): void
+  openDraft(draft: Draft, opening?: DraftOpening): Promise<void>
+  openDraftById(id: string, opening?: DraftOpening): Promise<void>
+  saveDraft(): Promise<Draft>
+  /** True when nothing of the open draft is left unsaved; false when its edits had to stay on the device. */
+  flushOpenDraft(): Promise<boolean>
+  resetEditor(): void
+  trashDraft(draft: Draft, trashed?: boolean): Promise<void>
+  purgeDrafts(ids: string[]): Promise<boolean>
+  translateDraft(options?: { auto?: boolean }): Promise<void>
+}
+
+export interface CreationCommands {
+  createPost(idea?: string): Promise<void>
+  startAdaptation: StartAdaptation
+  startRemixBrief(source: ReferencePost, choice: RemixChoice): void
+  openStoryboard(screen: StoryboardScreen): void
+  resumeStoryboard(storyboard: Storyboard): void
+  buildStoryboard(storyboard: Storyboard): Promise<void>
+  startCreation(input?: JsonRecord): Promise<void>
+  retryCreation(): Promise<void>
+  openCreation(jobId: string): Promise<void>
+  cancelCreation(): Promise<void>
+}
+
+export interface TextCommands {
+  generate(options?: { ai?: boolean; variants?: number; slideCount?: number }): Promise<boolean>
+  writeVariants(count: number): Promise<boolean>
+  applyTemplate(): Promise<boolean>
+  useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>
+  makeMore(origin: MakeMoreOrigin): Promise<void>
+}
+
+export interface ResearchCommands {
+  startDiscovery(keyword?: string): Promise<void>
+  cancelResearch(): Promise<void>
+  captureOriginals(post: ReferencePost): Promise<void>
+  analyzePost(post: ReferencePost): Promise<void>
+  inspectPost(post: ReferencePost): Promise<void>
+  setPostFormat(post: ReferencePost, format: string): Promise<void>
+  connectResearchBrowser(): Promise<void>
+  discoverLikeWinner(result: JsonRecord): boolean
+}
+
+export interface ExportCommands {
+  exportSlides(): Promise<void>
+  downloadOriginals(post: ReferencePost): Promise<void>
+  uploadImage(event: React.ChangeEvent<HTMLInputElement>): Promise<void>
+  exportResearchData(): Promise<void>
+  importResearch(): Promise<void>
+}

@@ -1,0 +1,287 @@
+import type { BrandForm } from '../../clients/brand-profile.ts'
+import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
+import type { AutosaveControl } from '../../clients/use-autosave.ts'
+import type { LocalJobTask } from '../../clients/use-local-job.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { WorkspaceChannels } from '../../models/workspace/workspaces.ts'
+
+// What the frame hands to each screen. The frame mounts a screen through its page map; a screen exports
+// one component as default that takes these props, and imports its controls from the kit itself.
+
+/** Sets a value, or makes the next one from the current one. */
+export type Setter<Value> = (next: Value | ((current: Value) => Value)) => void
+
+/** A page id, or a name that the frame turns into one. */
+export type Navigate = (page: string) => void
+export type OpenPublication = (publicationId: string) => void
+
+/** The brand as its forms show it, with the language that new texts are written in. */
+export interface BrandFacts extends BrandForm {
+  language: string
+  brandLanguage: string
+  contentLanguage: string
+}
+
+export interface DraftOpening {
+  /** Opens the publishing panel with the draft. */
+  publish?: boolean
+  /** The time slot that the draft is to be published at. */
+  planAt?: string | null
+}
+export type OpenDraft = (draft: Draft, opening?: DraftOpening) => void | Promise<void>
+
+/** A captured post, as a card or whole. */
+export type ReferencePost = JsonRecord & { id: string }
+
+export interface RemixChoice {
+  remix?: JsonRecord
+  imageDirection?: string
+}
+/** Without a post it starts a new slideshow, with one a remix of it. */
+export type StartAdaptation = (
+  source?: ReferencePost | null,
+  idea?: string,
+  options?: RemixChoice,
+) => Promise<void>
+
+/** The start page. */
+export interface HomeViewProps {
+  brand: BrandFacts
+  channels: WorkspaceChannels | null
+  /** Without those in the trash. */
+  drafts: Draft[]
+  onDraft: OpenDraft
+  /** Opens a draft made from a template, which may still have to be translated. */
+  onTemplateDraft: (draft: Draft) => void
+  onNavigate: Navigate
+  onCreate: (idea?: string) => void
+  onIdea: (idea: string) => void
+  onResult: OpenPublication
+  onAdapt: StartAdaptation
+  onInspect: (post: ReferencePost) => void
+}
+
+export interface ResearchFilters extends JsonRecord {
+  minShare: number
+  minViews: number
+  windowDays: number
+  target: number
+}
+
+export interface DiscoverViewProps {
+  accountList: React.ReactNode
+  query: string
+  setQuery: Setter<string>
+  onImport: () => void
+  onExport: () => void
+  posts: ReferencePost[]
+  keyword: string
+  setKeyword: Setter<string>
+  filters: ResearchFilters
+  setFilters: Setter<ResearchFilters>
+  busy: boolean
+  currentJob: JsonRecord | null
+  onResearch: (keyword?: string) => void
+  onCancel: () => void
+  onAdapt: StartAdaptation
+  onInspect: (post: ReferencePost) => void
+  onCapture: (post: ReferencePost) => void
+  onAnalyze: (post: ReferencePost) => void
+}
+
+/** The posts hub: drafts on one tab, what was sent on the other. */
+export interface ContentHubProps {
+  /** With those in the trash. */
+  drafts: Draft[]
+  activeTab: 'drafts' | 'published'
+  onTab: (tab: 'drafts' | 'published') => void
+  onDraft: OpenDraft
+  onCreate: (idea?: string) => void
+  onTrash: (draft: Draft, trashed?: boolean) => Promise<void>
+  onPurge: (ids: string[]) => Promise<boolean>
+  /** The draft on its way into or out of the trash; "all" while several are deleted. */
+  pendingTrash: string | null
+  onResult: OpenPublication
+  onDiscover: () => void
+  onResults: () => void
+}
+
+export interface PlanViewProps {
+  drafts: Draft[]
+  onResult: OpenPublication
+  onNavigate: Navigate
+  onOpenDraft: (id: string) => boolean
+  onReviewApproval: (approval: { draftId: string; slotAt: string }) => void
+  onTrashDraft: (id: string) => void
+}
+
+export interface ResourceLibraryProps {
+  brand: BrandFacts
+  drafts: Draft[]
+  onNavigate: Navigate
+  onUseTemplate: (template: TemplateReference, mode?: 'create' | 'automation') => void
+  onDraft: (draft: Draft) => void
+}
+
+/** What a slideshow "like this one" takes over from a published post. */
+export interface MakeMoreOrigin {
+  draftId?: string
+  title?: string
+  look?: string
+  hookKind?: string
+  format?: string
+}
+
+export interface ResultsViewProps {
+  onResult: OpenPublication
+  onNavigate: Navigate
+  onMakeMore: (origin: MakeMoreOrigin) => void
+  onUseTemplate: (template: TemplateReference) => void
+  /** False when the post offers no topic to search for. */
+  onDiscover: (result: JsonRecord) => boolean
+}
+
+export interface SettingsPageProps {
+  brand: BrandFacts
+  /** Some settings wait until a running creation has ended. */
+  creationActive: boolean
+  onSave: (changes: JsonRecord) => Promise<void>
+}
+
+/** One publication as a full page. */
+export interface PublicationResultProps {
+  fullPage: true
+  publicationId: string
+  drafts: Draft[]
+  onDraft: OpenDraft
+  onClose: () => void
+}
+
+export interface StoryboardViewProps {
+  kind: StoryboardKind
+  initialBrief: JsonRecord
+  initialRecord: Storyboard | null
+  options: JsonRecord
+  source: ReferencePost | null
+  notify: (message: string) => void
+  onBuild: (storyboard: Storyboard) => void
+  onBack: () => void
+}
+
+/** A remix beside the post it was made from. */
+export interface RemixCompareProps {
+  task: LocalJobTask
+  source: ReferencePost | null
+  notify: (message: string) => void
+  onRetry: () => void
+  onBack: () => void
+  onOpenDraft: (draft: Draft) => void
+}
+
+export interface AdaptationProgressProps {
+  task: LocalJobTask
+  source: ReferencePost | null
+  onRetry: () => void
+  onBack: () => void
+  onNewSlideshow: () => void
+  onOpenDraft: (draft: Draft) => void
+}
+
+export interface SetupWizardProps {
+  brand: BrandFacts
+  channels: WorkspaceChannels | null
+  onCreate: (idea?: string) => void
+  onSaveBrand: (changes: JsonRecord) => Promise<void>
+}
+
+export interface RemixDialogProps {
+  source: ReferencePost
+  onClose: () => void
+  onStart: (choice: RemixChoice) => void
+}
+
+/** The fields of a new slideshow before it has slides. */
+export interface CreateBriefProps {
+  topic: string
+  setTopic: Setter<string>
+  draftTitle: string
+  format: string
+  setFormat: Setter<string>
+  creatorOptions: CreatorOptions
+  setCreatorOptions: Setter<CreatorOptions>
+  ideaSlideCount: number
+  setIdeaSlideCount: Setter<number>
+  hookStyle: string | null
+  setHookStyle: Setter<string | null>
+  template: TemplateReference | null
+  setTemplate: Setter<TemplateReference | null>
+  onApplyTemplate: () => Promise<boolean>
+  runLanguage: string | null
+  setRunLanguage: Setter<string | null>
+  ai: boolean
+  setAi: Setter<boolean>
+  generateImages: boolean
+  setGenerateImages: Setter<boolean>
+  brand: BrandFacts
+  setBrand: Setter<BrandForm>
+  step: 'brief' | 'design'
+  setStep: Setter<'brief' | 'design'>
+  createNotice: React.ReactNode
+  keyNotice: React.ReactNode
+}
+
+/** The slide editor, with the create brief as its first step. */
+export interface StudioEditorProps extends CreateBriefProps {
+  videoOpen: boolean
+  onOpenVideo: () => void
+  onCloseVideo: () => void
+
+  onResources: () => void
+  onDrafts: () => void
+  onLibrary: () => void
+  onDiscover: () => void
+  onTemplateDraft: (draft: Draft) => void
+
+  slides: Slide[]
+  setSlides: Setter<Slide[]>
+  slideIndex: number
+  setSlideIndex: Setter<number>
+  theme: DraftTheme
+  setTheme: Setter<DraftTheme>
+  studioImage: string
+  setStudioImage: Setter<string>
+  caption: string
+  setCaption: Setter<string>
+  musicMood: string
+  videoMusicSelection: JsonRecord | null
+  setVideoMusicSelection: Setter<JsonRecord | null>
+  source: ReferencePost | null
+  setSource: Setter<ReferencePost | null>
+  sourceImageRights: boolean
+  setSourceImageRights: Setter<boolean>
+  draftId: string | null
+  dirty: boolean
+  /** The brand's own pictures. */
+  vault: JsonRecord[]
+  planAt: string | null
+  openPublication: boolean
+  languageNotice: React.ReactNode
+
+  generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>
+  onCreateImages: (input?: JsonRecord) => Promise<void>
+  imageGenerationBusy: boolean
+  studioBusy: boolean
+  saveDraft: () => Promise<Draft>
+  busy: boolean
+  exporting: boolean
+  exportSlides: () => Promise<void>
+  uploadImage: (event: React.ChangeEvent<HTMLInputElement>) => Promise<void>
+  autosave: AutosaveControl
+  notify: (message: string) => void
+  fail: (error: unknown) => void
+  run: (task: () => Promise<unknown>) => Promise<void>
+}
