@@ -3,16 +3,11 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import type { FileVersion } from '../core/http-cache.ts'
 import { readLocalMedia } from './local-media.ts'
 
 const THUMB_WIDTHS = [360, 720] as const
 export type ThumbWidth = (typeof THUMB_WIDTHS)[number]
-
-/** The version of a source file: a changed file gets a new thumbnail. */
-export interface FileVersion {
-  size: number
-  mtimeMs: number
-}
 
 export interface Thumbnail {
   bytes: Buffer
