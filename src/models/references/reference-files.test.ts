@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { referenceFiles } from './reference-files.ts'
+import { referenceFiles, slideImageKey } from './reference-files.ts'
 
 test('lists local originals in slide order and leaves out everything else', () => {
   const files = [
@@ -11,4 +11,10 @@ test('lists local originals in slide order and leaves out everything else', () =
   ]
   expect(referenceFiles({ files }).map((file) => file.index)).toEqual([1, 2])
   expect(referenceFiles(null)).toEqual([])
+})
+
+test('one picture is the same picture on every host and in every size', () => {
+  expect(slideImageKey('https://p16.example/obj/abc~tplv-1.jpeg?x=1')).toBe('abc')
+  expect(slideImageKey('https://p19.example/img/abc~tplv-2.webp')).toBe('abc')
+  expect(slideImageKey('no address')).toBe('no address')
 })

@@ -1,4 +1,6 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
+import { parseWebAddress } from '../core/web-address.ts'
 
 /** A saved original of a captured post; `index` is the one-based slide number. */
 export type ReferenceFile = JsonRecord & { index: number; url: string }
@@ -7,6 +9,13 @@ export type ReferenceFile = JsonRecord & { index: number; url: string }
 export function referenceFiles(post: JsonRecord | null | undefined): ReferenceFile[] {
   const files = Array.isArray(post?.files) ? post.files : []
   return files.filter(isSavedOriginal).sort((a, b) => a.index - b.index)
+}
+
+/** What stays the same when the platform serves one picture from another host or in another size. */
+export function slideImageKey(url: unknown): string {
+  const address = textForm(url)
+  const lastSegment = parseWebAddress(address)?.pathname.split('/').at(-1)
+  return lastSegment === undefined ? address : (lastSegment.split('~')[0] ?? '')
 }
 
 function isSavedOriginal(file: unknown): file is ReferenceFile {
