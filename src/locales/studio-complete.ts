@@ -17,8 +17,8 @@ export default {
   'Video-Timing': 'Video timing',
   // Undo and the removal of a slide
   'Rückgängig (⌘Z)': 'Undo (⌘Z)',
-  'Slide entfernt · mit Rückgängig wiederherstellen.': '',
-  'Slide entfernen · mit Rückgängig wiederherstellen': '',
+  'Slide entfernt · mit Rückgängig wiederherstellen.': 'Slide removed · restore it with Undo.',
+  'Slide entfernen · mit Rückgängig wiederherstellen': 'Remove slide · restore it with Undo',
   // Tool panel, its tabs and adding elements to a slide
   'Werkzeuge vergrößern': 'Expand tools',
   'Werkzeuge schließen': 'Close tools',
@@ -29,13 +29,13 @@ export default {
   'Bild oder Sticker hinzufügen': 'Add an image or sticker',
   'Linie hinzufügen': 'Add line',
   'Neue Textebene': 'New text layer',
-  'Texte mit KI neu schreiben': '',
-  'Freigestellter Sticker · ziehe ihn direkt auf der Slide an die gewünschte Stelle.': '',
+  'Texte mit KI neu schreiben': 'Rewrite text with AI',
+  'Freigestellter Sticker · ziehe ihn direkt auf der Slide an die gewünschte Stelle.': 'Cut-out sticker · drag it to where you want it on the slide.',
   // Images of the source post that a remix starts from
-  'Ich habe die Rechte, diese Originalbilder für meine Posts zu verwenden.': '',
-  'Originalbilder für zugeordnete Slides übernehmen': '',
+  'Ich habe die Rechte, diese Originalbilder für meine Posts zu verwenden.': 'I have the rights to use these original images for my posts.',
+  'Originalbilder für zugeordnete Slides übernehmen': 'Use original images for assigned slides',
   'Keine zugeordneten Originalbilder': 'No assigned original images',
-  'Ohne diese Freigabe bleiben die Originale nur eine visuelle Referenz. Geplante Posts verwenden eigene, neu erzeugte Motive.': '',
+  'Ohne diese Freigabe bleiben die Originale nur eine visuelle Referenz. Geplante Posts verwenden eigene, neu erzeugte Motive.': 'Without this approval, the originals are only a visual reference. Planned posts use your own newly generated images.',
   // Look tab
   'Textposition': 'Text position',
   'Oben': 'Top',
@@ -113,7 +113,7 @@ export default {
   'Was möchtest du erzählen?': 'What do you want to tell?',
   'Zum Beispiel': 'For example',
   'Nur Texte': 'Text only',
-  'Danach kannst du alles bearbeiten.': '',
+  'Danach kannst du alles bearbeiten.': 'You can edit everything afterwards.',
   // Labels outside the editor and fragments that screens join with other text
   'Mit KI erstellen': 'Create with AI',
   'Vorlagen entdecken': 'Explore templates',
