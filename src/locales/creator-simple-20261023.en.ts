@@ -1,3 +1,3 @@
 export default {
-  'Bildstimmung': '',
+  'Bildstimmung': 'Image mood',
 }

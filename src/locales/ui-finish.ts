@@ -6,14 +6,14 @@ export default {
   'Erneut anmelden': 'Sign in again',
   'Konto auswählen': 'Choose account',
   'Nicht verbunden': 'Not connected',
-  'Verbinde {platform} oder wähle den Kanal ab.': '',
-  'Melde dich bei {platform} an, um fortzufahren.': '',
+  'Verbinde {platform} oder wähle den Kanal ab.': 'Connect {platform} or deselect the channel.',
+  'Melde dich bei {platform} an, um fortzufahren.': 'Sign in to {platform} to continue.',
   '{count} Slides': '{count} slides',
   'Foto-Slideshow · 9:16': 'Photo slideshow · 9:16',
   'Short · nutzt dein Video': 'Short · uses your video',
   // Publishing panel while sending
   'Wird veröffentlicht': 'Publishing',
-  'Startet, wenn {platform} fertig ist': '',
+  'Startet, wenn {platform} fertig ist': 'Starts when {platform} is done',
   'Nächster Schritt: {step}': 'Next step: {step}',
   'Du kannst das schließen': 'You can close this',
   'Die Veröffentlichung läuft auf deinem Mac weiter. Das Ergebnis findest du unter Aktivität und Beiträge.': "Publishing keeps running on your Mac. You'll find the result in Activity and Posts.",
@@ -37,7 +37,7 @@ export default {
   '{count} Geräte verbunden': '{count} devices connected',
   'Noch kein Handy verbunden': 'No phone connected yet',
   'Gerade aktiv': 'Active now',
-  'Nach dem Scannen erscheint es hier.': '',
+  'Nach dem Scannen erscheint es hier.': 'It appears here after you scan the code.',
   // Settings › Setup and tour
   'Noch kein Name': 'No name yet',
   'Noch nicht hinzugefügt': 'Not added yet',
@@ -45,17 +45,17 @@ export default {
   '{count} von 3 eingerichtet': '{count} of 3 set up',
   // Settings › About: update check and help
   'Heute auf Updates geprüft': 'Checked for updates today',
-  'Noch nicht auf Updates geprüft': '',
+  'Noch nicht auf Updates geprüft': 'Not checked for updates yet',
   'Jetzt prüfen': 'Check now',
   'Hilfe & FAQ': 'Help & FAQ',
   // Editor: the crop dialog; sticker panel: creating a sticker
-  'Ziehe den Rahmen oder wähle eine Richtung.': '',
+  'Ziehe den Rahmen oder wähle eine Richtung.': 'Drag the frame or choose a direction.',
   'Ausschnitt übernehmen': 'Apply crop',
   'Sticker wird erstellt': 'Creating sticker',
   'Hintergrund wird freigestellt': 'Cutting out the background',
   'Sticker nicht erstellt': 'Sticker not created',
   // Posts hub: the confirmation before a post goes to the trash
-  '„{title}“ kommt in den Papierkorb. Du kannst es dort wiederherstellen. Veröffentlichte Beiträge bleiben online.': '',
+  '„{title}“ kommt in den Papierkorb. Du kannst es dort wiederherstellen. Veröffentlichte Beiträge bleiben online.': '“{title}” goes to the trash. You can restore it there. Published posts stay online.',
   // Credit line of examples and templates that build on a creator's post
-  'Basiert auf @{handle} · nur der Aufbau': '',
+  'Basiert auf @{handle} · nur der Aufbau': 'Based on @{handle} · structure only',
 }

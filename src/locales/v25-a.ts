@@ -11,19 +11,19 @@ export default {
   'Los': 'Go',
   // Home: problems with a pasted link
   'Instagram-Links kann Radarez noch nicht öffnen. Nimm einen TikTok-Foto-Link.': 'Radarez can’t open Instagram links yet. Use a TikTok photo link.',
-  'Kurzlinks gehen noch nicht. Öffne ihn einmal und kopiere die volle Adresse.': '',
+  'Kurzlinks gehen noch nicht. Öffne ihn einmal und kopiere die volle Adresse.': "Short links don't work yet. Open it once and copy the full address.",
   'Das ist ein Video. Radarez analysiert Foto-Slideshows (…/photo/…).': 'That’s a video. Radarez analyzes photo slideshows (…/photo/…).',
-  'Füge den Link zu einem einzelnen Beitrag ein.': '',
+  'Füge den Link zu einem einzelnen Beitrag ein.': 'Paste the link to a single post.',
   'Nur TikTok-Links zu Foto-Slideshows.': 'Only TikTok links to photo slideshows.',
-  'Die Erfassung konnte nicht starten.': '',
+  'Die Erfassung konnte nicht starten.': "The capture couldn't start.",
   // Starter templates
   'Startvorlagen': 'Starter templates',
   'Sofort bearbeitbar': 'Ready to edit',
   '{title} öffnen': 'Open {title}',
   'Alle {count} zeigen': 'Show all {count}',
-  'Die Vorlage konnte nicht geöffnet werden.': '',
+  'Die Vorlage konnte nicht geöffnet werden.': "The template couldn't be opened.",
   'Erneut versuchen': 'Try again',
   'Deine Entwürfe sind sicher.': 'Your drafts are safe.',
   // Refusal of the local service
-  'Diese Startvorlage gibt es nicht.': '',
+  'Diese Startvorlage gibt es nicht.': "This starter template doesn't exist.",
 }

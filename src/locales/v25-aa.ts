@@ -3,7 +3,7 @@ export default {
   'Offline – wird gespeichert': 'Offline – will save',
   'Jetzt erneut speichern': 'Save again now',
   'Deine letzten Änderungen sind auf diesem Gerät gesichert und werden gespeichert, sobald Radarez wieder erreichbar ist.': 'Your latest changes are kept on this device and will be saved as soon as Radarez is reachable again.',
-  'Dieser Entwurf ist gerade nicht verfügbar.': '',
+  'Dieser Entwurf ist gerade nicht verfügbar.': "This draft isn't available right now.",
   // Creation queue
   'Wartet · Platz {position}': 'Waiting · #{position}',
   'Wartet, bis „{title}“ fertig ist · Platz {position}': 'Waiting for “{title}” to finish · #{position}',

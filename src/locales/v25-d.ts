@@ -12,7 +12,7 @@ export default {
   '{count} Slides erstellen': 'Create {count} slides',
   '{count} Slides ohne KI erstellen': 'Create {count} slides without AI',
   'KI verbinden (1 Min.)': 'Connect AI (1 min)',
-  'Ohne KI aus Vorlage starten': '',
+  'Ohne KI aus Vorlage starten': 'Start from a template without AI',
   // Messages when several variants of one idea were made
   '{count} weitere Varianten entstehen und landen in Entwürfe.': '{count} more variants are on their way to Drafts.',
   '{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.': '{count} variants saved. Find the others in Drafts.',
@@ -35,7 +35,7 @@ export default {
   '{platform}: anderes Konto geöffnet': '{platform}: a different account is open',
   '{platform}: Sicherheitsprüfung nötig': '{platform}: security check needed',
   'YouTube nicht verbunden': 'Connect YouTube',
-  'Rechte an den Inhalten bestätigen': '',
+  'Rechte an den Inhalten bestätigen': 'Confirm the rights to the content',
   'Angemeldete Konten bestätigen': 'Confirm signed-in accounts',
   'Ergänzen': 'Add',
   'Bestätigen': 'Confirm',

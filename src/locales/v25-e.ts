@@ -34,7 +34,7 @@ export default {
   'Kontrast zu niedrig ({ratio}:1)': 'Contrast too low ({ratio}:1)',
   'Platzhalter übrig: „{text}“': 'Placeholder left: “{text}”',
   '{count} Wörter · mehr als 20': '{count} words · more than 20',
-  'Eine Aussage pro Slide liest sich schneller.': '',
+  'Eine Aussage pro Slide liest sich schneller.': 'One statement per slide reads faster.',
   'Textebene {n}': 'Text layer {n}',
   // One-click repairs offered with a finding
   'Rahmen vergrößern': 'Enlarge frame',
@@ -50,9 +50,9 @@ export default {
   'Hook-Labor': 'Hook lab',
   'Nutzt deine KI · 1 Aufruf': 'Uses your AI · 1 call',
   'Neue Varianten': 'New variants',
-  'Die KI hat zu lange gebraucht. Versuche es noch einmal.': '',
+  'Die KI hat zu lange gebraucht. Versuche es noch einmal.': 'AI took too long. Try again.',
   'Slide 1 braucht einen Text für Hook-Varianten.': 'Slide 1 needs text for hook variants.',
-  'Die KI lieferte keine brauchbaren Hook-Varianten. Versuche es noch einmal.': '',
+  'Die KI lieferte keine brauchbaren Hook-Varianten. Versuche es noch einmal.': "AI didn't return any usable hook variants. Try again.",
   // Kinds of hook that label each variant of the hook lab
   'Zahl': 'Number',
   'Gegenthese': 'Contrarian',

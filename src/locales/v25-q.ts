@@ -7,5 +7,5 @@ export default {
   'POV: Morgen': 'POV: mornings',
   '10-Min-Reset': '10-min reset',
   // Hint
-  'Verbinde deine Konten. Gepostet wird nur mit deinem Klick.': '',
+  'Verbinde deine Konten. Gepostet wird nur mit deinem Klick.': 'Connect your accounts. Nothing is posted without your click.',
 }

@@ -9,7 +9,7 @@ export default {
   'Logo gefunden': 'Logo found',
   'Ohne Logo': 'No logo',
   'Kein Logo gefunden': 'No logo found',
-  'Wähle, was neben deinem Markennamen steht.': '',
+  'Wähle, was neben deinem Markennamen steht.': 'Choose what stands next to your brand name.',
   'Der Anfangsbuchstabe bleibt.': 'The first letter stays.',
   'Logo wählen': 'Choose logo',
   'Logo {n}': 'Logo {n}',
@@ -19,10 +19,10 @@ export default {
   'Aufruf': 'Call to action',
   // Brand settings
   'Logo entfernen': 'Remove logo',
-  'Ein Thema pro Zeile, zum Beispiel: Morgenroutine': '',
+  'Ein Thema pro Zeile, zum Beispiel: Morgenroutine': 'One topic per line, for example: morning routine',
   'Zum Beispiel: Jetzt kostenlos testen': 'For example: Try it free',
   // Brand set up from its website
-  'Profil aus der Website übernommen': '',
+  'Profil aus der Website übernommen': 'Profile taken from the website',
   'Profiltext': 'Profile text',
   '{n} Themen': '{n} topics',
   // Second line of a brand card
@@ -30,8 +30,8 @@ export default {
   '{n} Kanäle': '{n} channels',
   // Messages of the local service when a website cannot be read
   'Nur HTTPS-Websites können gelesen werden.': 'Only HTTPS websites can be read.',
-  'Diese Adresse ist nicht öffentlich erreichbar.': '',
-  'Die Website ist gerade nicht erreichbar.': '',
-  'Auf der Website steht zu wenig lesbarer Text.': '',
-  'Kein Logo gefunden. Der Anfangsbuchstabe bleibt.': '',
+  'Diese Adresse ist nicht öffentlich erreichbar.': "This address isn't publicly reachable.",
+  'Die Website ist gerade nicht erreichbar.': "The website can't be reached right now.",
+  'Auf der Website steht zu wenig lesbarer Text.': 'The website has too little readable text.',
+  'Kein Logo gefunden. Der Anfangsbuchstabe bleibt.': 'No logo found. The initial stays.',
 }

@@ -4,8 +4,8 @@ export default {
   'Andere Sprache': 'Other language',
   'Sprache suchen …': 'Search languages …',
   'Keine passende Sprache.': 'No matching language.',
-  'Neue Entwürfe, Vorlagen und KI-Texte sind auf {language}, egal in welcher Sprache die App läuft.': '',
-  'Neue Entwürfe, Vorlagen und KI-Texte folgen der App-Sprache. Bestehende Entwürfe behalten ihre Sprache.': '',
+  'Neue Entwürfe, Vorlagen und KI-Texte sind auf {language}, egal in welcher Sprache die App läuft.': 'New drafts, templates and AI texts are in {language}, whatever language the app uses.',
+  'Neue Entwürfe, Vorlagen und KI-Texte folgen der App-Sprache. Bestehende Entwürfe behalten ihre Sprache.': 'New drafts, templates and AI texts follow the app language. Existing drafts keep their language.',
   // Language of a single post
   'Sprache für diesen Beitrag': 'Language for this post',
   'Sprache für diesen Beitrag: {language}': 'Language for this post: {language}',
@@ -31,11 +31,11 @@ export default {
   '1 Textaufruf über deinen API-Key · Farben, Emojis und Zeilen bleiben': '1 text call via your API key · colours, emoji and lines stay',
   'Auf {language} übersetzen': 'Translate to {language}',
   'Die Übersetzung ist fehlgeschlagen.': 'The translation failed.',
-  '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.': '',
+  '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.': '{count} texts were left unchanged because formatting would have been lost.',
   'Wird beim Öffnen auf {language} übersetzt · 1 KI-Anfrage über dein ChatGPT-Abo': 'Translated to {language} when opened · 1 AI request via your ChatGPT plan',
   'Wird beim Öffnen auf {language} übersetzt · 1 Textaufruf über deinen API-Key': 'Translated to {language} when opened · 1 text call via your API key',
   // Refusals of the local service
-  'Diese Sprache wird nicht unterstützt.': '',
-  'Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.': '',
-  'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.': '',
+  'Diese Sprache wird nicht unterstützt.': "This language isn't supported.",
+  'Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.': "AI didn't return a usable translation. Try again.",
+  'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.': 'The draft has been changed in the meantime. Translate it again.',
 }
