@@ -85,7 +85,7 @@ export async function startService({ data, env = {} }: StartOptions = {}): Promi
         body: body === undefined ? undefined : JSON.stringify(body),
       })
       const text = await response.text()
-      const isJson = response.headers.get('Content-Type')?.startsWith('application/json')
+      const isJson = text && response.headers.get('Content-Type')?.startsWith('application/json')
       return { status: response.status, headers: response.headers, body: isJson ? JSON.parse(text) : text }
     },
     kill,

@@ -165,9 +165,6 @@ export interface PublicationRecord {
   youtubeOnlyPreparation?: boolean
   deletionReport?: { reportedAt?: string; channels?: readonly string[] } | null
   youtubeDeletionReport?: { providerVideoId?: string | null } | null
-}
-
-/** A channel state that stands in for its publication. */
-export interface SingleChannelRecord extends ChannelRecord {
-  channel: string
+  /** Present only on a single channel state that stands in for its publication. */
+  channel?: string
 }

@@ -60,12 +60,16 @@ export interface Workspace extends BrandProfile {
 }
 
 export function normalizeWorkspaceId(value: unknown): string {
+  const id = workspaceIdText(value)
+  if (!brandId.test(id)) throw new AppError('Ungültige Marke.')
+  return id
+}
+
+function workspaceIdText(value: unknown): string {
   const id = String(value ?? '')
     .trim()
     .toLowerCase()
-  if (id === '') return LEGACY_WORKSPACE_ID
-  if (!brandId.test(id)) throw new AppError('Ungültige Marke.')
-  return id
+  return id || LEGACY_WORKSPACE_ID
 }
 
 interface RequestWithHeaders {
@@ -82,11 +86,15 @@ export function workspaceOf(document: object | null | undefined): string {
   return normalizeWorkspaceId(membership(document).workspaceId)
 }
 
-/** A missing document counts as one of the first brand: check that it exists first. */
+/**
+ * A missing document counts as one of the first brand: check that it exists first. A document whose brand can't
+ * be read belongs to nobody, so that it never hides the others of a list.
+ */
 export function belongsToWorkspace(document: object | null | undefined, workspaceId: unknown): boolean {
   const id = normalizeWorkspaceId(workspaceId)
-  const { workspaceIds } = membership(document)
-  return Array.isArray(workspaceIds) ? workspaceIds.includes(id) : workspaceOf(document) === id
+  const own = membership(document)
+  if (Array.isArray(own.workspaceIds)) return own.workspaceIds.includes(id)
+  return workspaceIdText(own.workspaceId) === id
 }
 
 /** Shares a document, such as a captured post, with one more brand. */

@@ -1,0 +1,176 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import {
+  belongsToWorkspace,
+  publicWorkspace,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
+import type { ChangeHub } from './change-events.ts'
+import type { CoreStore } from './document-store.ts'
+import { etagMatches } from './http-cache.ts'
+import { body, json } from './reply.ts'
+import type { RouteHandler } from './request-road.ts'
+import { projectLightFormats, projectStateJobs, type StateProjection } from './state-projection.ts'
+import {
+  createStateResponseCache,
+  prepareStateResponse,
+  stateResponseEtag,
+  writeStateResponse,
+} from './state-response-cache.ts'
+
+/** Whether a research worker is there, and which. */
+export interface BridgeStatus {
+  connected: boolean
+  /** Epoch milliseconds; null before the first contact. */
+  lastSeen: number | null
+  autoResearch: boolean
+  workerProtocol: number | null
+  transport: string | null
+  updateRequired: boolean
+}
+
+export interface StateRoutesOptions {
+  store: CoreStore
+  changes: ChangeHub
+  projection: StateProjection
+  workspaceFor: (id: string) => Workspace
+  workspaceList: () => Workspace[]
+  requestUiLocale: (request: IncomingMessage) => 'de' | 'en'
+  /** The settings as the brand's pages read them. */
+  settingsFor: (workspace: Workspace, request: IncomingMessage) => JsonRecord
+  bridgeStatus: () => BridgeStatus
+  /** Groups the brand's posts by format. */
+  strategy: (posts: readonly JsonRecord[]) => JsonRecord[]
+  demo: { accounts: readonly JsonRecord[]; posts: readonly JsonRecord[] }
+  /** Stores the captured slide images of a post. */
+  savePostImages: (post: JsonRecord) => Promise<{ files: unknown[]; errors: unknown[] }>
+}
+
+/** Everything a brand's pages read at start, and the stream that tells them when to read again. */
+export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
+  const { store, changes, workspaceFor, requestUiLocale, bridgeStatus, savePostImages } = options
+  const responses = createStateResponseCache({ limit: 6 })
+
+  async function sendState(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    const workspace = workspaceFor(workspaceFromRequest(request))
+    store.syncExternalWrites()
+    const { bootId, stateRevision } = store.revisions()
+    const revision = `${bootId}:${stateRevision}`
+    const { lastSeen, ...bridge } = bridgeStatus()
+    const light = ['0', 'false'].includes(url.searchParams.get('includePosts') ?? '')
+    const key = [
+      revision,
+      workspace.id,
+      JSON.stringify(bridge),
+      light ? 'light' : 'full',
+      requestUiLocale(request),
+    ].join('|')
+    const headers = {
+      'X-Dividaro-State-Revision': revision,
+      'X-Dividaro-Bridge-Last-Seen': String(lastSeen ?? ''),
+    }
+    let entry = responses.get(key)
+    const etag = entry?.etag ?? stateResponseEtag(key)
+    if (etagMatches(request.headers['if-none-match'], etag)) {
+      const unchanged = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }
+      response.writeHead(304, { ...unchanged, ETag: etag, ...headers }).end()
+      return
+    }
+    if (!entry) {
+      const state = JSON.stringify(brandState(options, { workspace, light, request }))
+      responses.deleteWhere((known) => !known.startsWith(`${revision}|`))
+      entry = responses.set(key, state, etag)
+    }
+    await prepareStateResponse(request, entry)
+    writeStateResponse(request, response, entry, headers)
+  }
+
+  function openEvents(request: IncomingMessage, response: ServerResponse, url: URL): void {
+    // An event stream can't send headers, so its brand stands in the address.
+    const named = url.searchParams.get('workspaceId')
+    const { id } = workspaceFor(named ?? workspaceFromRequest(request))
+    store.syncExternalWrites()
+    if (changes.connect(request, response, { workspaceId: id })) return
+    response.setHeader('Retry-After', '10')
+    json(response, 503, {
+      error: 'Zu viele offene Live-Verbindungen. Die App aktualisiert sich weiter regelmäßig.',
+    })
+  }
+
+  function ownPost(id: string, workspaceId: string): (JsonRecord & { id: string }) | null {
+    const post = store.get<JsonRecord & { id: string }>('post', id)
+    return post && belongsToWorkspace(post, workspaceId) ? post : null
+  }
+
+  async function answerPost(
+    request: IncomingMessage,
+    response: ServerResponse,
+    { id, download }: { id: string; download: boolean },
+  ): Promise<void> {
+    if (request.method === 'GET') {
+      const post = ownPost(id, workspaceFromRequest(request))
+      if (!post) throw new AppError('Beitrag nicht gefunden.', { status: 404 })
+      return json(response, 200, post)
+    }
+    const input = await body(request)
+    const post = ownPost(id, workspaceFromRequest(request, input))
+    if (!post) throw new AppError('Beitrag nicht gefunden.')
+    if (download) return json(response, 200, await savePostImages(post))
+    const noted = {
+      ...post,
+      format: String(input.format ?? post.format ?? '').slice(0, 100),
+      notes: String(input.notes ?? '').slice(0, 3000),
+    }
+    json(response, 200, store.put('post', noted))
+  }
+
+  return async (request, response, { path, url }) => {
+    if (path === '/api/state' && request.method === 'GET') {
+      await sendState(request, response, url)
+      return true
+    }
+    if (path === '/api/events' && request.method === 'GET') {
+      openEvents(request, response, url)
+      return true
+    }
+    const [, id, download] = /^\/api\/posts\/(\d{1,30})(\/download)?$/.exec(path) ?? []
+    const fits = download ? request.method === 'POST' : ['GET', 'POST'].includes(request.method ?? '')
+    if (!id || !fits) return false
+    await answerPost(request, response, { id, download: Boolean(download) })
+    return true
+  }
+}
+
+interface BrandStateRequest {
+  workspace: Workspace
+  /** Without the posts, which are most of a large library. */
+  light: boolean
+  request: IncomingMessage
+}
+
+function brandState(options: StateRoutesOptions, { workspace, light, request }: BrandStateRequest): object {
+  const { projection, settingsFor, strategy, demo, workspaceList, bridgeStatus } = options
+  const { posts, accounts, drafts, jobs, vault } = projection.refresh()
+  const own = (records: readonly JsonRecord[]) =>
+    records.filter((record) => belongsToWorkspace(record, workspace.id))
+  const cards = projection.postCardsFor(workspace.id)
+  const formats = strategy(own(posts))
+  return {
+    accounts: own(accounts),
+    posts: light ? [] : cards,
+    postsLoaded: !light,
+    postCount: cards.length,
+    drafts: own(drafts),
+    jobs: projectStateJobs(own(jobs)),
+    vault: own(vault),
+    settings: settingsFor(workspace, request),
+    demo,
+    formats: light ? projectLightFormats(formats) : formats,
+    workspaceId: workspace.id,
+    workspace: publicWorkspace(workspace),
+    workspaces: workspaceList(),
+    bridge: bridgeStatus(),
+  }
+}
