@@ -48,7 +48,16 @@ interface StartOptions {
 export async function startService({ data, env = {} }: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
   const service = spawn(process.execPath, [main], {
-    env: { ...process.env, PORT: '0', ZEVOZUDO_DATA: folder, RADAREZ_AI_STUB: '1', ...env },
+    env: {
+      ...process.env,
+      PORT: '0',
+      ZEVOZUDO_DATA: folder,
+      // Secrets of a test stay out of the keychain of whoever runs it.
+      XDG_CONFIG_HOME: join(folder, 'config'),
+      DBUS_SESSION_BUS_ADDRESS: 'unix:path=/dev/null',
+      RADAREZ_AI_STUB: '1',
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const ended = once(service, 'exit')

@@ -1,0 +1,86 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import { CUSTOMER_AI_SERVICE, createKeychain } from './secure-credentials.ts'
+
+const keyProviders = ['openai', 'anthropic', 'gemini', 'deepseek', 'qwen', 'elevenlabs'] as const
+export type KeyProvider = (typeof keyProviders)[number]
+
+export interface KeyTest {
+  valid: boolean
+  testedAt: string
+}
+
+export interface KeyDetails {
+  configured: boolean
+  /** True when the stored key passed its last test since the service started. */
+  validated: boolean
+  lastTestedAt: string | null
+}
+
+/** The user's own API keys. The provider's name counts in any case. */
+export interface ProviderCredentialStore {
+  /** Null when none is stored. */
+  get(provider: string): Promise<string | null>
+  set(provider: string, key: string): Promise<{ provider: KeyProvider; configured: true }>
+  remove(provider: string): Promise<{ provider: KeyProvider; configured: false }>
+  markTested(provider: string, valid?: boolean): KeyTest
+  details(): Promise<Record<KeyProvider, KeyDetails>>
+  /** Only whether a key is stored. */
+  configured(): Promise<Record<KeyProvider, boolean>>
+}
+
+interface ProviderCredentialOptions {
+  keychain?: typeof createKeychain
+  now?: () => string
+}
+
+export function createProviderCredentialStore({
+  keychain = createKeychain,
+  now = () => new Date().toISOString(),
+}: ProviderCredentialOptions = {}): ProviderCredentialStore {
+  const tests = new Map<KeyProvider, KeyTest>()
+  const entryOf = (provider: KeyProvider) => keychain({ service: CUSTOMER_AI_SERVICE, account: provider })
+
+  async function eachProvider<T>(read: (provider: KeyProvider, configured: boolean) => T) {
+    const entries: [KeyProvider, T][] = []
+    for (const provider of keyProviders) {
+      entries.push([provider, read(provider, (await entryOf(provider).get()) !== '')])
+    }
+    return Object.fromEntries(entries) as Record<KeyProvider, T>
+  }
+
+  return {
+    async get(name) {
+      return (await entryOf(knownProvider(name)).get()) || null
+    },
+    async set(name, key) {
+      const provider = knownProvider(name)
+      await entryOf(provider).set(key)
+      tests.delete(provider)
+      return { provider, configured: true }
+    },
+    async remove(name) {
+      const provider = knownProvider(name)
+      await entryOf(provider).remove()
+      tests.delete(provider)
+      return { provider, configured: false }
+    },
+    markTested(name, valid = true) {
+      const test = { valid: valid === true, testedAt: now() }
+      tests.set(knownProvider(name), test)
+      return test
+    },
+    details: () =>
+      eachProvider((provider, configured) => {
+        const test = configured ? tests.get(provider) : undefined
+        return { configured, validated: test?.valid === true, lastTestedAt: test?.testedAt ?? null }
+      }),
+    configured: () => eachProvider((_provider, configured) => configured),
+  }
+}
+
+function knownProvider(name: unknown): KeyProvider {
+  const id = String(name).toLowerCase()
+  const provider = keyProviders.find((known) => known === id)
+  if (!provider) throw new AppError('Unbekannter API-Key-Provider.')
+  return provider
+}
