@@ -1,5 +1,6 @@
 import { getCurrentLocale } from '../locales/translate.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { randomUuid } from '../models/core/random-uuid.ts'
 import { LEGACY_WORKSPACE_ID, WORKSPACE_HEADER, type Workspace } from '../models/workspace/workspaces.ts'
 
 /** The brand as the service publishes it; before the brands are loaded, no more than the id. */
@@ -109,18 +110,9 @@ export function saveWorkspaceView(view: WorkspaceView, id: string = activeWorksp
   }
 }
 
-/**
- * A random id (UUID version 4) that a retried action repeats, so that the service knows it again.
- * Not `crypto.randomUUID`: a phone opens the page over plain HTTP, where browsers leave it out.
- */
+/** A random id that a retried action repeats, so that the service knows it again. */
 export function requestId(): string {
-  const bytes = new Uint8Array(16)
-  if (typeof crypto !== 'undefined') crypto.getRandomValues(bytes)
-  else for (let index = 0; index < 16; index++) bytes[index] = Math.floor(Math.random() * 256)
-  bytes[6] = (bytes[6]! & 0x0f) | 0x40
-  bytes[8] = (bytes[8]! & 0x3f) | 0x80
-  const digits = Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
-  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5')
+  return randomUuid()
 }
 
 export function isValidRequestId(value: unknown): value is string {
