@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { activityFeed } from './activity-feed.ts'
+
+const now = Date.parse('2026-03-01T12:00:00Z')
+const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
+
+function feed(documents: Record<string, JsonRecord[]>) {
+  return activityFeed({
+    workspaceId: 'main',
+    list: (kind) => documents[kind] ?? [],
+    readers: { ideas: (job) => job, isWritingCopy: () => false, creation: (job) => job },
+    now,
+  })
+}
+
+test('one piece of work is one ticket, and only what a person waits for is shown', () => {
+  const items = feed({
+    'adaptation-job': [{ id: 'c1', status: 'running', phase: 'images', updatedAt: minutesAgo(1) }],
+    job: [
+      { id: 'capture', adaptationId: 'c1', status: 'running', updatedAt: minutesAgo(1) },
+      { id: 'search', keyword: 'Tee', status: 'done', measured: 3, updatedAt: minutesAgo(5) },
+      { id: 'old', status: 'done', updatedAt: minutesAgo(25 * 60) },
+    ],
+    'mobile-command': [
+      { id: 'm1', method: 'openAccount', status: 'running', createdAt: now },
+      { id: 'm2', method: 'publishPublication', status: 'queued', createdAt: now - 120_000 },
+    ],
+    draft: [{ id: 'd1', updatedAt: minutesAgo(0) }],
+  })
+  expect(items.map(({ id, status }) => [id, status])).toEqual([
+    ['adaptation-job:c1', 'running'],
+    ['mobile-command:m2', 'running'],
+    ['job:search', 'completed'],
+  ])
+})
+
+test('post texts that nobody is writing any more are shown as interrupted', () => {
+  const [item] = feed({ 'copy-job': [{ id: 'd1', status: 'running', updatedAt: minutesAgo(2) }] })
+  expect(item).toMatchObject({
+    draftId: 'd1',
+    status: 'failed',
+    signature: expect.stringMatching(/unterbrochen/),
+  })
+})
+
+test('a full day shows the newest tickets', () => {
+  const jobs = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({
+      id: index,
+      status: 'completed',
+      updatedAt: minutesAgo(count - index),
+    }))
+  const items = feed({
+    'creator-ideas': jobs(10),
+    'sticker-job': jobs(10),
+    'adaptation-job': jobs(10),
+    'copy-job': jobs(10),
+  })
+  expect(items).toHaveLength(24)
+  expect(items.filter(({ kind }) => kind === 'sticker-job').map(({ objectId }) => objectId)).toEqual([
+    9, 8, 7, 6, 5, 4,
+  ])
+})

@@ -1,0 +1,205 @@
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import {
+  copyStatus,
+  creationStatus,
+  ideasStatus,
+  makeStatus,
+  mobileCommandStatus,
+  researchStatus,
+  stickerStatus,
+} from '../../src/models/status/status.ts'
+import type { StatusRecord } from '../../src/models/status/status-types.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+
+const windowMs = 24 * 60 * 60 * 1000
+const perKind = 8
+const perFeed = 24
+
+/** One ticket of the activity center. */
+export interface ActivityItem {
+  id: string
+  kind: string
+  objectId: unknown
+  creationId?: unknown
+  draftId?: unknown
+  sourceId?: unknown
+  route: 'studio' | 'discover' | 'published-library' | 'plan'
+  label: string
+  title: string
+  status: 'running' | 'completed' | 'cancelled' | 'failed'
+  unified: StatusRecord
+  message: string
+  pauseReason?: 'legacy-manual-resume'
+  updatedAt: string
+  startedAt: unknown
+  /** The interface notices a change of a ticket by it. */
+  signature: string
+}
+
+/** What the feed has to ask others about a record before it shows it. Null leaves the record out. */
+export interface ActivityReaders {
+  /** Settles an idea job whose work no longer lives. */
+  ideas: (job: JsonRecord) => JsonRecord
+  isWritingCopy: (id: string) => boolean
+  creation: (job: JsonRecord) => JsonRecord
+}
+
+interface WorkKind {
+  kind: string
+  label: string
+  route: ActivityItem['route']
+  status: (record: JsonRecord) => StatusRecord
+  read?: (record: JsonRecord, readers: ActivityReaders) => JsonRecord | null
+}
+
+const publishingMethods = ['publishPublication', 'prepareAndPublishPublication']
+
+const workKinds: readonly WorkKind[] = [
+  {
+    kind: 'creator-ideas',
+    label: 'Ideen',
+    route: 'studio',
+    status: ideasStatus,
+    read: (job, readers) => readers.ideas(job),
+  },
+  {
+    kind: 'copy-job',
+    label: 'Beitragstexte',
+    route: 'studio',
+    status: copyStatus,
+    read: (job, readers) =>
+      job.status === 'running' && !readers.isWritingCopy(String(job.id))
+        ? {
+            ...job,
+            status: 'failed',
+            error: 'Die Texterstellung wurde unterbrochen. Du kannst sie im Beitrag erneut starten.',
+          }
+        : job,
+  },
+  {
+    kind: 'job',
+    label: 'Vorlagensuche',
+    route: 'discover',
+    status: researchStatus,
+    // Captures for a creation are part of that creation's ticket.
+    read: (job) => (job.adaptationId ? null : job),
+  },
+  {
+    kind: 'adaptation-job',
+    label: 'Erstellung',
+    route: 'studio',
+    status: creationStatus,
+    read: (job, readers) => readers.creation(job),
+  },
+  { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
+  {
+    kind: 'mobile-command',
+    label: 'Vom Handy',
+    route: 'published-library',
+    status: mobileCommandStatus,
+    read: (command) => (publishingMethods.includes(String(command.method)) ? command : null),
+  },
+]
+
+interface ActivityFeedOptions {
+  workspaceId: string
+  list: (kind: string) => readonly JsonRecord[]
+  readers: ActivityReaders
+  now: number
+}
+
+/** The long-running work of a brand from the last day, newest first. */
+export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOptions): ActivityItem[] {
+  const recent = (kind: string, fits: (record: JsonRecord) => boolean = () => true) =>
+    list(kind)
+      .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record))
+      .filter((record) => now - Date.parse(stampOf(record)) <= windowMs)
+      .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
+      .slice(0, perKind)
+  const work = workKinds.flatMap((workKind) =>
+    recent(workKind.kind).flatMap((record) => {
+      const shown = workKind.read ? workKind.read(record, readers) : record
+      return shown ? [workItem(workKind, shown)] : []
+    }),
+  )
+  const runs = recent('automation-run', ({ state }) => runStates.includes(String(state))).map((run) =>
+    runItem(
+      run,
+      list('automation').find(({ id }) => id === run.automationId),
+    ),
+  )
+  return [...work, ...runs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, perFeed)
+}
+
+/** When a record last changed, as ISO time. The phone's records count milliseconds. */
+function stampOf(record: JsonRecord): string {
+  const stamp = record.updatedAt ?? record.completedAt ?? record.createdAt
+  return typeof stamp === 'number' ? new Date(stamp).toISOString() : String(stamp ?? '')
+}
+
+function workItem({ kind, label, route, status: statusOf }: WorkKind, record: JsonRecord): ActivityItem {
+  const unified = statusOf(record)
+  const status = shortStatus(unified)
+  const { idea, keyword, title, prompt, brand, error } = record
+  return {
+    id: `${kind}:${record.id}`,
+    kind,
+    objectId: record.id,
+    creationId: kind === 'adaptation-job' ? record.id : undefined,
+    draftId: kind === 'copy-job' ? record.id : record.draftId,
+    sourceId: record.sourceId,
+    route,
+    label,
+    title: clipText(String(idea || keyword || title || prompt || brand || label), 100),
+    status,
+    unified,
+    message: clipText(
+      String(unified.detail || unified.reason || (status === 'failed' ? (error ?? '') : '')),
+      350,
+    ),
+    pauseReason: record.pauseReason === 'legacy-manual-resume' ? record.pauseReason : undefined,
+    updatedAt: stampOf(record),
+    startedAt: record.startedAt ?? record.createdAt,
+    signature: [kind, record.id, unified.state, unified.count, unified.step, error].join('|'),
+  }
+}
+
+function shortStatus({ state }: StatusRecord): ActivityItem['status'] {
+  if (state === 'running' || state === 'waiting') return 'running'
+  if (state === 'succeeded') return 'completed'
+  return state === 'cancelled' ? 'cancelled' : 'failed'
+}
+
+const runStates = ['generating', 'ready', 'failed', 'cancelled']
+
+function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityItem {
+  const error: JsonRecord = isRecord(run.error) ? run.error : {}
+  const unified = runStatus(String(run.state), String(error.code))
+  const shortStates = { ready: 'completed', failed: 'failed', cancelled: 'cancelled' } as const
+  return {
+    id: `automation-run:${run.id}`,
+    kind: 'automation-run',
+    objectId: run.id,
+    draftId: run.draftId,
+    route: run.draftId ? 'studio' : 'plan',
+    label: 'Automation',
+    title: clipText(String(run.hook || run.topic || automation?.name || 'Automation'), 100),
+    status: shortStates[run.state as keyof typeof shortStates] ?? 'running',
+    unified,
+    message: clipText(String(error.message ?? ''), 350),
+    updatedAt: stampOf(run),
+    startedAt: run.startedAt ?? run.createdAt,
+    signature: ['automation-run', run.id, run.state, error.code].join('|'),
+  }
+}
+
+function runStatus(state: string, errorCode: string): StatusRecord {
+  if (state === 'cancelled') return makeStatus('cancelled', { label: 'Von dir abgebrochen' })
+  if (state === 'ready') return makeStatus('succeeded', { label: 'Entwurf bereit' })
+  if (state === 'generating') return makeStatus('running', { detail: 'Entwurf wird erstellt' })
+  const needsPerson = ['ai-key', 'topics-exhausted', 'no-photos'].includes(errorCode)
+  return makeStatus(needsPerson ? 'needs-you' : 'failed', {
+    reason: 'Automation konnte keinen Entwurf erstellen.',
+  })
+}
