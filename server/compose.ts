@@ -7,6 +7,7 @@ import {
   type Workspace,
   workspaceMetadata,
 } from '../src/models/workspace/workspaces.ts'
+import { absentCreation, absentPlanning, absentResearch, absentYoutube } from './core/absent-domains.ts'
 import { requestLocale } from './core/reply.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
@@ -28,7 +29,15 @@ export function compose(core: ServiceCore) {
   const brands = createBrands(core)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
 
-  return { priority, brands, projection }
+  return {
+    priority,
+    brands,
+    projection,
+    research: absentResearch,
+    creation: absentCreation,
+    youtube: absentYoutube,
+    planning: absentPlanning,
+  }
 }
 
 export type Domains = ReturnType<typeof compose>

@@ -4,12 +4,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { compose } from './compose.ts'
+import { AUTOMATION_TICK_MS, createAutomationTick, FIRST_AUTOMATION_TICK_MS } from './core/automation-tick.ts'
 import { createChangeHub } from './core/change-events.ts'
 import { openDocumentStore } from './core/document-store.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
 import { findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
 import type { ServiceCore } from './core/service-core.ts'
+import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
 const root = findApplicationRoot(import.meta.dirname)
@@ -54,6 +56,13 @@ const core: ServiceCore = {
   now: () => new Date().toISOString(),
 }
 const domains = compose(core)
+await runRecoveries(startUpRepairs(core, domains))
+const automationTick = createAutomationTick({
+  ...domains.planning,
+  maintenanceActive: core.maintenance.active,
+  creationBusy: domains.priority.creationBusy,
+  workspaceIds: () => domains.brands.workspaceList().map(({ id }) => id),
+})
 
 let listeningPort = port
 const server = createServer(
@@ -66,7 +75,10 @@ const server = createServer(
   }),
 )
 
+setInterval(automationTick, AUTOMATION_TICK_MS).unref()
 server.listen(port, '127.0.0.1', () => {
   listeningPort = (server.address() as AddressInfo).port
   console.log(`Radarez backend ready at http://127.0.0.1:${listeningPort} · data: ${data}`)
+  setTimeout(automationTick, FIRST_AUTOMATION_TICK_MS).unref()
+  void runRecoveries(recoveriesAfterListening(core, domains))
 })

@@ -1,22 +1,13 @@
 import { join } from 'node:path'
 import type { Domains } from './compose.ts'
+import { createActivityRoutes } from './core/activity-routes.ts'
 import { createInterfaceRoute, refuseUnknownRequests } from './core/final-dispatch.ts'
 import { contentSecurityPolicy, createStaticFiles } from './core/http-cache.ts'
 import { createMaintenanceRoutes } from './core/maintenance-routes.ts'
 import type { RouteHandler } from './core/request-road.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { clientErrorRoute, createHealthRoute } from './core/service-routes.ts'
-import { type BridgeStatus, createStateRoutes } from './core/state-routes.ts'
-
-/** Until a research worker can connect. */
-const noBridge: BridgeStatus = {
-  connected: false,
-  lastSeen: null,
-  autoResearch: false,
-  workerProtocol: null,
-  transport: null,
-  updateRequired: false,
-}
+import { createStateRoutes } from './core/state-routes.ts'
 
 /**
  * Every route family, in the order in which they are asked; the first one that answers ends the request. To add
@@ -24,7 +15,7 @@ const noBridge: BridgeStatus = {
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { brands, projection } = domains
+  const { brands, creation, planning, priority, projection, research, youtube } = domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
@@ -35,8 +26,8 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     createMaintenanceRoutes({
       gate: maintenance,
       store,
-      youtubeHistory: () => [],
-      preparesTexts: () => false,
+      youtubeHistory: youtube.history,
+      preparesTexts: creation.preparesTexts,
     }),
 
     createStateRoutes({
@@ -44,10 +35,24 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       changes,
       projection,
       ...brands,
-      bridgeStatus: () => noBridge,
-      strategy: () => [],
-      demo: { accounts: [], posts: [] },
+      ...research,
       savePostImages: brands.savePostImages,
+    }),
+    createActivityRoutes({
+      store,
+      workspaceFor: brands.workspaceFor,
+      readers: {
+        ideas: creation.readIdeas,
+        isWritingCopy: creation.isWritingCopy,
+        creation: (job) => ({
+          ...job,
+          title: priority.creationTitle(job),
+          queue: priority.creationQueueFor(job),
+        }),
+      },
+      cancelIdeas: creation.cancelIdeas,
+      dropCopyRequests: creation.dropCopyRequests,
+      cancelAutomationRun: planning.cancelRun,
     }),
 
     // Nothing below this line sees an /api/ path or a writing method.

@@ -11,6 +11,7 @@ import {
 } from '../../src/models/status/status.ts'
 import type { StatusRecord } from '../../src/models/status/status-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+import { COPY_INTERRUPTED } from './interrupted-copy.ts'
 
 const windowMs = 24 * 60 * 60 * 1000
 const perKind = 8
@@ -73,7 +74,7 @@ const workKinds: readonly WorkKind[] = [
         ? {
             ...job,
             status: 'failed',
-            error: 'Die Texterstellung wurde unterbrochen. Du kannst sie im Beitrag erneut starten.',
+            error: COPY_INTERRUPTED,
           }
         : job,
   },

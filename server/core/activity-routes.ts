@@ -14,8 +14,8 @@ export interface ActivityRoutesOptions {
   store: DocumentStore
   workspaceFor: (id: string) => Workspace
   readers: ActivityReaders
-  /** Keeps what was found so far. */
-  cancelIdeas: (id: string) => JsonRecord
+  /** Keeps what was found so far; null when nothing can be stopped. */
+  cancelIdeas: (id: string) => JsonRecord | null
   /** Drops the requests that are writing this draft's post texts, so that a late answer is not saved. */
   dropCopyRequests: (id: string) => void
   /** Null when the brand has no such run. */
@@ -62,7 +62,7 @@ export function createActivityRoutes({
       ? store.get<StoredJob>(kind, id)
       : null
     if (!record || (kind !== 'mobile-command' && !belongsToWorkspace(record, workspaceId))) throw missing()
-    if (kind === 'creator-ideas') return { item: cancelIdeas(id) }
+    if (kind === 'creator-ideas') return { item: cancelIdeas(id) ?? record }
     return { item: kind === 'copy-job' ? stopCopy(record) : stopCommand(record) }
   }
 

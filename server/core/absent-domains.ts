@@ -1,0 +1,39 @@
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { BridgeStatus } from './state-routes.ts'
+
+// What the frame asks of domains that this service doesn't have yet, answered as for a feature that isn't set
+// up. Whoever builds such a domain passes its own operations in compose.ts and routes.ts and removes it here.
+
+export const absentResearch = {
+  bridgeStatus: (): BridgeStatus => ({
+    connected: false,
+    lastSeen: null,
+    autoResearch: false,
+    workerProtocol: null,
+    transport: null,
+    updateRequired: false,
+  }),
+  strategy: (): JsonRecord[] => [],
+  demo: { accounts: [], posts: [] },
+}
+
+export const absentCreation = {
+  /** Stored idea jobs are read as they are. */
+  readIdeas: (job: JsonRecord): JsonRecord => job,
+  /** True while ideas or post texts are being written. */
+  preparesTexts: (): boolean => false,
+  cancelIdeas: (): JsonRecord | null => null,
+  isWritingCopy: (): boolean => false,
+  dropCopyRequests: (): void => {},
+}
+
+export const absentYoutube = {
+  history: (): JsonRecord[] => [],
+}
+
+export const absentPlanning = {
+  cancelRun: (): JsonRecord | null => null,
+  schedulePass: (): void => {},
+  processPass: async (): Promise<void> => {},
+  backgroundSnapshot: async (): Promise<void> => {},
+}

@@ -1,0 +1,31 @@
+import type { Domains } from './compose.ts'
+import { failInterruptedCopyJobs } from './core/interrupted-copy.ts'
+import type { ServiceCore } from './core/service-core.ts'
+
+interface Recovery {
+  /** Begins the log line of a failure, which never stops the others. */
+  failure: string
+  run: () => unknown
+}
+
+/** What an earlier run left half done, put right before the first request is answered. */
+export function startUpRepairs({ store, now }: ServiceCore, _domains: Domains): Recovery[] {
+  return [{ failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) }]
+}
+
+/** Work that domains take up again once requests are answered, in this order. */
+export function recoveriesAfterListening(_core: ServiceCore, _domains: Domains): Recovery[] {
+  return []
+}
+
+/** A recovery that says something has its text written to the log. */
+export async function runRecoveries(recoveries: readonly Recovery[]): Promise<void> {
+  for (const { failure, run } of recoveries) {
+    try {
+      const line = await run()
+      if (typeof line === 'string') console.log(line)
+    } catch (error) {
+      console.error(failure, error instanceof Error ? error.message : error)
+    }
+  }
+}
