@@ -1,9 +1,9 @@
 export default {
   // Text design and rotation
   'Textdesign auf alle Slides': 'Apply text design to all slides',
-  'Auf alle Slides': '',
+  'Auf alle Slides': 'To all slides',
   'Textdesign auf alle Slides übertragen · mit ⌘Z rückgängig': 'Text design applied to all slides · ⌘Z to undo',
-  'Gerade verschieben': '',
-  'In 15°-Schritten drehen': '',
-  'Drehen': '',
+  'Gerade verschieben': 'Move straight',
+  'In 15°-Schritten drehen': 'Rotate in 15° steps',
+  'Drehen': 'Rotate',
 }

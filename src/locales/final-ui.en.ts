@@ -33,8 +33,8 @@ export default {
   'Auf {v0} fortsetzen': 'Continue on {v0}',
   // sending, trash and permanent deletion
   'Wird gerade gesendet und lässt sich nicht mehr abbrechen.': 'Being sent right now and can no longer be cancelled.',
-  'Endgültig löschen': 'Delete permanently',
-  'Endgültig löschen?': 'Delete permanently?',
+  'Endgültig löschen': 'Delete for good',
+  'Endgültig löschen?': 'Delete for good?',
   'Papierkorb leeren': 'Empty trash',
   'Papierkorb leeren?': 'Empty trash?',
   'Wird gelöscht …': 'Deleting …',
@@ -43,8 +43,8 @@ export default {
   'Bereits veröffentlichte Beiträge bleiben erhalten.': 'Posts already published stay.',
   '{count} Entwurf wird unwiderruflich gelöscht.': '{count} draft will be deleted for good.',
   '{count} Entwürfe werden unwiderruflich gelöscht.': '{count} drafts will be deleted for good.',
-  'Entwurf endgültig gelöscht.': 'Draft permanently deleted.',
-  '{count} Entwürfe endgültig gelöscht.': '{count} drafts permanently deleted.',
+  'Entwurf endgültig gelöscht.': 'Draft deleted for good.',
+  '{count} Entwürfe endgültig gelöscht.': '{count} drafts deleted for good.',
   // ending a platform check
   'Prüfung beendet – bitte im Konto ansehen.': 'Check ended – please look in the account.',
   'Prüfung beendet': 'Check ended',

@@ -1,10 +1,10 @@
 export default {
   // Close guard and way back
-  'Änderungen verwerfen?': '',
-  'Deine Eingaben in diesem Fenster gehen verloren.': '',
-  'Zurück zur App': '',
-  'Die eingefügten Daten gehen verloren.': '',
-  'Deine Markenangaben sind noch nicht gespeichert.': '',
-  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': '',
-  'Popover, Menü, Tooltip und Hinweise der Oberfläche': '',
+  'Änderungen verwerfen?': 'Discard changes?',
+  'Deine Eingaben in diesem Fenster gehen verloren.': 'What you entered in this window will be lost.',
+  'Zurück zur App': 'Back to the app',
+  'Die eingefügten Daten gehen verloren.': 'The data you pasted will be lost.',
+  'Deine Markenangaben sind noch nicht gespeichert.': 'Your brand details are not saved yet.',
+  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': 'Your selection and your ticks will be lost. Your texts stay saved.',
+  'Popover, Menü, Tooltip und Hinweise der Oberfläche': 'Popover, menu, tooltip and notices of the interface',
 }

@@ -25,7 +25,7 @@ export default {
   'Likes, Kommentare, Geteilt & Gespeichert pro Aufruf': 'Likes, comments, shares & saves per view',
   '{n} in den {days} Tagen davor': '{n} in the {days} days before',
   // how the numbers are calculated
-  'So wird gerechnet': 'How it is calculated',
+  'So wird gerechnet': 'How this is calculated',
   'Summe der verfügbaren Werte von {platforms} – jede Plattform zählt etwas anders.': 'Total of the available values from {platforms} – each platform counts a little differently.',
   'Aufrufe aus {counted} von {eligible} Beiträgen; für die übrigen liefert die Plattform keine Zahl.': 'Views from {counted} of {eligible} posts; the platform provides no number for the others.',
   'Der Vergleich mit dem Vorzeitraum erscheint, sobald tägliche Messungen beide Zeiträume vollständig abdecken.': 'The comparison with the previous period appears once daily measurements fully cover both periods.',

@@ -14,12 +14,12 @@ export default {
   'Angenommen · Prüfung läuft': 'Accepted · checks running',
   'Wird automatisch bestätigt …': 'Confirming automatically…',
   'Wird automatisch bestätigt': 'Confirming automatically',
-  'Die App sucht den Beitrag selbst im Konto und bestätigt ihn. Nichts wird erneut gesendet.': '',
+  'Die App sucht den Beitrag selbst im Konto und bestätigt ihn. Nichts wird erneut gesendet.': 'The app finds the post in the account and confirms it itself. Nothing is sent again.',
   'Nächste Prüfung {time}': 'Next check {time}',
   'Nicht gefunden – bitte im Konto ansehen': 'Not found – please look in the account',
   'Nicht gefunden – bitte im Konto ansehen.': 'Not found – please look in the account.',
   // Messages of the local service on the automatic confirmation
-  'Für diesen Kanal läuft keine automatische Bestätigung.': '',
+  'Für diesen Kanal läuft keine automatische Bestätigung.': 'No automatic confirmation is running for this channel.',
   'Unbekannter Bestätigungsstatus.': 'Unknown confirmation status.',
   // YouTube processing after the upload
   'Hochgeladen · YouTube verarbeitet': 'Uploaded · YouTube is processing',
