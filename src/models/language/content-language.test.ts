@@ -1,0 +1,112 @@
+import { describe, expect, test } from 'vitest'
+import {
+  brandContentLanguageSetting,
+  contentLanguageCheck,
+  contentLanguageFromName,
+  contentLanguageInstruction,
+  detectContentLanguage,
+  formatContentDate,
+  formatContentNumber,
+  normalizeContentLanguage,
+  resolveContentLanguage,
+  templateLanguage,
+} from './content-language.ts'
+
+test('only known codes and their listed regional forms are languages', () => {
+  const given = ['DE', ' de ', 'pt-BR', 'nn', 'de-AT', 'auto', 7]
+  expect(given.map(normalizeContentLanguage)).toEqual(['de', 'de', 'pt', 'no', null, null, null])
+})
+
+const choices = [
+  { choice: { requested: 'pt-BR', setting: 'fr' }, gives: 'pt' },
+  { choice: { requested: 'xx', setting: 'fr' }, gives: 'fr' },
+  { choice: { setting: 'auto', uiLocale: 'de' }, gives: 'de' },
+  { choice: { setting: 'AUTO', uiLocale: 'fr' }, gives: 'en' },
+  { choice: {}, gives: 'en' },
+]
+for (const { choice, gives } of choices) {
+  test(`${JSON.stringify(choice)} is written in ${gives}`, () => {
+    expect(resolveContentLanguage(choice)).toBe(gives)
+  })
+}
+
+const brands = [
+  { brand: { contentLanguage: 'xx', language: 'fr' }, uiLocale: 'de', setting: 'auto' },
+  { brand: { contentLanguage: '' }, uiLocale: 'de', setting: 'auto' },
+  { brand: { language: 'de' }, uiLocale: 'en', setting: 'de' },
+  { brand: { language: 'de' }, uiLocale: 'de', setting: 'auto' },
+  { brand: undefined, uiLocale: 'de', setting: 'auto' },
+]
+for (const { brand, uiLocale, setting } of brands) {
+  test(`the brand ${JSON.stringify(brand)} is set to ${setting} under ${uiLocale}`, () => {
+    expect(brandContentLanguageSetting(brand, uiLocale)).toBe(setting)
+  })
+}
+
+test('prompts name the language, its locale and its spelling', () => {
+  expect(contentLanguageInstruction('nb')).toBe(
+    'Write in Norwegian (Bokmål) (no). Every user-visible text field, caption and hashtag must be in Norwegian (Bokmål); keep JSON keys and enum values in English. Write dates and numbers the nb-NO way. Use Bokmål.',
+  )
+  expect(contentLanguageInstruction('xx')).toContain('Write in English (en).')
+})
+
+test('numbers and dates follow the content and not the interface', () => {
+  expect(formatContentNumber('1234567.5', 'de')).toBe('1.234.567,5')
+  expect(formatContentNumber('viele', 'de')).toBe('')
+  expect(formatContentDate('2026-10-05T12:00:00Z', 'de')).toBe('5. Oktober 2026')
+  expect(formatContentDate('gestern', 'de')).toBe('')
+})
+
+describe('the check of an answer', () => {
+  const german = 'Das ist nicht der Weg, wie du und ich Ruhe finden'
+  const danish = 'Det er ikke let at finde ro og det er for dig'
+  const answers = [
+    { text: german, target: 'en', ok: false, detected: 'de' },
+    { text: german, target: 'de', ok: true, detected: 'de' },
+    { text: danish, target: 'no', ok: true, detected: 'da' },
+    { text: 'Das ist nicht gut', target: 'en', ok: true, detected: null },
+    { text: 'Only Latin letters here', target: 'ja', ok: false, detected: null },
+    { text: '毎日を静かに過ごすための小さな習慣', target: 'ja', ok: true, detected: 'ja' },
+    { text: '#das #ist #nicht #der #weg #und #die #eine #ruhe', target: 'en', ok: true, detected: null },
+    { text: [german.replace('Weg', '[[#ff0000|Weg]]'), 7], target: 'en', ok: false, detected: 'de' },
+  ]
+  for (const { text, target, ...result } of answers) {
+    test(`${JSON.stringify(text)} for ${target}`, () => {
+      expect(contentLanguageCheck(text, target)).toEqual(result)
+    })
+  }
+})
+
+test('a language is only named when the words decide for one', () => {
+  expect(detectContentLanguage('Le chat est avec vous et les enfants')).toBe('fr')
+  expect(detectContentLanguage('og er ikke med din for som det')).toBeNull()
+  expect(detectContentLanguage('집에서 조용히 쉬는 방법을 알아보세요')).toBe('ko')
+})
+
+test('languages are found by their names, also inside a phrase', () => {
+  const names = [
+    'English',
+    'Englisch',
+    'Brazilian Portuguese',
+    'auf Portugiesisch bitte',
+    'portug',
+    'eng',
+    '',
+  ]
+  expect(names.map(contentLanguageFromName)).toEqual(['en', 'en', 'pt', 'pt', 'pt', null, null])
+})
+
+test('a template speaks the language of most of its slides, else of its caption, else of its texts', () => {
+  const slide = (sourceLanguage?: string, visibleText?: string) => ({
+    content: { sourceLanguage, visibleText },
+  })
+  const french = 'Le chat est avec vous et les enfants'
+  expect(
+    templateLanguage({ slides: [slide('Deutsch'), slide('English'), slide('en')], caption: french }),
+  ).toBe('en')
+  expect(templateLanguage({ slides: [slide()], caption: french })).toBe('fr')
+  expect(templateLanguage({ slides: [slide(undefined, french), null], caption: '#das #ist #nicht' })).toBe(
+    'fr',
+  )
+  expect(templateLanguage()).toBeNull()
+})

@@ -1,0 +1,173 @@
+import { channelHasReceipt, storedChannels } from './publication-evidence.ts'
+import { projectPublicationChannel } from './publication-state.ts'
+import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
+
+// Every stored publication is one attempt to publish a draft. This tells the history screens what became of it.
+
+const activeStates = [
+  'preparing',
+  'publishing',
+  'submitting',
+  'rendering',
+  'rendered-waiting-social',
+  'uploading',
+  'uploaded',
+  'processing',
+  'pending-review',
+]
+const waitingStates = ['ready', 'queued', 'scheduled', 'waiting-social']
+const unresolvedStates = ['uncertain', 'upload-ambiguous']
+const unfinishedStates = [...activeStates, ...waitingStates, ...unresolvedStates]
+
+type Publication = PublicationRecord | null | undefined
+export type ChannelEntry = readonly [channel: string, state: ChannelRecord]
+
+/** Milliseconds of a stored time, 0 when it can't be read. */
+export const readTime = (value: string | null | undefined): number => Date.parse(value ?? '') || 0
+
+/** The channels of an attempt, its Short included. */
+export function publicationChannels(publication: Publication): ChannelEntry[] {
+  const channels: ChannelEntry[] = storedChannels(publication)
+  if (channels.some(([channel]) => channel === 'youtube')) return channels
+  if (publication?.youtube) return [...channels, ['youtube', publication.youtube]]
+  return publication?.youtubeEnabled ? [...channels, ['youtube', { status: 'unknown' }]] : channels
+}
+
+export type DeletionState = 'current' | 'historical' | 'unknown'
+
+const isUnfinished = ({ status = '' }: ChannelRecord) => unfinishedStates.includes(status)
+
+/** Whether the user reported this very post as deleted; `unknown` when the report may mean another one. */
+export function publicationChannelDeletionState(
+  publication: Publication,
+  channel: string,
+  state: ChannelRecord = {},
+): DeletionState {
+  const isOwn = !state.publicationId || state.publicationId === publication?.id
+  if (channel === 'youtube') {
+    const { providerVideoId } = state
+    const reports = [state.deletionReport, publication?.youtubeDeletionReport].filter((report) => report)
+    if (providerVideoId && reports.some((report) => report?.providerVideoId === providerVideoId))
+      return isUnfinished(state) ? 'unknown' : 'historical'
+    if (reports.length > 0 && !providerVideoId && isOwn) return 'unknown'
+  }
+
+  const report = publication?.deletionReport
+  if (!report || (Array.isArray(report.channels) && !report.channels.includes(channel))) return 'current'
+  if (channel !== 'youtube' || isOwn) return 'historical'
+
+  // The Short belongs to a re-creation that the list shows under this older attempt.
+  if (!publication?.id || state.originalPublicationId !== publication.id || !state.recreateOf)
+    return 'unknown'
+  const sinceReport = Date.parse(state.createdAt ?? '') - Date.parse(report.reportedAt ?? '')
+  if (sinceReport > 0) return 'current'
+  return sinceReport < 0 && !isUnfinished(state) ? 'historical' : 'unknown'
+}
+
+/** The channels as the history shows them: deleted posts say so in their status. */
+export function publicationDisplayChannels(publication: Publication): ChannelEntry[] {
+  return publicationChannels(publication).map(([channel, state]) => {
+    const deletionState = publicationChannelDeletionState(publication, channel, state)
+    const isOpen = deletionState === 'unknown' && state.status === 'published'
+    const status = deletionState === 'historical' ? 'deleted' : isOpen ? 'deletion-unknown' : state.status
+    return [channel, { ...state, deletionState, status }]
+  })
+}
+
+export type HistoryGroup = 'history' | 'published' | 'progress' | 'review'
+
+export interface HistoryState {
+  group: HistoryGroup
+  label: string
+  tone: 'history' | 'confirmed' | 'progress' | 'review' | 'stopped' | 'waiting'
+  action: string
+}
+
+const historyState = (
+  group: HistoryGroup,
+  label: string,
+  tone: HistoryState['tone'],
+  action: string,
+): HistoryState => ({ group, label, tone, action })
+
+export function publicationHistoryState(publication: Publication): HistoryState {
+  const channels = publicationDisplayChannels(publication)
+  const remaining = channels.filter(([, { status }]) => status !== 'deleted')
+  const isDeleted = channels.length > 0 ? remaining.length === 0 : Boolean(publication?.deletionReport)
+  if (isDeleted) return historyState('history', 'Als gelöscht gemeldet', 'history', 'Verlauf ansehen')
+
+  const confirmed = remaining.filter(([channel, state]) => channelHasReceipt(channel, state)).length
+  if (confirmed > 0 && confirmed === remaining.length)
+    return historyState(
+      'published',
+      remaining.length < channels.length ? 'Aktuelle Kanäle bestätigt' : 'Alle Kanäle bestätigt',
+      'confirmed',
+      'Ergebnis ansehen',
+    )
+
+  const statuses = remaining.map(([, { status = '' }]) => status)
+  const has = (...wanted: string[]) => statuses.some((status) => wanted.includes(status))
+  const aggregate = publication?.deletionReport ? '' : (publication?.status ?? '')
+  const isUnclear =
+    remaining.some(([, { deletionState }]) => deletionState === 'unknown') ||
+    has(...unresolvedStates) ||
+    remaining.some(([channel, state]) => state.status === 'published' && !channelHasReceipt(channel, state))
+
+  if (has(...activeStates) || activeStates.includes(aggregate)) {
+    if (isUnclear || has('reported', 'failed', 'blocked'))
+      return historyState(
+        'review',
+        'In Arbeit · ein Kanal braucht Prüfung',
+        'progress',
+        'Fortschritt ansehen',
+      )
+    const isWithPlatform = has('pending-review', 'processing', 'uploaded')
+    return historyState(
+      'progress',
+      isWithPlatform ? 'Plattform prüft' : 'In Arbeit',
+      'progress',
+      'Fortschritt ansehen',
+    )
+  }
+  if (isUnclear) return historyState('review', 'Ergebnis ungeklärt', 'review', 'Ergebnis prüfen')
+  if (has('reported')) return historyState('review', 'Manuell gemeldet', 'review', 'Nachweise prüfen')
+  if (has('failed') || aggregate === 'failed')
+    return historyState('review', 'Nicht abgeschlossen', 'stopped', 'Details ansehen')
+  if (has('blocked') || aggregate === 'blocked')
+    return historyState('review', 'Vor dem Senden gestoppt', 'stopped', 'Details ansehen')
+  if (remaining.length > 0 && statuses.every((status) => [...waitingStates, 'published'].includes(status)))
+    return historyState(
+      'progress',
+      confirmed > 0 ? 'Teilweise bestätigt' : 'Noch nicht gesendet',
+      'waiting',
+      'Status ansehen',
+    )
+  return historyState('review', 'Status unbekannt', 'review', 'Status prüfen')
+}
+
+const channelLabels = new Map<unknown, string>([
+  ['deleted', 'Als gelöscht gemeldet'],
+  ['deletion-unknown', 'Löschstatus ungeklärt'],
+  ['upload-ambiguous', 'Upload ungeklärt'],
+  ['failed', 'Nicht abgeschlossen'],
+  ['reported', 'Manuell gemeldet · Nachweis offen'],
+  ['pending-review', 'Angenommen · Plattform prüft'],
+  ['scheduled', 'Geplant'],
+  ['rendered-waiting-social', 'Video vorbereitet · wartet auf Social-Versuche'],
+])
+
+export function publicationChannelLabel(channel: string, state: ChannelRecord = {}): string {
+  if (state.status === 'published') return channelHasReceipt(channel, state) ? 'Bestätigt' : 'Nachweis fehlt'
+  return channelLabels.get(state.status) ?? projectPublicationChannel(state, channel).status
+}
+
+/** The attempts that run or need the user, the latest activity first. */
+export function publicationAttentionItems<Item extends PublicationRecord>(
+  publications: readonly Item[] = [],
+): Item[] {
+  const activityAt = ({ updatedAt, createdAt, youtube }: Item) =>
+    Math.max(readTime(updatedAt || createdAt), readTime(youtube?.updatedAt || youtube?.createdAt))
+  return publications
+    .filter((publication) => ['review', 'progress'].includes(publicationHistoryState(publication).group))
+    .sort((a, b) => activityAt(b) - activityAt(a))
+}
