@@ -22,4 +22,7 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   'Median {median} aus {count} Beiträgen': { de: 'Median {median} aus 1 Beitrag', en: 'Median {median} from 1 post' },
   '{n} Entwürfe pro Tag · {zone}': { de: '1 Entwurf pro Tag · {zone}', en: '1 draft per day · {zone}' },
   '{n} Tage': { de: '1 Tag', en: '1 day' },
+  'Fertig · {count} Vorlagen': { de: 'Fertig · 1 Vorlage', en: 'Done · 1 template' },
+  'Fertig · {count} Ideen': { de: 'Fertig · 1 Idee', en: 'Done · 1 idea' },
+  '{count} Ideen sind bereit · weitere folgen': { de: '1 Idee ist bereit · weitere folgen', en: '1 idea ready · more coming' },
 }

@@ -165,6 +165,9 @@ export interface PublicationRecord {
   youtubeOnlyPreparation?: boolean
   deletionReport?: { reportedAt?: string; channels?: readonly string[] } | null
   youtubeDeletionReport?: { providerVideoId?: string | null } | null
-  /** Present only on a single channel state that stands in for its publication. */
-  channel?: string
+}
+
+/** A channel state that stands in for its publication. */
+export interface SingleChannelRecord extends ChannelRecord {
+  channel: string
 }

@@ -8,7 +8,7 @@ export interface CreationQueuePlace {
 
 export interface TranslatableText {
   text: string
-  values: Record<string, unknown>
+  values: Record<string, string | number>
 }
 
 /** What a waiting creation says; nothing for the one at the head of the line. */

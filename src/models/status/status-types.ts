@@ -6,7 +6,7 @@ export interface StatusRecord {
   state: StatusState
   label: string
   /** Values for the placeholders of `label` and `detail`. */
-  values: Record<string, unknown>
+  values: Record<string, string | number>
   detail: string
   /** The one action offered to the user. */
   next: string

@@ -1,0 +1,170 @@
+import { isRecord } from '../core/json.ts'
+import { sha256Hex } from '../core/sha256.ts'
+import { plainText } from '../slide/text-spans.ts'
+import { CHANNEL_CAPABILITIES, captionLimits } from './channel-capabilities.ts'
+
+// The texts of a publication: what the panel composes and the service checks follows the same rules.
+
+const { tiktok } = CHANNEL_CAPABILITIES
+
+export const CAPTION_LIMITS = captionLimits()
+export const CAPTION_MIN_LENGTH = tiktok.caption.min
+export const HASHTAG_LIMIT = tiktok.hashtags.max
+/** Automatic copy suggests no more; a person may type up to `HASHTAG_LIMIT`. */
+export const SUGGESTED_HASHTAG_LIMIT = 5
+export const TITLE_MIN_LENGTH = tiktok.title.min
+export const TITLE_MAX_LENGTH = tiktok.title.max
+
+/** How lists and requests name the account-window channels. They are posted to in the order of `SLIDESHOW_CHANNELS`. */
+export const PUBLICATION_ORDER = Object.freeze(['tiktok', 'instagram'] as const)
+
+export const AI_CAPTION_DISCLOSURE = 'Images AI-generated.'
+/** Captions reviewed with the earlier German line still carry the notice. */
+export const AI_CAPTION_DISCLOSURES: readonly string[] = Object.freeze([
+  AI_CAPTION_DISCLOSURE,
+  'Bilder KI-generiert.',
+])
+
+/** Part of the reviewed content: a new revision makes every stored copy out of date. */
+export const SOCIAL_COPY_POLICY_REVISION = 'topical-or-observed-hashtags-v5'
+
+const HASHTAG = /#[\p{L}\p{N}_]+/gu
+
+const textOf = (value: unknown) => (value === null || value === undefined ? '' : String(value))
+
+/** Two hashtags are the same when their keys are equal. */
+export function hashtagKey(hashtag: string): string {
+  return hashtag.toLocaleLowerCase('de')
+}
+
+/** The hashtags of a text as written, repeated ones included. */
+export function hashtagsIn(text: unknown): string[] {
+  return textOf(text).match(HASHTAG) ?? []
+}
+
+/** Caption text without repeated hashtags and the gaps they leave. */
+export function uniqueCaptionHashtags(value: unknown): string {
+  const seen = new Set<string>()
+  return textOf(value)
+    .replace(HASHTAG, (hashtag) => {
+      const key = hashtagKey(hashtag)
+      if (seen.has(key)) return ''
+      seen.add(key)
+      return hashtag
+    })
+    .replace(/[ \t]{2,}/g, ' ')
+    .replace(/[ \t]+\n/g, '\n')
+    .trim()
+}
+
+/** Distinct hashtags from what a person typed; plain words become hashtags too. */
+export function parseHashtags(value: unknown): string[] {
+  const text = Array.isArray(value) ? value.map(textOf).join(' ') : textOf(value)
+  const hashtags = new Map<string, string>()
+  for (const [word] of text.matchAll(/[\p{L}\p{N}_]{2,60}/gu)) {
+    const hashtag = `#${word}`
+    const key = hashtagKey(hashtag)
+    if (!hashtags.has(key)) hashtags.set(key, hashtag)
+    if (hashtags.size === HASHTAG_LIMIT) break
+  }
+  return [...hashtags.values()]
+}
+
+const HASHTAG_LINE = /^\s*(?:#[\p{L}\p{N}_]+[\s,]*)+$/u
+
+/** Takes the lines of hashtags off the end of a caption. */
+export function splitCaptionHashtags(caption: unknown): { body: string; hashtags: string[] } {
+  const lines = textOf(caption).replace(/\r\n?/g, '\n').split('\n')
+  const last = lines.findLastIndex((line) => line.trim() !== '' && !HASHTAG_LINE.test(line))
+  return {
+    body: lines
+      .slice(0, last + 1)
+      .join('\n')
+      .trim(),
+    hashtags: parseHashtags(lines.slice(last + 1).flatMap(hashtagsIn)),
+  }
+}
+
+/** One channel's caption: the text, a blank line, and the hashtags that the text doesn't hold yet. */
+export function composeCaption(body: unknown, hashtags: unknown = []): string {
+  const text = uniqueCaptionHashtags(body)
+  const written = new Set(hashtagsIn(text).map(hashtagKey))
+  const added = parseHashtags(hashtags).filter((hashtag) => !written.has(hashtagKey(hashtag)))
+  return [text, added.join(' ')].filter(Boolean).join('\n\n')
+}
+
+export interface PublishCopyView {
+  publishCopy: {
+    title: string
+    instagram: string
+    tiktok: string
+    hashtags: string[]
+    youtubeTags: string[]
+    source: 'auto' | 'user'
+    edited: Record<string, boolean>
+  } | null
+  status: string
+  pending: boolean
+  engine: 'ai' | null
+  musicPreference?: unknown
+}
+
+/** Shows copy that was written before channels had fields of their own. */
+export function legacyPublishCopyView(copy: unknown): PublishCopyView {
+  if (!isRecord(copy)) return { publishCopy: null, status: 'idle', pending: false, engine: null }
+  const captions = isRecord(copy.captions) ? copy.captions : {}
+  const instagram = splitCaptionHashtags(captions.instagram)
+  const tiktokCopy = splitCaptionHashtags(captions.tiktok)
+  return {
+    publishCopy: {
+      title: textOf(copy.tiktokTitle),
+      instagram: instagram.body,
+      tiktok: tiktokCopy.body,
+      hashtags: parseHashtags([...tiktokCopy.hashtags, ...instagram.hashtags]).slice(
+        0,
+        SUGGESTED_HASHTAG_LIMIT,
+      ),
+      youtubeTags: [],
+      source: 'auto',
+      edited: {},
+    },
+    status: 'ready',
+    pending: false,
+    engine: 'ai',
+    musicPreference: copy.musicPreference || copy.music || null,
+  }
+}
+
+/** The fields of a draft that its captions and titles are written from. */
+export interface CopySource {
+  title?: unknown
+  brand?: unknown
+  language?: unknown
+  format?: unknown
+  source?: { readonly sourceMetadata?: unknown } | null
+  sourceMetadata?: unknown
+  slides: readonly { readonly title?: unknown; readonly body?: unknown }[]
+}
+
+/** The canonical text of these fields. Colour, images and layers are no part of it. */
+export function copySourceContent(draft: CopySource): string {
+  return JSON.stringify({
+    policyRevision: SOCIAL_COPY_POLICY_REVISION,
+    title: plainText(draft.title),
+    brand: draft.brand,
+    language: draft.language,
+    format: draft.format,
+    sourceMetadata: draft.source?.sourceMetadata || draft.sourceMetadata || null,
+    slides: draft.slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) })),
+  })
+}
+
+/** Binds reviewed copy to the very text it was reviewed for. */
+export function copySourceHash(draft: CopySource): string {
+  return sha256Hex(copySourceContent(draft))
+}
+
+/** The hash that the interface sends with the reviewed copy; the service compares it with its own. */
+export async function reviewedCopyHash(draft: CopySource): Promise<string> {
+  return copySourceHash(draft)
+}

@@ -1,0 +1,181 @@
+import {
+  channelHasReceipt,
+  isVerifiedPendingReview,
+  isWeakPublishedRecord,
+  storedChannels,
+} from './publication-evidence.ts'
+import {
+  type ChannelRow,
+  isManuallyDelivered,
+  type PublicationSummary,
+  projectPublicationChannel,
+  projectPublicationSummary,
+} from './publication-state.ts'
+import type { PublicationRecord, SingleChannelRecord } from './publication-types.ts'
+
+// The overall state of a publication, short for a list and as a sentence.
+
+type Publication = PublicationRecord | null | undefined
+
+const PROOF_MISSING = 'Veröffentlichung gemeldet · Link nicht bestätigt'
+
+const isSocial = ({ channel }: ChannelRow) => channel !== 'youtube'
+const isUnderReview = ({ status }: ChannelRow) => status === 'Angenommen · Prüfung läuft'
+const youtubeRow = ({ channels }: PublicationSummary) => channels.find(({ channel }) => channel === 'youtube')
+const joinNames = (names: readonly string[]) => names.join(' und ')
+
+const hasSocialChannel = (publication: Publication) =>
+  Boolean(publication?.channels?.tiktok || publication?.channels?.instagram)
+
+const startsAfterAttempts = (publication: Publication) =>
+  publication?.youtubeStartPolicy === 'after-social-attempts'
+
+function openYoutubeLabel({ kind }: ChannelRow, publication: Publication): string {
+  const prefix = hasSocialChannel(publication) ? 'Fotobeiträge bestätigt · ' : ''
+  switch (kind) {
+    case 'blocked':
+      return `${prefix}YouTube-Konto prüfen`
+    case 'unknown':
+      return `${prefix}YouTube prüfen`
+    case 'waiting':
+      return startsAfterAttempts(publication)
+        ? `${prefix}YouTube wartet auf Social-Versuche`
+        : `${prefix}YouTube wartet auf Social-Beiträge`
+    default:
+      return `${prefix}YouTube läuft`
+  }
+}
+
+/** The label when some channels are published and others are not. */
+function partialLabel({ current }: PublicationSummary): string {
+  const social = current.filter(isSocial)
+  const unclear = social.filter(({ kind }) => kind === 'unknown' || kind === 'checking')
+  if (unclear.length === 0) return 'Teilweise veröffentlicht · ein Kanal offen'
+  return social.some(({ confirmed }) => confirmed)
+    ? `Teilweise veröffentlicht · ${joinNames(unclear.map(({ name }) => name))} ungeklärt, nicht erneut senden`
+    : 'Versand ungeklärt · nicht erneut senden'
+}
+
+const statusLabels = new Map<unknown, string>([
+  ['scheduled', 'Geplant · vor dem Posten bestätigen'],
+  ['ready', 'Bereit zur Freigabe'],
+  ['preparing', 'Wird vorbereitet'],
+  ['submitting', 'Wird gesendet'],
+  ['publishing', 'Veröffentlichung läuft'],
+  ['reported', 'Manuell gepostet · Nachweis ausstehend'],
+  ['blocked', 'Vor dem Senden gestoppt'],
+  ['uncertain', 'Versand ungeklärt · nicht erneut senden'],
+])
+
+function channelLabel(state: SingleChannelRecord): string {
+  const { channel, status } = state
+  if (status === 'published')
+    return channelHasReceipt(channel, state) ? 'Veröffentlicht und bestätigt' : PROOF_MISSING
+  if (isVerifiedPendingReview(state)) return 'Angenommen · Inhalt wird geprüft'
+  return statusLabels.get(status) ?? projectPublicationChannel(state, channel).status
+}
+
+/** The short label of a publication, or of a single channel state that carries its channel. */
+export function publicationStatusLabel(publication: Publication | SingleChannelRecord): string {
+  if (!publication) return 'Status unbekannt'
+  if (publication.deletionReport) return 'Von dir als gelöscht gemeldet'
+  if ('channel' in publication) return channelLabel(publication)
+  if (isManuallyDelivered(publication)) return 'Manuell veröffentlicht · Nachweis ausstehend'
+
+  const { status } = publication
+  const summary = projectPublicationSummary(publication)
+  const youtube = youtubeRow(summary)
+  if (status === 'published') {
+    if (summary.channels.some((row) => isSocial(row) && row.kind === 'unknown')) return PROOF_MISSING
+    if (youtube && !youtube.confirmed) return openYoutubeLabel(youtube, publication)
+    if (!youtube && isWeakPublishedRecord(publication)) return PROOF_MISSING
+  }
+  if (summary.channels.some(isUnderReview)) return 'TikTok angenommen · Inhalt wird geprüft'
+  const states = storedChannels(publication).map(([, state]) => state.status)
+  if (
+    status !== 'publishing' &&
+    states.includes('published') &&
+    states.some((state) => state !== 'published')
+  )
+    return partialLabel(summary)
+  if (status === 'published') return summary.allConfirmed ? 'Veröffentlicht und bestätigt' : PROOF_MISSING
+  if (status === 'youtube-only' && youtube) return youtube.status
+  return statusLabels.get(status) ?? (status || 'Status unbekannt')
+}
+
+const YOUTUBE_AFTER_ATTEMPTS =
+  'YouTube startet nach dem Ende aller ausgewählten Social-Versuche, auch wenn ein Ergebnis ungeklärt bleibt.'
+
+function underReviewMessage(publication: PublicationRecord, remaining: string, hasYoutube: boolean): string {
+  const open = remaining
+    ? `${remaining} kann jetzt fortgesetzt werden; der Kanal bleibt separat steuerbar. `
+    : ''
+  const youtube = startsAfterAttempts(publication)
+    ? `${YOUTUBE_AFTER_ATTEMPTS} `
+    : 'YouTube bleibt bis zur offenen Social-Prüfung separat startbar. '
+  return `TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit wird noch geprüft. ${open}${hasYoutube ? youtube : ''}Der angenommene TikTok-Beitrag wird nicht erneut gesendet.`
+}
+
+function openYoutubeMessage({ kind, next }: ChannelRow, publication: PublicationRecord): string {
+  const social = hasSocialChannel(publication)
+  switch (kind) {
+    case 'blocked':
+      return social ? `Die Fotobeiträge sind bestätigt. ${next}` : next
+    case 'unknown':
+      return social
+        ? 'Die Fotobeiträge sind bestätigt. Für YouTube ist noch eine Prüfung nötig; bereits gesendete Inhalte werden nicht erneut hochgeladen.'
+        : 'Für YouTube ist noch eine Prüfung nötig; der Short wurde nicht bestätigt.'
+    case 'waiting':
+      if (startsAfterAttempts(publication))
+        return `${social ? 'Die Social-Versuche sind beendet. ' : ''}YouTube kann jetzt unabhängig von einem ungeklärten Social-Ergebnis starten.`
+      return social
+        ? 'Die Fotobeiträge sind bestätigt. YouTube startet nach den bestätigten Social-Belegen.'
+        : 'YouTube wartet auf den ausdrücklichen Start.'
+    default:
+      return social
+        ? 'Die Fotobeiträge sind bestätigt. Der YouTube-Short wird noch fertiggestellt und separat bestätigt.'
+        : 'YouTube wird noch fertiggestellt.'
+  }
+}
+
+/** A sentence on the publication's state; the service refuses a second attempt with it. */
+export function publicationQueueMessage(publication: Publication): string {
+  const job = publication ?? {}
+  const { status } = job
+  const title = job.title || 'Gespeicherter Beitrag'
+  const summary = projectPublicationSummary(job)
+  const youtube = youtubeRow(summary)
+  const hasYoutube = job.youtubeEnabled === true || Boolean(job.youtube)
+  const remaining = joinNames(
+    storedChannels(job)
+      .filter(([, state]) => state.status === 'ready' || state.status === 'blocked')
+      .map(([channel]) => (channel === 'instagram' ? 'Instagram' : 'TikTok')),
+  )
+
+  if (job.deletionReport)
+    return 'Du hast diesen Beitrag auf allen Kanälen als gelöscht gemeldet. Die damaligen Bestätigungen bleiben im Verlauf. Eine neue Veröffentlichung verwendet deinen aktuellen Entwurf.'
+  const proofMissing =
+    'Für mindestens einen Kanal fehlt ein eindeutiger Beitragsnachweis. Prüfe die einzelnen Kanäle in den Details.'
+  if (status === 'published' && summary.channels.some((row) => isSocial(row) && row.kind === 'unknown'))
+    return proofMissing
+  if (summary.channels.some(isUnderReview)) return underReviewMessage(job, remaining, hasYoutube)
+  if (status === 'uncertain' && remaining) {
+    const youtubeStart = hasYoutube && startsAfterAttempts(job) ? ` ${YOUTUBE_AFTER_ATTEMPTS}` : ''
+    return `Ein Kanalergebnis für „${title}“ muss noch geprüft werden. ${remaining} ist separat fortsetzbar.${youtubeStart}`
+  }
+  if (status === 'blocked')
+    return remaining
+      ? `${remaining} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.`
+      : 'Die Vorbereitung wurde angehalten. Die gespeicherten Inhalte bleiben erhalten.'
+  if (status === 'published') {
+    if (youtube && !youtube.confirmed) return openYoutubeMessage(youtube, job)
+    return summary.allConfirmed
+      ? 'Die Veröffentlichung ist abgeschlossen. Die Bestätigungen findest du bei den einzelnen Kanälen.'
+      : proofMissing
+  }
+  if (status === 'ready')
+    return 'Die Slides sind vorbereitet. Ein Klick startet die Veröffentlichung auf den ausgewählten Kanälen.'
+  if (status === 'publishing')
+    return `„${title}“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.`
+  return `Der Versand von „${title}“ ist ungeklärt. Es läuft kein bestätigter Auftrag. Öffne die Details und prüfe den bestehenden Beitrag, bevor erneut gesendet wird.`
+}
