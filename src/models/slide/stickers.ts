@@ -4,6 +4,7 @@ import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { lowerCaseColor } from './colors.ts'
 import { isImageSource } from './image-source.ts'
+import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import type { Frame, ImageLayer } from './slide-types.ts'
 
 export const STICKER_OUTLINE_MAX = 40
@@ -27,8 +28,6 @@ export type StickerStylePatch = { [Key in StickerStyleKey]: StickerStyle[Key] | 
 
 export type StickerPayload =
   { kind: 'icon'; name: string } | { kind: 'image'; url: string; width: number; height: number; name: string }
-
-const CANVAS = { width: 1080, height: 1350 }
 
 /** The calm spots that a sticker prefers, best first, as centre points. */
 export const ANCHORS = Object.freeze([
@@ -68,7 +67,7 @@ export function stickerStylePatch(layer: object, changes: object): StickerStyleP
 export function stickerSize(aspect?: unknown, width?: unknown): { width: number; height: number } {
   const ratio = isFiniteNumber(aspect) && aspect > 0 ? clamp(aspect, 0.2, 5) : 1
   let frameWidth = isFiniteNumber(width) ? width : clamp(0.22 * Math.sqrt(ratio), 0.18, 0.28)
-  let height = (frameWidth * CANVAS.width) / (ratio * CANVAS.height)
+  let height = (frameWidth * SLIDE_WIDTH) / (ratio * SLIDE_HEIGHT)
   if (height > 0.3) {
     frameWidth *= 0.3 / height
     height = 0.3
@@ -117,7 +116,7 @@ function distanceToAnchors(frame: Frame): number {
   const centerX = frame.x + frame.width / 2
   const centerY = frame.y + frame.height / 2
   const distances = ANCHORS.map((anchor, rank) => {
-    const dy = ((centerY - anchor.y) * CANVAS.height) / CANVAS.width
+    const dy = ((centerY - anchor.y) * SLIDE_HEIGHT) / SLIDE_WIDTH
     return Math.hypot(centerX - anchor.x, dy) + 0.03 * rank
   })
   return Math.min(...distances)
