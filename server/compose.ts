@@ -7,12 +7,19 @@ import {
   type Workspace,
   workspaceMetadata,
 } from '../src/models/workspace/workspaces.ts'
-import { absentCreation, absentPlanning, absentResearch, absentYoutube } from './core/absent-domains.ts'
+import {
+  absentCreation,
+  absentPlanning,
+  absentPublishing,
+  absentResearch,
+  absentYoutube,
+} from './core/absent-domains.ts'
 import { requestLocale } from './core/reply.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
 import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
+import { createMedia } from './media/index.ts'
 
 /**
  * Builds every domain of the service once, in this order. To add one:
@@ -27,11 +34,13 @@ export function compose(core: ServiceCore) {
   const { store } = core
   const priority = createWorkPriority(store)
   const brands = createBrands(core)
+  const media = createMedia({ core, ...absentPublishing, ...absentResearch })
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
 
   return {
     priority,
     brands,
+    media,
     projection,
     research: absentResearch,
     creation: absentCreation,
@@ -55,7 +64,6 @@ function createBrands({ store }: ServiceCore) {
     },
     workspaceList: () => store.list<Workspace>('workspace').map(publicWorkspace),
     requestUiLocale: (request: IncomingMessage) => requestLocale(request) ?? 'en',
-    savePostImages: () => Promise.reject(new AppError('Bilder können noch nicht gesichert werden.')),
     settingsFor: (workspace: Workspace) => ({ ...store.get('settings', 'main'), ...workspace, id: 'main' }),
   }
 }

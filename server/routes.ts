@@ -15,7 +15,7 @@ import { createStateRoutes } from './core/state-routes.ts'
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { brands, creation, planning, priority, projection, research, youtube } = domains
+  const { brands, creation, media, planning, priority, projection, research, youtube } = domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
@@ -36,7 +36,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       projection,
       ...brands,
       ...research,
-      savePostImages: brands.savePostImages,
+      savePostImages: media.savePostImages,
     }),
     createActivityRoutes({
       store,
@@ -57,6 +57,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
 
     // Nothing below this line sees an /api/ path or a writing method.
     refuseUnknownRequests,
+    media.routes,
 
     // Answers whatever is left with the interface.
     createInterfaceRoute(join(root, 'dist/app'), staticFiles),

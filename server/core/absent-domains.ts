@@ -15,6 +15,7 @@ export const absentResearch = {
   }),
   strategy: (): JsonRecord[] => [],
   demo: { accounts: [], posts: [] },
+  discoverSlideFile: async () => null,
 }
 
 export const absentCreation = {
@@ -36,4 +37,9 @@ export const absentPlanning = {
   schedulePass: (): void => {},
   processPass: async (): Promise<void> => {},
   backgroundSnapshot: async (): Promise<void> => {},
+}
+
+export const absentPublishing = {
+  /** No optimised image has this version, so none is shown. */
+  uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
 }

@@ -45,7 +45,7 @@ export interface StateRoutesOptions {
   strategy: (posts: readonly JsonRecord[]) => JsonRecord[]
   demo: { accounts: readonly JsonRecord[]; posts: readonly JsonRecord[] }
   /** Stores the captured slide images of a post. */
-  savePostImages: (post: JsonRecord) => Promise<{ files: unknown[]; errors: unknown[] }>
+  savePostImages: (post: JsonRecord & { id: string }) => Promise<{ files: unknown[]; errors: unknown[] }>
 }
 
 /** Everything a brand's pages read at start, and the stream that tells them when to read again. */

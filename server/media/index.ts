@@ -1,0 +1,57 @@
+import { join, resolve } from 'node:path'
+import { contentSecurityPolicy } from '../core/http-cache.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import { findCapturedSlide } from './captured-slide.ts'
+import { createImageDownload, type ImageDownload } from './image-download.ts'
+import { createMediaReplies } from './media-replies.ts'
+import { createMediaRoutes, type MediaRoutesOptions } from './media-routes.ts'
+import { createMediaStore, type MediaStore } from './media-store.ts'
+import { createPostImages, type StorePostImages } from './post-images.ts'
+import { createReadableMedia, type ReadableMedia } from './readable-media.ts'
+import { createThumbnailer, type Thumbnailer } from './thumbnails.ts'
+
+interface MediaOptions extends Pick<MediaRoutesOptions, 'uploadImages' | 'discoverSlideFile'> {
+  core: ServiceCore
+}
+
+export interface Media {
+  store: MediaStore
+  thumbnailer: Thumbnailer
+  download: ImageDownload
+  read: ReadableMedia
+  savePostImages: StorePostImages
+  routes: RouteHandler
+}
+
+export function createMedia({ core, ...others }: MediaOptions): Media {
+  const { data, root, store } = core
+  const securityHeaders = { 'Content-Security-Policy': contentSecurityPolicy }
+  const media = createMediaStore({
+    mediaDir: join(data, 'media'),
+    cacheDir: core.cache('media'),
+    snapshotDir: join(root, '.sites/media'),
+    canRestoreSnapshot: (name) => findCapturedSlide(store, name) !== null,
+  })
+  const thumbnailCache = process.env.DIVIDARO_THUMB_CACHE
+  const thumbnailer = createThumbnailer({
+    cacheDir: thumbnailCache ? resolve(thumbnailCache) : core.cache('thumbs'),
+  })
+  const download = createImageDownload()
+  const read = createReadableMedia({ store, media, imageDownload: download })
+  return {
+    store: media,
+    thumbnailer,
+    download,
+    read,
+    savePostImages: createPostImages({ store, media, imageDownload: download }),
+    routes: createMediaRoutes({
+      data,
+      store,
+      replies: createMediaReplies({ thumbnailer, securityHeaders }),
+      readMedia: read,
+      securityHeaders,
+      ...others,
+    }),
+  }
+}

@@ -1,0 +1,47 @@
+import { writeFile } from 'node:fs/promises'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+
+const upload = '0b5b7a3e-0000-4000-8000-000000000001.png'
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+  const picture = sharp({ create: { width: 900, height: 600, channels: 3, background: '#2a6f4e' } })
+  await writeFile(`${service.data}/media/${upload}`, await picture.png().toBuffer())
+  await writeFile(`${service.data}/media/7000000001-1.jpg`, await picture.jpeg().toBuffer())
+})
+afterAll(() => service.stop())
+
+async function load(path: string, headers?: Record<string, string>) {
+  const response = await fetch(service.url + path, { headers })
+  return { response, bytes: Buffer.from(await response.arrayBuffer()) }
+}
+
+test('a picture comes whole, or small when a small one is asked for', async () => {
+  const whole = await load(`/media/${upload}`)
+  expect(await sharp(whole.bytes).metadata()).toMatchObject({ width: 900, format: 'png' })
+  const small = await load(`/media/${upload}?w=360`)
+  expect(await sharp(small.bytes).metadata()).toMatchObject({ width: 360, format: 'webp' })
+})
+
+test('only a picture that is written once may be kept for good', async () => {
+  const [once, captured] = await Promise.all([load(`/media/${upload}`), load('/media/7000000001-1.jpg')])
+  expect(once.response.headers.get('Cache-Control')).toContain('immutable')
+  expect(captured.response.headers.get('Cache-Control')).toBe('private, max-age=3600')
+  const etag = once.response.headers.get('ETag') ?? ''
+  expect((await load(`/media/${upload}`, { 'If-None-Match': etag })).response.status).toBe(304)
+})
+
+const refused = [
+  '/media/missing.png',
+  '/media/',
+  '/media/..%2flibrary.sqlite',
+  '/publication-media/0b5b7a3e-0000-4000-8000-000000000001/1.png',
+  '/discover-slide/7000000001/1',
+]
+for (const path of refused) {
+  test(`${path} is not there`, async () => {
+    expect((await load(path)).response.status).toBe(404)
+  })
+}
