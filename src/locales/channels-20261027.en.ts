@@ -7,6 +7,7 @@ export default {
   'Die Plattform hat keinen Link zum Beitrag geliefert. Prüfe den Beitrag im Konto; nicht erneut senden.': "The platform didn't provide a link to the post. Check the post in the account; don't send it again.",
   'Von dir abgebrochen. Es wurde nichts gesendet.': 'Cancelled by you. Nothing was sent.',
   'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.': 'Test run: everything checked up to sending. Nothing was sent.',
+  'Testlauf: Video gerendert und geprüft, nicht hochgeladen.': 'Test run: video rendered and checked, not uploaded.',
   // TikTok adapter errors
   'TikTok hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.': "TikTok may have accepted the post but didn't confirm it. Look at your profile; don't send it again.",
   'TikTok möchte eine neue Anmeldung oder eine Sicherheitsprüfung. Verbinde das Konto neu und starte TikTok dann einzeln.': 'TikTok wants a new sign-in or a security check. Reconnect the account, then start TikTok on its own.',

@@ -171,6 +171,10 @@ export default {
   'Die Client-ID fehlt oder ist ungültig.': 'The client ID is missing or invalid.',
   'Das Client-Secret fehlt oder ist ungültig.': 'The client secret is missing or invalid.',
   'Der lokale Anmelde-Port ist belegt. Schließe andere Anmeldungen und versuche es erneut.': 'The local sign-in port is in use. Close other sign-ins and try again.',
+  'Bitte zuerst verbinden.': 'Connect first.',
+  '{label} unterstützt dieses Format nicht.': "{label} doesn't support this format.",
+  'Pinterest hat keine Pin-ID geliefert.': "Pinterest didn't return a pin ID.",
+  'LinkedIn hat keine Beitrags-ID geliefert.': "LinkedIn didn't return a post ID.",
   // sending to an API channel
   'Bitte Inhalte, Bildrechte und das Konto bestätigen.': 'Confirm the content, the image rights and the account.',
   'Es fehlen die gerenderten Slides.': 'The rendered slides are missing.',

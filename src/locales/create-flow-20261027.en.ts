@@ -47,6 +47,7 @@ export default {
   'Aufbau & Schrift': 'Structure & type',
   'Aufbau und Schrift kommen aus der Vorlage.': 'Structure and type come from the template.',
   'Die Notiz hat kein Foto.': 'The note has no photo.',
+  'Die Notiz hat kein Foto. Erstelle sie ohne KI-Bilder.': 'The note has no photo. Create it without AI images.',
   '{count} Varianten (ohne Storyboard)': '{count} variants (without storyboard)',
   'Ohne Storyboard · {count} verschiedene Hooks': 'Without storyboard · {count} different hooks',
   'Ohne KI erstellen (nur Text, bis 5 Slides)': 'Create without AI (text only, up to 5 slides)',

@@ -87,6 +87,7 @@ export default {
   'Diese Sammlung ist leer.': 'This collection is empty.',
   'Keine Vorlagenfotos gefunden.': 'No template photos found.',
   'Bild-Limit erreicht und keine Vorlagenfotos gefunden.': 'Image limit reached and no template photos found.',
+  'Text und {made} von {total} Bildern sind gespeichert. {n} Bild(er) konnten nicht erstellt werden: neu erzeugen oder Fotos wählen.': "Text and {made} of {total} images are saved. {n} image(s) couldn't be created: make them again or choose photos.",
   'Bild-Limit erreicht: Text und {v0} von {v1} Bildern sind gespeichert. Wähle Fotos für {v2} Slide(s).': 'Image limit reached: text and {v0} of {v1} images are saved. Choose photos for {v2} slide(s).',
   'Vorlagenfotos verwendet · Bild-Limit erreicht': 'Template photos used · image limit reached',
   'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.': 'In the editor, swap the image for a template photo, one from Pinterest or your own – the text stays.',

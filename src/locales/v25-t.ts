@@ -2,6 +2,7 @@ export default {
   // Website field of a brand
   'Website': 'Website',
   'Website (optional)': 'Website (optional)',
+  'deinemarke.de': 'yourbrand.com',
   'Aus Website ausfüllen': 'Fill in from website',
   // Review sheet of what was read from the website
   'Aus deiner Website': 'From your website',
@@ -30,8 +31,9 @@ export default {
   '{n} Kanäle': '{n} channels',
   // Messages of the local service when a website cannot be read
   'Nur HTTPS-Websites können gelesen werden.': 'Only HTTPS websites can be read.',
+  'Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.': 'Enter a full website address, for example https://yourbrand.com.',
   'Diese Adresse ist nicht öffentlich erreichbar.': "This address isn't publicly reachable.",
   'Die Website ist gerade nicht erreichbar.': "The website can't be reached right now.",
   'Auf der Website steht zu wenig lesbarer Text.': 'The website has too little readable text.',
-  'Kein Logo gefunden. Der Anfangsbuchstabe bleibt.': 'No logo found. The initial stays.',
+  'Kein Logo gefunden. Der Anfangsbuchstabe bleibt.': 'No logo found. The first letter stays.',
 }

@@ -143,6 +143,8 @@ export default {
   'Dein echter Alltag': 'Your real life',
   // Product information shown under Settings
   'Wenn du KI-Funktionen verwendest': 'When you use AI features',
+  'Für Texte, Bildanalysen, Bilder und Stimmen, die du anforderst, gehen die nötigen Eingaben, Markenangaben, Referenzbilder und Texte an den gewählten Anbieter. Vorgesehen sind je nach Funktion OpenAI, Anthropic, Google Gemini, DeepSeek, Qwen und ElevenLabs. Zusätzlich gelten deren Datenschutz- und API-Bedingungen, und Daten können außerhalb der EU verarbeitet werden. Wähle einen Anbieter, dessen Bedingungen zu deinen Inhalten passen, und lade nur Daten hoch, die du verwenden darfst.':
+    "For the text, image analysis, images and voices you ask for, the necessary inputs, brand details, reference images and texts go to the provider you choose. Depending on the feature, these are OpenAI, Anthropic, Google Gemini, DeepSeek, Qwen and ElevenLabs. Their own privacy and API terms apply as well, and data may be processed outside the EU. Choose a provider whose terms fit your content, and upload only data you're allowed to use.",
   'Was Radarez macht': 'What Radarez does',
   // Content language names
   'Deutsch': 'German',

@@ -111,6 +111,8 @@ export default {
   'Updates': 'Updates',
   'Auf dem Mac findest du „Nach Updates suchen“ im Radarez-Menü und unter Einstellungen → Über Radarez. Die Handy-Webapp erhält ihren Stand vom Mac.': 'On your Mac, find “Check for Updates” in the Radarez menu and under Settings → About Radarez. The phone web app gets its version from the Mac.',
   'Support': 'Support',
+  'Schreib an {email} und nenne App-Version, macOS-Version, den betroffenen Schritt und die Fehlermeldung. Schick keine API-Keys, Passwörter oder ungeschwärzten persönlichen Inhalte mit.':
+    "Email {email} with the app version, macOS version, the affected step and the error message. Don't send API keys, passwords or unredacted personal content.",
   // Desktop shell, account profiles
   'Nicht unterstützte Plattform.': 'Unsupported platform.',
   'Ungültiges Kontoprofil.': 'Invalid account profile.',
