@@ -1,24 +1,19 @@
-import type { IncomingMessage } from 'node:http'
-import { AppError } from '../src/models/core/app-error.ts'
+import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
+import { findProvider } from './ai/providers/catalog.ts'
+import { createBrands } from './brands/index.ts'
 import {
-  LEGACY_WORKSPACE_ID,
-  normalizeWorkspaceId,
-  publicWorkspace,
-  type Workspace,
-  workspaceMetadata,
-} from '../src/models/workspace/workspaces.ts'
-import {
+  absentAi,
   absentCreation,
   absentPlanning,
   absentPublishing,
   absentResearch,
   absentYoutube,
 } from './core/absent-domains.ts'
-import { requestLocale } from './core/reply.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
 import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
+import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 
 /**
@@ -33,14 +28,31 @@ import { createMedia } from './media/index.ts'
 export function compose(core: ServiceCore) {
   const { store } = core
   const priority = createWorkPriority(store)
-  const brands = createBrands(core)
-  const media = createMedia({ core, ...absentPublishing, ...absentResearch })
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
+  const media = createMedia({ core, ...absentPublishing, ...absentResearch })
+  const brands = createBrands({
+    core,
+    projection,
+    media: media.store,
+    ai: {
+      choiceFor: createAiChoice(store),
+      modelsOf: (provider) => findProvider(provider)?.models,
+      repairedChoice: repairedAiChoice,
+    },
+  })
+  const drafts = createDrafts({
+    core,
+    brands,
+    media: media.store,
+    translateDraft: absentAi.translateDraft,
+    youtubeHistory: absentYoutube.history,
+  })
 
   return {
     priority,
     brands,
     media,
+    drafts,
     projection,
     research: absentResearch,
     creation: absentCreation,
@@ -50,20 +62,3 @@ export function compose(core: ServiceCore) {
 }
 
 export type Domains = ReturnType<typeof compose>
-
-// Holds the place of `server/brands`.
-function createBrands({ store }: ServiceCore) {
-  if (!store.get('workspace', LEGACY_WORKSPACE_ID)) {
-    store.put('workspace', workspaceMetadata({ id: LEGACY_WORKSPACE_ID }, null, { create: true }))
-  }
-  return {
-    workspaceFor(id: unknown): Workspace {
-      const workspace = store.get<Workspace>('workspace', normalizeWorkspaceId(id))
-      if (!workspace) throw new AppError('Marke nicht gefunden.')
-      return workspace
-    },
-    workspaceList: () => store.list<Workspace>('workspace').map(publicWorkspace),
-    requestUiLocale: (request: IncomingMessage) => requestLocale(request) ?? 'en',
-    settingsFor: (workspace: Workspace) => ({ ...store.get('settings', 'main'), ...workspace, id: 'main' }),
-  }
-}

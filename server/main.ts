@@ -71,6 +71,7 @@ const server = createServer(
   createRequestRoad({
     port: core.port,
     pairingToken: () => String(store.get('settings', 'bridge')?.token ?? ''),
+    noteUiLocale: domains.brands.noteUiLocale,
     routes: routeTable(core, domains),
   }),
 )

@@ -15,7 +15,7 @@ import { createStateRoutes } from './core/state-routes.ts'
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { brands, creation, media, planning, priority, projection, research, youtube } = domains
+  const { brands, creation, drafts, media, planning, priority, projection, research, youtube } = domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
@@ -38,6 +38,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       ...research,
       savePostImages: media.savePostImages,
     }),
+    brands.routes,
     createActivityRoutes({
       store,
       workspaceFor: brands.workspaceFor,
@@ -54,6 +55,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       dropCopyRequests: creation.dropCopyRequests,
       cancelAutomationRun: planning.cancelRun,
     }),
+    ...drafts.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.
     refuseUnknownRequests,

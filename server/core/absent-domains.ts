@@ -1,3 +1,4 @@
+import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { BridgeStatus } from './state-routes.ts'
 
@@ -42,4 +43,12 @@ export const absentPlanning = {
 export const absentPublishing = {
   /** No optimised image has this version, so none is shown. */
   uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
+}
+
+export const absentAi = {
+  translateDraft: async (): Promise<never> => {
+    throw new AppError('Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.', {
+      code: 'CHATGPT_NOT_SIGNED_IN',
+    })
+  },
 }

@@ -8,7 +8,7 @@ import { writeCompressibleBody } from './http-cache.ts'
 const defaultBodyLimit = 18_000_000
 /** How long a body that is too large is read to its end, so that its sender hears the refusal. */
 const drainMs = 10_000
-const startLocale: Locale = process.env.RADAREZ_UI_LOCALE === 'de' ? 'de' : 'en'
+export const startLocale: Locale = process.env.RADAREZ_UI_LOCALE === 'de' ? 'de' : 'en'
 
 /** The interface language that a request names, if it does. */
 export function requestLocale(request: IncomingMessage): Locale | undefined {

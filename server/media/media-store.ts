@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
-import { imageTypeOf } from './image-type.ts'
+import { imageTypeOf } from '../core/image-type.ts'
 import { readLocalMedia } from './local-media.ts'
 
 export const MAX_MEDIA_BYTES = 12 * 1024 * 1024

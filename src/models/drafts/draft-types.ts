@@ -26,8 +26,8 @@ export interface Draft {
   example?: true
   exampleKey?: string
   attribution?: unknown
-  archivedAt?: string
-  trashedAt?: string
+  archivedAt?: string | null
+  trashedAt?: string | null
   template?: unknown
   automation?: unknown
   starterTemplate?: unknown

@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(() => service.stop())
+
+const settings = (body: object, workspace = 'main') =>
+  service.request('/api/settings', { body, workspace, locale: 'de' })
+
+test('a fresh library has one brand, which follows the interface language', async () => {
+  const { body } = await service.request('/api/workspaces')
+  expect(body).toMatchObject({
+    defaultWorkspaceId: 'main',
+    workspaces: [{ id: 'main', name: 'My brand', contentLanguage: 'auto' }],
+  })
+  const state = await service.request('/api/state', { locale: 'de' })
+  expect(state.body.settings).toMatchObject({ accent: '#6239ff', aiProvider: 'chatgpt', language: 'de' })
+})
+
+test('brands are made, renamed and listed by name behind the first one', async () => {
+  const made = await service.request('/api/workspaces', { body: { name: 'Zebra' } })
+  expect(made).toMatchObject({ status: 201, body: { workspace: { name: 'Zebra', brand: 'Zebra' } } })
+  const { id } = made.body.workspace
+  const renamed = await service.request('/api/workspaces', { body: { id, name: 'Aal' } })
+  expect(renamed).toMatchObject({ status: 200, body: { workspace: { id, name: 'Aal', brand: 'Aal' } } })
+  expect(renamed.body.workspaces.map((brand: { name: string }) => brand.name)).toEqual(['My brand', 'Aal'])
+  for (const body of [{ id: '../x', name: 'A' }, { name: '  ' }]) {
+    expect((await service.request('/api/workspaces', { body })).status).toBe(400)
+  }
+})
+
+test('settings of one brand never touch another', async () => {
+  await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
+  const main = (await service.request('/api/state')).body.settings
+  const saved = await settings({ brand: 'Acme Tee', aiProvider: 'Anthropic', topics: 'Tee, Ruhe' }, 'acme')
+  expect(saved.body).toMatchObject({
+    brand: 'Acme Tee',
+    aiProvider: 'anthropic',
+    aiModel: 'claude-haiku-5-5',
+    topics: ['Tee', 'Ruhe'],
+    workspace: { id: 'acme', name: 'Acme Tee' },
+  })
+  expect((await service.request('/api/state')).body.settings).toEqual(main)
+})
+
+test('what can not be saved is said, and nothing is', async () => {
+  const before = (await service.request('/api/state')).body.settings
+  const refused = [
+    { body: { aiProvider: 'other' }, says: 'Unbekannter AI-Provider.' },
+    { body: { aiModel: 'gpt-1' }, says: 'Dieses Modell ist für den gewählten Anbieter nicht verfügbar.' },
+    {
+      body: { brand: 'Neu', logo: '/media/00000000-0000-0000-0000-000000000000.png' },
+      says: 'Das Logo ist nicht mehr vorhanden. Analysiere die Website erneut.',
+    },
+  ]
+  for (const { body, says } of refused) {
+    expect(await settings(body)).toMatchObject({ status: 400, body: { error: says } })
+  }
+  expect((await service.request('/api/state')).body.settings).toEqual(before)
+})
+
+test('a brand takes its own records along in an export', async () => {
+  await service.request('/api/drafts', { body: { id: 'a', slides: [{ title: 'A' }] } })
+  await service.request('/api/drafts', { body: { id: 'b', slides: [{ title: 'B' }] }, workspace: 'acme' })
+  const { body } = await service.request('/api/export', { workspace: 'acme' })
+  expect(body).toMatchObject({ schemaVersion: 1, workspaceId: 'acme', drafts: [{ id: 'b' }], posts: [] })
+  expect(JSON.stringify(body)).not.toContain('token')
+})

@@ -1,0 +1,45 @@
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { imageTypeOf } from '../core/image-type.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { DraftBrands } from './draft-routes.ts'
+
+const maxBytes = 12_000_000
+
+export interface ImageUploadOptions {
+  store: DocumentStore
+  brands: Pick<DraftBrands, 'workspaceFor'>
+  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  now: () => string
+}
+
+/** Stores a picture that a person adds, for the slides of one brand. */
+export function createImageUploadRoute({ store, brands, media, now }: ImageUploadOptions): RouteHandler {
+  return async (request, response, { path }) => {
+    if (path !== '/api/vault' || request.method !== 'POST') return false
+    const input = await body(request)
+    const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
+    const [, type, data] = /^data:image\/(png|jpeg|webp);base64,([\s\S]+)$/.exec(textForm(input.data)) ?? []
+    if (!type || !data) throw new AppError('Nur PNG, JPEG und WebP sind erlaubt.')
+    const bytes = Buffer.from(data, 'base64')
+    if (bytes.length > maxBytes) throw new AppError('Bild maximal 12 MB.')
+    if (imageTypeOf(bytes) !== type) throw new AppError('Ungültige Bilddatei.')
+
+    const id = randomUUID()
+    await media.write(`${id}.${type}`, bytes)
+    const asset = {
+      id,
+      workspaceId,
+      url: `/media/${id}.${type}`,
+      name: clipText(textForm(input.name) || 'Bild', 150),
+      createdAt: now(),
+    }
+    json(response, 201, store.put('asset', asset))
+    return true
+  }
+}

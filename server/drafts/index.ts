@@ -1,0 +1,45 @@
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
+import { createDraftSaveRoute, createSaveDraft, type DraftBrands, type SaveDraft } from './draft-routes.ts'
+import { type CreationEstimate, estimateCreation, savePartialDrafts } from './draft-utilities.ts'
+import { createImageUploadRoute, type ImageUploadOptions } from './image-upload.ts'
+import { createTranslateRoute, type TranslateDraft } from './translate-route.ts'
+
+interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
+  core: ServiceCore
+  brands: DraftBrands
+  translateDraft: TranslateDraft
+  youtubeHistory: () => readonly JsonRecord[] | Promise<readonly JsonRecord[]>
+}
+
+export interface Drafts {
+  /** What `POST /api/drafts` does, for the service's own work. */
+  save: SaveDraft
+  /** How long a creation usually takes. */
+  creationEstimate(): CreationEstimate
+  /** Keeps what creations had made that ended without a draft since shortly before the service started. */
+  savePartial(partialRemixDraft: (job: JsonRecord) => JsonRecord | null): void
+  routes: RouteHandler[]
+}
+
+const partialDraftGraceMs = 600_000
+
+export function createDrafts({ core, brands, media, translateDraft, youtubeHistory }: DraftsOptions): Drafts {
+  const { store, now } = core
+  const since = Date.now() - partialDraftGraceMs
+  const save = createSaveDraft({ store, brands, now })
+  return {
+    save,
+    creationEstimate: () => estimateCreation(store.cachedList('adaptation-job')),
+    savePartial: (partialRemixDraft) =>
+      savePartialDrafts({ store, saveDraft: save, partialRemixDraft, since }),
+    routes: [
+      createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
+      createTranslateRoute({ store, brands, translateDraft, now }),
+      createDraftSaveRoute(save),
+      createImageUploadRoute({ store, brands, media, now }),
+    ],
+  }
+}

@@ -1,0 +1,75 @@
+import { isDeepStrictEqual } from 'node:util'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { DraftBrands } from './draft-routes.ts'
+
+export interface DraftTranslation {
+  /** A copy in the new language. */
+  draft: Draft
+  /** Texts that stayed as they were. */
+  kept: number
+  languageCheck: unknown
+  engine: string | null
+}
+
+export type TranslateDraft = (request: {
+  draft: Draft
+  to: ContentLanguage
+  from: ContentLanguage
+  workspaceId: string
+}) => Promise<DraftTranslation>
+
+interface TranslateRouteOptions {
+  store: DocumentStore
+  brands: Pick<DraftBrands, 'workspaceFor'>
+  translateDraft: TranslateDraft
+  now: () => string
+}
+
+/** Translates a draft's texts; what somebody changed in the meantime is kept. */
+export function createTranslateRoute({
+  store,
+  brands,
+  translateDraft,
+  now,
+}: TranslateRouteOptions): RouteHandler {
+  return async (request, response, { path }) => {
+    if (path !== '/api/drafts/translate' || request.method !== 'POST') return false
+    const input = await body(request, 4096)
+    const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
+    const draft = store.get<Draft>('draft', String(input.draftId ?? ''))
+    if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
+      throw new AppError('Entwurf nicht gefunden.', { status: 404 })
+    }
+    const pending: JsonRecord = isRecord(draft.pendingTranslation) ? draft.pendingTranslation : {}
+    const to =
+      normalizeContentLanguage(input.language) ??
+      normalizeContentLanguage(pending.to) ??
+      normalizeContentLanguage(draft.language)
+    if (!to) throw new AppError('Diese Sprache wird nicht unterstützt.')
+    const from = normalizeContentLanguage(pending.from) ?? 'en'
+
+    const { draft: translated, ...report } = await translateDraft({ draft, to, from, workspaceId })
+    const current = store.get<Draft>('draft', draft.id)
+    if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
+      throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
+    }
+    const { pendingTranslation: _done, ...rest } = current
+    const saved = store.put('draft', {
+      ...rest,
+      title: current.title === draft.title ? translated.title : current.title,
+      caption: current.caption === draft.caption ? translated.caption : current.caption,
+      language: translated.language,
+      slides: translated.slides,
+      updatedAt: now(),
+    })
+    json(response, 200, { draft: saved, ...report })
+    return true
+  }
+}

@@ -1,0 +1,61 @@
+import { isRecord, type JsonRecord } from '../core/json.ts'
+
+// A slide whose image a running creation still owes carries `imagePending`: the creation's id, a colon and
+// the slide's position in it. Images that arrive after the first save are noted on the draft by that marker.
+
+export function pendingImageKey(jobId: string, index: number): string {
+  return `${jobId}:${index}`
+}
+
+export function pendingImageJob(marker: unknown): string | null {
+  const end = typeof marker === 'string' ? marker.lastIndexOf(':') : -1
+  return end > 0 ? String(marker).slice(0, end) : null
+}
+
+export function hasOwnImage(slide: unknown): boolean {
+  return isRecord(slide) && typeof slide.image === 'string' && slide.image.trim() !== ''
+}
+
+/**
+ * What is stored when an editor saves slides over a draft that got images meanwhile: the editor's copy may
+ * still wait for an image that has long arrived.
+ */
+export function mergePendingImages<Slides>(incoming: Slides, stored: JsonRecord | null): Slides {
+  if (!Array.isArray(incoming) || !stored) return incoming
+  const storedSlides = Array.isArray(stored.slides) ? stored.slides.filter(isRecord) : []
+  const stillWaiting = new Set(storedSlides.map((slide) => slide.imagePending))
+  const lateImages = isRecord(stored.lateImages) ? stored.lateImages : {}
+  return incoming.map((slide: unknown) => {
+    if (!isRecord(slide) || !('imagePending' in slide)) return slide
+    const { imagePending, ...settled } = slide
+    if (hasOwnImage(slide) || typeof imagePending !== 'string') return settled
+    if (stillWaiting.has(imagePending)) return slide
+    const image = Object.hasOwn(lateImages, imagePending) ? lateImages[imagePending] : null
+    return image ? { ...settled, image } : settled
+  }) as Slides
+}
+
+/** The positions of slides whose image a running creation still makes for this draft. */
+export function pendingImageSlides(
+  draft: JsonRecord,
+  findJob: (id: string) => JsonRecord | null | undefined,
+): number[] {
+  const slides = Array.isArray(draft.slides) ? draft.slides : []
+  return slides.flatMap((slide, index) => {
+    const jobId = isRecord(slide) && !hasOwnImage(slide) ? pendingImageJob(slide.imagePending) : null
+    const job = jobId ? findJob(jobId) : null
+    return job?.status === 'running' && job.draftId === draft.id ? [index] : []
+  })
+}
+
+/** The slides without the markers of one creation, or null when there are none. */
+export function withoutPendingImages(draft: JsonRecord, jobId: string): JsonRecord[] | null {
+  const slides = Array.isArray(draft.slides) ? draft.slides : []
+  const isOwed = (slide: JsonRecord) => String(slide.imagePending ?? '').startsWith(`${jobId}:`)
+  if (!slides.some(isOwed)) return null
+  return slides.map((slide) => {
+    if (!isOwed(slide)) return slide
+    const { imagePending: _settled, ...rest } = slide
+    return rest
+  })
+}
