@@ -1,3 +1,5 @@
+import { clipText } from '../core/clip-text.ts'
+
 /** A waiting creation's place behind the running one, as the service attaches it to the job. */
 export interface CreationQueuePlace {
   /** Counted from 1. */
@@ -19,6 +21,6 @@ export function creationQueueStatus(queue: CreationQueuePlace | null | undefined
   if (!title) return { text: 'Wartet auf die laufende Erstellung · Platz {position}', values: { position } }
   return {
     text: 'Wartet, bis „{title}“ fertig ist · Platz {position}',
-    values: { title: title.length > 48 ? `${title.slice(0, 47)}…` : title, position },
+    values: { title: title.length > 48 ? `${clipText(title, 47)}…` : title, position },
   }
 }

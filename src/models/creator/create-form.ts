@@ -1,0 +1,337 @@
+import { clamp } from '../core/numbers.ts'
+import { creatorStyleHasNoImages, normalizeCreatorPhotos } from './creator-looks.ts'
+import { SERIES_SIZE } from './series.ts'
+
+// Everything the create brief decides: the screen only shows what these rules return.
+
+export const IDEA_MIN_LENGTH = 3
+export const IDEA_MAX_LENGTH = 500
+export const MIN_SLIDES = 2
+export const AI_MAX_SLIDES = 35
+export const OFFLINE_MAX_SLIDES = 5
+export const TEMPLATE_SLIDE_LIMIT = 10
+
+export interface IdeaCheck {
+  ok: boolean
+  error: 'empty' | 'short' | 'long' | null
+  /** Without the blanks around it. */
+  length: number
+}
+
+export function validateIdea(topic: unknown): IdeaCheck {
+  const text = String(topic ?? '')
+  const { length } = text.trim()
+  const error =
+    length === 0
+      ? 'empty'
+      : length < IDEA_MIN_LENGTH
+        ? 'short'
+        : text.length > IDEA_MAX_LENGTH
+          ? 'long'
+          : null
+  return { ok: error === null, error, length }
+}
+
+export function slideLimit(ai: boolean): number {
+  return ai ? AI_MAX_SLIDES : OFFLINE_MAX_SLIDES
+}
+
+export function clampSlideCount(value: unknown, ai: boolean): number {
+  const count = Number(value)
+  return clamp(Number.isFinite(count) ? Math.round(count) : MIN_SLIDES, MIN_SLIDES, slideLimit(ai))
+}
+
+/** `fresh`: a new idea; `rewrite`: slides exist; `source`: the brief of a remix. */
+export type CreateMode = 'fresh' | 'rewrite' | 'source'
+export type SlidePhotoSource = 'ai' | 'collection' | 'text' | 'template'
+/** Whether the AI work of a click has its key. */
+export type KeyStatus = 'ready' | 'missing' | 'unavailable' | 'unknown'
+
+/** The provider calls of one click. */
+export interface CreationUsage {
+  textCalls: number
+  images: number
+}
+
+export interface CreationScope {
+  ai?: boolean
+  generateImages?: boolean
+  slideCount?: unknown
+  series?: number
+  mode?: CreateMode
+}
+
+export function creationUsage({
+  ai = true,
+  generateImages = true,
+  slideCount = 6,
+  series = 1,
+  mode = 'fresh',
+}: CreationScope = {}): CreationUsage {
+  if (!ai) return { textCalls: 0, images: 0 }
+  const makesImages = mode === 'fresh' && generateImages
+  return { textCalls: series, images: makesImages ? clampSlideCount(slideCount, true) * series : 0 }
+}
+
+export interface UsageLine {
+  key: string
+  values: Record<string, number>
+}
+
+export function usageLine(
+  usage: CreationUsage | null | undefined,
+  billing: 'key' | 'subscription' = 'key',
+  { collection = false }: { collection?: boolean } = {},
+): UsageLine | null {
+  const { textCalls: text = 0, images = 0 } = usage ?? {}
+  const line = (key: string, values = {}): UsageLine => ({ key, values })
+  if (collection) {
+    if (!text) return line('Fotos aus deiner Sammlung · kostenlos')
+    return billing === 'subscription'
+      ? line('Über dein ChatGPT-Abo · Fotos aus deiner Sammlung, keine Bildkosten')
+      : line('Über deinen API-Key: {text}× Text · Fotos aus deiner Sammlung, keine Bildkosten', { text })
+  }
+  if (!text && !images) return null
+  if (billing === 'subscription') return line('Über dein ChatGPT-Abo · Tariflimits gelten')
+  return images
+    ? line('Über deinen API-Key: {text}× Text, {images} Bilder', { text, images })
+    : line('Über deinen API-Key: {text}× Text', { text })
+}
+
+/** US dollars for one click, or nothing where it would be a zero or a guess. */
+export function estimateCostUsd(
+  usage: CreationUsage | null | undefined,
+  pricing: { text?: unknown; image?: unknown } | null | undefined,
+): number | null {
+  const { text, image } = pricing ?? {}
+  if (!usage || typeof text !== 'number' || typeof image !== 'number') return null
+  const sum = usage.textCalls * text + usage.images * image
+  return Number.isFinite(sum) && sum > 0 ? Math.round(sum * 100) / 100 : null
+}
+
+export type PrimaryActionId =
+  | 'create-images'
+  | 'create-text'
+  | 'offline'
+  | 'rewrite'
+  | 'connect-ai'
+  | 'template'
+  | 'template-example'
+  | 'none'
+
+export interface PrimaryAction {
+  action: PrimaryActionId
+  label: string
+  values: Record<string, number>
+  disabled: boolean
+  /** Why it is disabled. */
+  reason: string | null
+}
+
+export interface CreateFormState {
+  idea: IdeaCheck
+  slideCount: number
+  slideLimit: number
+  /** Whether the switch for three variants applies. */
+  canVary: boolean
+  series: number
+  usage: CreationUsage | null
+  primary: PrimaryAction
+  secondary: { action: 'offline' | 'template-example'; label: string } | null
+  needsKey: boolean
+}
+
+export interface CreateFormInput {
+  topic?: unknown
+  slideCount?: unknown
+  /** AI writes the texts. */
+  ai?: boolean
+  generateImages?: boolean
+  keyStatus?: KeyStatus
+  variants?: boolean
+  /** The interface runs away from the Mac, where nothing can be created. */
+  cloud?: boolean
+  /** A creation is being started. */
+  busy?: boolean
+  mode?: CreateMode
+  photos?: SlidePhotoSource | null
+  photoCount?: number
+  /** A starter template is chosen. */
+  template?: boolean
+  /** The id of the look. */
+  style?: string
+}
+
+const lacksKey = (keyStatus: KeyStatus) => keyStatus === 'missing' || keyStatus === 'unavailable'
+
+interface Obstacles {
+  cloud: boolean
+  idea: IdeaCheck | null
+  needsPhotos: boolean
+}
+
+function blockingReason({ cloud, idea, needsPhotos }: Obstacles): string | null {
+  if (cloud) return 'Erstellen geht in Radarez auf deinem Mac.'
+  if (idea && !idea.ok)
+    return idea.error === 'long'
+      ? 'Deine Idee darf höchstens 500 Zeichen haben.'
+      : 'Beschreibe zuerst kurz deine Idee.'
+  return needsPhotos ? 'Füge zuerst Fotos zu deiner Sammlung hinzu.' : null
+}
+
+const CONNECT_AI = 'KI verbinden (1 Min.)'
+
+interface PrimaryChoice {
+  action: PrimaryActionId
+  label: string
+  values?: Record<string, number>
+  busy: boolean
+  reason: string | null
+}
+
+const primaryAction = ({ action, label, values = {}, busy, reason }: PrimaryChoice): PrimaryAction =>
+  busy
+    ? { action, label: 'Entwurf entsteht …', values: {}, disabled: true, reason: null }
+    : { action, label, values, disabled: action === 'none' || reason !== null, reason }
+
+function freshAction(ai: boolean, makesImages: boolean): PrimaryActionId {
+  if (!ai) return 'offline'
+  return makesImages ? 'create-images' : 'create-text'
+}
+
+const actionLabels = new Map<PrimaryActionId, string>([
+  ['create-images', 'Storyboard planen'],
+  ['create-text', 'Slideshow erstellen'],
+  ['offline', 'Slideshow ohne KI erstellen'],
+  ['rewrite', 'Texte neu schreiben'],
+  ['connect-ai', CONNECT_AI],
+])
+
+export function createFormState(input: CreateFormInput = {}): CreateFormState {
+  const {
+    topic = '',
+    slideCount = 6,
+    ai = true,
+    keyStatus = 'unknown',
+    variants = false,
+    cloud = false,
+    busy = false,
+    mode = 'fresh',
+    photoCount = 0,
+    template = false,
+    style = '',
+  } = input
+  const hasNoPhotos = !template && creatorStyleHasNoImages(style)
+  const photos = hasNoPhotos ? 'text' : input.photos
+  const generateImages = (input.generateImages ?? true) && input.photos !== 'collection' && !hasNoPhotos
+  const idea = validateIdea(topic)
+  if (mode === 'fresh' && template)
+    return templateFormState({ idea, topic, slideCount, keyStatus, cloud, busy, photos, photoCount })
+
+  const count = clampSlideCount(slideCount, ai)
+  const canVary = mode === 'fresh' && ai
+  const series = canVary && variants ? SERIES_SIZE : 1
+  const wanted = mode === 'fresh' ? freshAction(ai, generateImages) : mode === 'rewrite' ? 'rewrite' : 'none'
+  const needsKey = ai && wanted !== 'none' && lacksKey(keyStatus)
+  const action = needsKey ? 'connect-ai' : wanted
+  const isSeries = series > 1 && (action === 'create-images' || action === 'create-text')
+  const needsPhotos = mode === 'fresh' && photos === 'collection' && photoCount === 0
+  return {
+    idea,
+    slideCount: count,
+    slideLimit: slideLimit(ai),
+    canVary,
+    series,
+    usage: creationUsage({ ai, generateImages, slideCount: count, series, mode }),
+    primary: primaryAction({
+      action,
+      label: isSeries ? '{count} Varianten erstellen' : (actionLabels.get(action) ?? ''),
+      values: isSeries ? { count: series } : {},
+      busy,
+      reason:
+        action === 'none' || action === 'connect-ai' ? null : blockingReason({ cloud, idea, needsPhotos }),
+    }),
+    secondary:
+      needsKey && mode === 'fresh' ? { action: 'offline', label: 'Ohne KI aus Vorlage starten' } : null,
+    needsKey,
+  }
+}
+
+export interface TemplateFormInput {
+  topic?: unknown
+  idea: IdeaCheck
+  slideCount?: unknown
+  keyStatus?: KeyStatus
+  cloud?: boolean
+  busy?: boolean
+  photos?: SlidePhotoSource | null
+  photoCount?: number
+}
+
+/** The form while a starter template is chosen: AI writes into it, or its example opens as it is. */
+export function templateFormState({
+  topic = '',
+  idea,
+  slideCount,
+  keyStatus = 'unknown',
+  cloud = false,
+  busy = false,
+  photos,
+  photoCount = 0,
+}: TemplateFormInput): CreateFormState {
+  const hasIdea = String(topic ?? '').trim() !== ''
+  const needsKey = hasIdea && lacksKey(keyStatus)
+  const action = needsKey ? 'connect-ai' : hasIdea ? 'template' : 'template-example'
+  const needsPhotos = photos === 'collection' && photoCount === 0
+  const labels = {
+    'connect-ai': CONNECT_AI,
+    template: 'Mit Vorlage erstellen',
+    'template-example': 'Beispiel der Vorlage öffnen',
+  }
+  return {
+    idea,
+    slideCount: clamp(Math.round(Number(slideCount)) || 6, MIN_SLIDES, TEMPLATE_SLIDE_LIMIT),
+    slideLimit: TEMPLATE_SLIDE_LIMIT,
+    canVary: false,
+    series: 1,
+    usage: action === 'template' ? { textCalls: 1, images: 0 } : null,
+    primary: primaryAction({
+      action,
+      label: labels[action],
+      busy,
+      reason: blockingReason(
+        action === 'template' ? { cloud, idea, needsPhotos } : { cloud, idea: null, needsPhotos: false },
+      ),
+    }),
+    secondary: needsKey ? { action: 'template-example', label: 'Beispiel ohne KI öffnen' } : null,
+    needsKey,
+  }
+}
+
+/** Where the photos of a creation come from. */
+export function photoSource(
+  creatorOptions: { readonly photos?: unknown } | null | undefined,
+  { ai = true, generateImages = true }: { ai?: boolean; generateImages?: boolean } = {},
+): 'collection' | 'ai' | 'text' {
+  if (normalizeCreatorPhotos(creatorOptions?.photos)) return 'collection'
+  return ai && generateImages ? 'ai' : 'text'
+}
+
+/** A collection's photos, those shown longest ago first, so that the next slideshow starts with fresh ones. */
+export function collectionPhotoOrder(
+  items: readonly { readonly url?: unknown }[] | null | undefined = [],
+  usage: Readonly<Record<string, unknown>> | null | undefined = {},
+): string[] {
+  const urls = (items ?? []).map(({ url }) => url).filter((url) => typeof url === 'string' && url !== '')
+  const lastUse = (url: string) => {
+    const use = usage && Object.hasOwn(usage, url) ? usage[url] : undefined
+    return typeof use === 'number' && Number.isFinite(use) ? use : -1
+  }
+  return [...new Set(urls as string[])].sort((a, b) => lastUse(a) - lastUse(b))
+}
+
+/** One photo for each slide; the order repeats when it is shorter. */
+export function slidePhotos(order: readonly string[] = [], count = 0): string[] {
+  if (order.length === 0) return []
+  return Array.from({ length: Math.max(0, count) }, (_, index) => order[index % order.length] as string)
+}

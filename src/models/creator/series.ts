@@ -1,0 +1,187 @@
+import { AppError } from '../core/app-error.ts'
+import { clipText } from '../core/clip-text.ts'
+import { deepFreeze } from '../core/deep-freeze.ts'
+import { isRecord, type JsonRecord } from '../core/json.ts'
+import { creatorFormatValues } from './creator-formats.ts'
+
+// Three drafts of one idea that differ only in how their first slide opens.
+
+export const SERIES_SIZE = 3
+const TITLE_LIMIT = 150
+
+export type HookStyleId = 'question' | 'statement' | 'moment'
+
+export interface HookStyle {
+  readonly id: HookStyleId
+  readonly label: string
+  /** For titles of content that isn't German. */
+  readonly labelEn: string
+  /** Sent to AI models as it stands. */
+  readonly prompt: string
+}
+
+export const HOOK_STYLES = deepFreeze<HookStyle[]>([
+  {
+    id: 'question',
+    label: 'Frage',
+    labelEn: 'Question',
+    prompt: 'Open slide 1 with one short, honest question the audience already asks themselves.',
+  },
+  {
+    id: 'statement',
+    label: 'Klare Aussage',
+    labelEn: 'Statement',
+    prompt: 'Open slide 1 with one short, confident statement that names the core idea.',
+  },
+  {
+    id: 'moment',
+    label: 'Moment',
+    labelEn: 'Moment',
+    prompt: 'Open slide 1 with a concrete, recognisable everyday moment (a scene or POV) instead of a claim.',
+  },
+])
+
+const hookStyle = (value: unknown) => HOOK_STYLES.find(({ id }) => id === value)
+
+export function normalizeHookStyle(value: unknown): HookStyleId | null {
+  return hookStyle(value)?.id ?? null
+}
+
+/** The line that a prompt gets for a hook style; empty for an ordinary creation. */
+export function hookStylePrompt(value: unknown): string {
+  const style = hookStyle(value)
+  return style
+    ? `Hook direction for this variant: ${style.prompt} Keep every other slide truthful and complete.`
+    : ''
+}
+
+/** The title of a variant's draft, within the limit of draft titles. */
+export function variantTitle(idea: unknown, hookStyleId: unknown, language = 'de'): string {
+  const text = String(idea ?? '')
+    .trim()
+    .replace(/\s+/g, ' ')
+  const style = hookStyle(hookStyleId)
+  const suffix = style ? ` · ${language === 'de' ? style.label : style.labelEn}` : ''
+  return clipText(text, TITLE_LIMIT - suffix.length) + suffix
+}
+
+export function seriesHookStyles(size: number = SERIES_SIZE): HookStyleId[] {
+  const count = Math.min(SERIES_SIZE, Math.max(1, size))
+  return HOOK_STYLES.slice(0, count).map(({ id }) => id)
+}
+
+export interface TextSeriesInput {
+  idea: string
+  format: string
+  creatorOptions: unknown
+  brand: string
+  benefit: string
+  language: string
+  theme: string
+  slideCount: number
+}
+
+export interface TextSeriesOptions<Signal> {
+  /** Posts a body as JSON to the service. */
+  request: (path: string, body: JsonRecord, options?: { signal?: Signal }) => Promise<JsonRecord>
+  count: number
+  input: TextSeriesInput
+  signal?: Signal
+  onSaved?: (draft: JsonRecord) => void
+}
+
+/** Writes and saves one draft after another. The first failure ends the series; what was saved stays saved. */
+export async function writeTextSeries<Signal>({
+  request,
+  count,
+  input,
+  signal,
+  onSaved,
+}: TextSeriesOptions<Signal>): Promise<{ saved: JsonRecord[]; error: unknown }> {
+  const { idea, format, creatorOptions, brand, benefit, language, theme, slideCount } = input
+  const saved: JsonRecord[] = []
+  try {
+    for (const hookStyleId of seriesHookStyles(count)) {
+      const texts = await request(
+        'studio/generate',
+        {
+          topic: idea,
+          format,
+          creatorOptions,
+          brand,
+          benefit,
+          language,
+          ai: true,
+          slideCount,
+          hookStyle: hookStyleId,
+        },
+        { signal },
+      )
+      if (!Array.isArray(texts.slides) || texts.slides.length !== slideCount)
+        throw new AppError('incomplete-series', { code: 'incomplete-series', details: { slideCount } })
+      // Without the abort handle: texts that have arrived are saved even after the user stopped.
+      const draft = await request('drafts', {
+        id: null,
+        title: variantTitle(idea, hookStyleId, language),
+        slides: texts.slides,
+        format,
+        creatorOptions,
+        theme,
+        language,
+        brand,
+        image: '',
+        caption: '',
+        musicMood: texts.musicMood || '',
+        carouselLexicon: texts.carouselLexicon || null,
+      })
+      saved.push(draft)
+      onSaved?.(draft)
+    }
+    return { saved, error: null }
+  } catch (error) {
+    return { saved, error }
+  }
+}
+
+/** Splits a creation with images into the one that is followed and those that wait in the queue. */
+export function splitImageSeries<Request extends object>(
+  snapshot: Request,
+  count?: number,
+): { first: Request & { hookStyle?: HookStyleId }; rest: (Request & { hookStyle: HookStyleId })[] } {
+  if (!count || !(count > 1)) return { first: snapshot, rest: [] }
+  const [first, ...rest] = seriesHookStyles(count).map((id) => ({ ...snapshot, hookStyle: id }))
+  return { first: first ?? snapshot, rest }
+}
+
+export interface MakeMoreSource {
+  draft?: { readonly creatorOptions?: unknown; readonly format?: unknown; readonly slides?: unknown } | null
+  /** The id of the post's look. */
+  look?: unknown
+  /** How the post's hook was classified by the results. */
+  hookKind?: unknown
+  format?: unknown
+}
+
+export interface MakeMoreDefaults {
+  creatorOptions: JsonRecord | null
+  format: string | null
+  slideCount: number | null
+  hookStyle: HookStyleId | null
+}
+
+/** What a new brief takes over from a post that did well. */
+export function makeMoreDefaults({ draft, look, hookKind, format }: MakeMoreSource = {}): MakeMoreDefaults {
+  const ownOptions = draft?.creatorOptions
+  const wantedFormat = String(draft?.format || format || '').trim()
+  const slides = draft?.slides
+  return {
+    creatorOptions: isRecord(ownOptions)
+      ? ownOptions
+      : typeof look === 'string' && look
+        ? { style: look }
+        : null,
+    format: creatorFormatValues.includes(wantedFormat) ? wantedFormat : null,
+    slideCount: Array.isArray(slides) && slides.length > 0 ? slides.length : null,
+    hookStyle: hookKind === 'question' || hookKind === 'statement' ? hookKind : null,
+  }
+}
