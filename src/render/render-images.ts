@@ -86,7 +86,12 @@ export function hexWithAlpha(color: unknown, alpha: number): string {
  * The ground of a designed slide
  */
 
-const OVERLAY_STRENGTHS: Record<string, number> = { none: 0, light: 0.2, medium: 0.48, strong: 0.72 }
+function overlayStrength({ overlay, layout }: SlideDesign): number {
+  const strengths = { none: 0, light: 0.2, medium: 0.48, strong: 0.72 }
+  const known = overlay !== undefined && Object.hasOwn(strengths, overlay)
+  const strength = strengths[known ? overlay : 'medium']
+  return layout === 'glass' ? strength / 2 : strength
+}
 
 function photoArea(design: SlideDesign, format: RenderFormat): Rectangle | null {
   const top = format.safe.y
@@ -130,8 +135,7 @@ export async function drawPhotoGround(
   const crop = normalizeCrop(design.imageCrop)
   if (crop) drawCropped(ctx, image, area, crop)
   else drawCover(ctx, image, area, design.imageFocal)
-  const strength = OVERLAY_STRENGTHS[design.overlay ?? 'medium'] ?? 0.48
-  ctx.fillStyle = hexWithAlpha(design.background, design.layout === 'glass' ? strength / 2 : strength)
+  ctx.fillStyle = hexWithAlpha(design.background, overlayStrength(design))
   ctx.fillRect(area.x, area.y, area.width, area.height)
   ctx.restore()
   return true

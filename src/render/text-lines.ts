@@ -77,9 +77,11 @@ export function setOutline(ctx: SlideContext, width: number, color: string): voi
   ctx.miterLimit = 2
 }
 
+export const TEXT_SHADOW = 'rgba(10,16,22,.55)'
+
 /** The soft shadow of texts without a look. */
 export function setTextShadow(ctx: SlideContext, size: number): void {
-  setShadow(ctx, 'rgba(10,16,22,.55)', Math.max(3, 0.12 * size), Math.max(1, 0.06 * size))
+  setShadow(ctx, TEXT_SHADOW, Math.max(3, 0.12 * size), Math.max(1, 0.06 * size))
 }
 
 export interface LookLines {

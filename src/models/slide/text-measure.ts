@@ -180,24 +180,19 @@ function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
   }
 
   const last = sizes.length - 1
+  // While words are broken, a smaller size may need more lines: one is tried after the other.
   let chosen = 0
-  if (!wrapAt(0).fits) {
-    // A smaller size never needs more lines, unless words are broken at the largest one.
-    const monotone = !wrapAt(0).cut && 1 + request.leading > 0
-    if (monotone) {
-      if (!wrapAt(last).fits) return finish(last, true)
-      let low = Math.min(1, last)
-      let high = last
-      while (low < high) {
-        const middle = (low + high) >> 1
-        if (wrapAt(middle).fits) high = middle
-        else low = middle + 1
-      }
-      chosen = low
-    } else {
-      chosen = sizes.findIndex((_, index) => wrapAt(index).fits)
-      if (chosen < 0) return finish(last, true)
+  while (chosen < last && wrapAt(chosen).cut && !wrapAt(chosen).fits) chosen++
+  if (!wrapAt(chosen).fits) {
+    if (!wrapAt(last).fits) return finish(last, true)
+    let low = chosen + 1
+    let high = last
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (wrapAt(middle).fits) high = middle
+      else low = middle + 1
     }
+    chosen = low
   }
 
   if (chosen < preferred && wrapAt(chosen).cut) {

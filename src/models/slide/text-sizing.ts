@@ -38,10 +38,21 @@ const BODY_SIZE = 36
 /** A look leaves at least three fifths of the frame's width to the text. */
 const LARGEST_INSET_SHARE = 0.2
 
+export interface RankTitle {
+  rank: string
+  rest: string
+}
+
+/** "#3 Lange Wege": the number stands by itself and only the rest is the title. */
+export function rankTitle(title: unknown): RankTitle | null {
+  const match = typeof title === 'string' ? /^#([1-9]\d?)\s+(.+)$/.exec(title) : null
+  return match && { rank: match[1]!, rest: match[2]! }
+}
+
 /** The largest size a text is drawn at. */
 function requestedTextSize(design: SlideDesign, role: TextRole): number {
   const own = design[`${role}FontSize`]
-  if (isFiniteNumber(own) && own > 0) return own
+  if (isFiniteNumber(own) && own > 0) return Math.min(own, FONT_SIZE_RANGE.max)
   if (role === 'body') return BODY_SIZE
   switch (design.titleScale) {
     case 'compact':

@@ -1,0 +1,287 @@
+import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
+import { isColor } from '../models/slide/colors.ts'
+import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
+import { fontDescription } from '../models/slide/text-measure.ts'
+import {
+  rankTitle,
+  referenceTextAnchor,
+  referenceTextSizing,
+  type TextSizing,
+  textFontId,
+} from '../models/slide/text-sizing.ts'
+import { type Typography, typography } from '../models/slide/typography.ts'
+import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { drawExtraLayers } from './extra-layers.ts'
+import { loadTypographyFonts } from './page-fonts.ts'
+import { drawPhotoGround, hexWithAlpha } from './render-images.ts'
+import {
+  drawLookLines,
+  lineBaselines,
+  paintLine,
+  setOutline,
+  setShadow,
+  setTextShadow,
+  TEXT_SHADOW,
+} from './text-lines.ts'
+
+export type DesignedSlide = Slide & { design: SlideDesign }
+
+export interface DrawOptions {
+  /** Draws the tall picture that is published, with the composition in its band. */
+  publish?: boolean
+  hideLayers?: boolean
+  /** Leaves out what belongs to title and body; brand, progress and layers stay. */
+  hideText?: boolean
+}
+
+function firstColor(...colors: unknown[]): string {
+  return colors.find(isColor) ?? '#ffffff'
+}
+
+function opacityOf(value: unknown): number {
+  return isFiniteNumber(value) ? clamp(value, 0, 1) : 1
+}
+
+/** Runs with the origin turned about the middle of a frame. */
+function rotated(ctx: SlideContext, frame: Frame, degrees: unknown, paint: () => void): void {
+  ctx.save()
+  if (isFiniteNumber(degrees) && degrees !== 0) {
+    const centerX = (frame.x + frame.width / 2) * SLIDE_WIDTH
+    const centerY = (frame.y + frame.height / 2) * SLIDE_HEIGHT
+    ctx.translate(centerX, centerY)
+    ctx.rotate((degrees * Math.PI) / 180)
+    ctx.translate(-centerX, -centerY)
+  }
+  paint()
+  ctx.restore()
+}
+
+/*
+ * Title and body
+ */
+
+function textAlign(design: SlideDesign, role: TextRole): TextAlign {
+  const align = design[`${role}Align`] ?? design.align ?? (design.layout === 'centered' ? 'center' : 'left')
+  return align === 'center' || align === 'right' ? align : 'left'
+}
+
+function textColor(design: SlideDesign, role: TextRole): string {
+  return role === 'title'
+    ? firstColor(design.titleColor, design.accent, design.ink)
+    : firstColor(design.bodyColor, design.ink)
+}
+
+function sizeText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
+  const override = role === 'title' ? rankTitle(slide.title)?.rest : undefined
+  return referenceTextSizing(ctx, slide, role, override)
+}
+
+/** The plate behind a text. A boxed look brings its own ground instead. */
+function drawHighlight(ctx: SlideContext, design: SlideDesign, role: TextRole, sizing: TextSizing): void {
+  const mode = design[`${role}Highlight`]
+  if (sizing.boxColor || (mode !== 'dark' && mode !== 'light')) return
+  const { x, y, width, height } = sizing.box
+  ctx.save()
+  ctx.globalAlpha = opacityOf(design[`${role}Opacity`])
+  ctx.fillStyle = mode === 'dark' ? 'rgba(12,17,25,.88)' : 'rgba(255,255,255,.92)'
+  ctx.beginPath()
+  ctx.roundRect(x * SLIDE_WIDTH, y * SLIDE_HEIGHT, width * SLIDE_WIDTH, height * SLIDE_HEIGHT, 14)
+  ctx.fill()
+  ctx.restore()
+}
+
+function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole, sizing: TextSizing): void {
+  const { box, fit, look, inset, textTypography } = sizing
+  const { lines, runs, size } = fit
+  const { lineHeight } = textTypography
+  const align = textAlign(design, role)
+  const color = textColor(design, role)
+  const x = referenceTextAnchor(box, align, inset)
+  const top = box.y * SLIDE_HEIGHT
+  const frame = { x: box.x * SLIDE_WIDTH, width: box.width * SLIDE_WIDTH }
+
+  ctx.save()
+  ctx.beginPath()
+  ctx.rect(frame.x, top, frame.width, box.height * SLIDE_HEIGHT)
+  ctx.clip()
+  ctx.globalAlpha = opacityOf(design[`${role}Opacity`])
+  ctx.font = fontDescription(textTypography.weight, size, textTypography.family)
+  ctx.textAlign = align
+  ctx.fillStyle = color
+  if (look) {
+    const { boxColor, lookAmount: amount } = sizing
+    drawLookLines(ctx, { lines, runs, size, x, top, lineHeight, color, look, boxColor, align, amount, frame })
+  } else {
+    if (design[`${role}Shadow`] === true) setTextShadow(ctx, size)
+    const baselines = lineBaselines(ctx, lines.length, size, lineHeight, top)
+    if (sizing.style === 'outline' || sizing.style === 'social-outline') {
+      setOutline(ctx, Math.max(5, 0.16 * size), 'rgba(12,15,22,.92)')
+      for (const [i, line] of lines.entries()) paintLine(ctx, line, x, baselines[i]!, 'stroke', runs?.[i])
+    }
+    for (const [i, line] of lines.entries()) paintLine(ctx, line, x, baselines[i]!, 'fill', runs?.[i])
+  }
+  ctx.restore()
+}
+
+/**
+ * Paints a title or body as the finished slide shows it, upright and without its plate. The
+ * context's origin must be that of the composition.
+ */
+export function paintReferenceText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
+  const sizing = sizeText(ctx, slide, role)
+  drawStyledLines(ctx, slide.design, role, sizing)
+  return sizing
+}
+
+function drawText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): void {
+  const { design } = slide
+  const sizing = sizeText(ctx, slide, role)
+  rotated(ctx, sizing.box, design[`${role}Rotation`], () => {
+    drawHighlight(ctx, design, role, sizing)
+    drawStyledLines(ctx, design, role, sizing)
+  })
+  if (role === 'title' && design.titleUnderline === true) drawUnderline(ctx, design, sizing)
+}
+
+function drawUnderline(
+  ctx: SlideContext,
+  design: SlideDesign,
+  { box, fit, inset, textTypography }: TextSizing,
+): void {
+  const share = isFiniteNumber(design.underlineWidth) && design.underlineWidth ? design.underlineWidth : 0.32
+  const length = clamp(share * SLIDE_WIDTH, 36, 860)
+  const align = textAlign(design, 'title')
+  const anchor = referenceTextAnchor(box, align, inset)
+  const left = align === 'center' ? anchor - length / 2 : align === 'right' ? anchor - length : anchor
+  const textHeight = Math.max(1, fit.lines.length) * fit.size * textTypography.lineHeight
+  const y = Math.min(1320, box.y * SLIDE_HEIGHT + textHeight + 0.12 * fit.size)
+  ctx.save()
+  ctx.globalAlpha = opacityOf(design.titleOpacity)
+  ctx.strokeStyle = firstColor(design.underlineColor, design.accent, design.ink)
+  ctx.lineWidth = Math.max(8, 0.08 * fit.size)
+  ctx.lineCap = 'round'
+  ctx.beginPath()
+  ctx.moveTo(left, y)
+  ctx.lineTo(left + length, y)
+  ctx.stroke()
+  ctx.restore()
+}
+
+/*
+ * Decorations
+ */
+
+function drawGlassPanel(ctx: SlideContext, design: SlideDesign, hasPhoto: boolean, hasRank: boolean): void {
+  const beside = design.imagePlacement === 'left' || design.imagePlacement === 'right'
+  const x = design.imagePlacement === 'left' ? 520 : 65
+  const y = hasRank && !beside ? 205 : 125
+  const height = hasRank && !beside ? 1040 : 1100
+  ctx.save()
+  ctx.beginPath()
+  ctx.roundRect(x, y, beside ? 495 : 950, height, 45)
+  ctx.fillStyle = hasPhoto ? hexWithAlpha('#36413d', 0.7) : hexWithAlpha(design.background, 0.88)
+  ctx.fill()
+  ctx.strokeStyle = hexWithAlpha(firstColor(design.ink), 0.22)
+  ctx.lineWidth = 2
+  ctx.stroke()
+  ctx.restore()
+}
+
+function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, family: string): void {
+  ctx.save()
+  ctx.globalAlpha = opacityOf(design.titleOpacity)
+  if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
+  ctx.fillStyle = firstColor(design.ink)
+  ctx.font = fontDescription(700, 86, family)
+  ctx.textAlign = 'left'
+  ctx.fillText(`#${rank}`, 100, 165)
+  ctx.restore()
+}
+
+const BRAND_CORNERS: Partial<Record<string, [x: number, y: number, align: TextAlign]>> = {
+  'top-left': [88, 98, 'left'],
+  'top-right': [992, 98, 'right'],
+  'bottom-left': [88, 1280, 'left'],
+  'bottom-right': [992, 1280, 'right'],
+}
+
+function drawBrand(ctx: SlideContext, design: SlideDesign, brand: string, family: string): void {
+  const corner = BRAND_CORNERS[design.brandPlacement ?? 'none']
+  if (!brand || !corner) return
+  const [x, y, align] = corner
+  ctx.save()
+  ctx.fillStyle = hexWithAlpha(firstColor(design.ink), 0.82)
+  ctx.font = fontDescription(500, 22, family)
+  ctx.textAlign = align
+  ctx.fillText(brand.slice(0, 40), x, y)
+  ctx.restore()
+}
+
+interface Position {
+  /** Zero-based. */
+  index: number
+  total: number
+}
+
+function drawProgress(
+  ctx: SlideContext,
+  design: SlideDesign,
+  { index, total }: Position,
+  y: number,
+  family: string,
+): void {
+  const ink = firstColor(design.ink)
+  ctx.save()
+  if (design.progressStyle === 'counter') {
+    ctx.fillStyle = hexWithAlpha(ink, 0.78)
+    ctx.font = fontDescription(500, 20, family)
+    ctx.textAlign = 'center'
+    ctx.fillText(`${index + 1} / ${total}`, SLIDE_WIDTH / 2, y)
+  }
+  if (design.progressStyle === 'dots') {
+    const count = clamp(Math.round(design.progressCount || total), 1, 10)
+    const active = clamp(Math.round(design.progressActive || index + 1), 1, count)
+    for (let dot = 0; dot < count; dot++) {
+      ctx.fillStyle = hexWithAlpha(ink, dot === active - 1 ? 0.95 : 0.36)
+      ctx.beginPath()
+      ctx.arc(SLIDE_WIDTH / 2 + (dot - (count - 1) / 2) * 27, y, 7, 0, 2 * Math.PI)
+      ctx.fill()
+    }
+  }
+  ctx.restore()
+}
+
+/** Draws a slide that has a design: ground, decorations, texts and layers from back to front. */
+export async function drawReference(
+  canvas: SlideCanvasElement,
+  slide: DesignedSlide,
+  { index, total }: Position,
+  brand: string,
+  { publish = false, hideLayers = false, hideText = false }: DrawOptions = {},
+): Promise<void> {
+  const { design } = slide
+  const format = renderGeometry(publish ? 'tiktok' : 'draft')
+  const ctx = sizedContext(canvas, format.width, format.height)
+  const fonts: Record<TextRole, Typography> = {
+    title: typography(textFontId(design, 'title'), 'title', design),
+    body: typography(textFontId(design, 'body'), 'body', design),
+  }
+  await loadTypographyFonts(fonts.title, fonts.body)
+
+  const hasPhoto = await drawPhotoGround(ctx, slide, format)
+  const rank = rankTitle(slide.title)
+  const showsTitle = !hideText && design.titleVisible !== false
+  const showsBody = !hideText && design.bodyVisible !== false
+  ctx.save()
+  ctx.translate(0, format.safe.y)
+  if (design.layout === 'glass') drawGlassPanel(ctx, design, hasPhoto, rank !== null)
+  if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'behind' })
+  if (rank && showsTitle) drawRankNumber(ctx, design, rank.rank, fonts.title.family)
+  drawBrand(ctx, design, brand, fonts.body.family)
+  if (showsTitle) drawText(ctx, slide, 'title')
+  if (showsBody) drawText(ctx, slide, 'body')
+  drawProgress(ctx, design, { index, total }, rank ? 1180 : 1270, fonts.body.family)
+  if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'front' })
+  ctx.restore()
+}

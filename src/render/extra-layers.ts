@@ -1,0 +1,322 @@
+import { isRecord } from '../models/core/json.ts'
+import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
+import { MAX_LAYERS, normalizeClientLayer } from '../models/slide/layers.ts'
+import { isNativeMacApp } from '../models/slide/native-app.ts'
+import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import { textLayerStyle } from '../models/slide/slide-schema.ts'
+import type { IconLayer, LineLayer, SlideLayer, TextLayer, TextLook } from '../models/slide/slide-types.ts'
+import {
+  lookLineHeight,
+  normalizeLookAmount,
+  normalizeTextLook,
+  tiktokFrameInset,
+} from '../models/slide/text-looks.ts'
+import {
+  FONT_SIZE_RANGE,
+  fittedText,
+  fontDescription,
+  setCanvasLetterSpacing,
+  type TextFit,
+  lines as wrappedLines,
+} from '../models/slide/text-measure.ts'
+import { type ColoredPiece, lineRuns } from '../models/slide/text-spans.ts'
+import { fontFamily, typography } from '../models/slide/typography.ts'
+import type { SlideContext } from './canvas.ts'
+import { loadTypographyFonts } from './page-fonts.ts'
+import { loadRenderImage } from './render-images.ts'
+import { drawStickerImage } from './sticker-image.ts'
+import {
+  clearShadow,
+  drawLookLines,
+  lineBaselines,
+  paintLine,
+  setOutline,
+  setTextShadow,
+} from './text-lines.ts'
+
+const MOST_LINES = 30
+
+function anchorX(align: TextLayer['align'], width: number, inset = 0): number {
+  return align === 'center' ? width / 2 : align === 'right' ? width - inset : inset
+}
+
+/*
+ * Text
+ */
+
+interface LayerLines {
+  lines: readonly string[]
+  size: number
+  family: string
+  width: number
+}
+
+function drawTextLayerLines(
+  ctx: SlideContext,
+  layer: TextLayer,
+  { lines, size, family, width }: LayerLines,
+): void {
+  const style = textLayerStyle(layer)
+  const runs = lineRuns(layer.text, lines)
+  ctx.save()
+  ctx.font = fontDescription(layer.weight, size, family)
+  setCanvasLetterSpacing(ctx, style.letterSpacing * size)
+  ctx.fillStyle = layer.color
+  ctx.textAlign = layer.align
+  const x = anchorX(layer.align, width)
+  // Layers from before line heights could be set keep the baselines they were designed with.
+  const baselines = style.explicitLineHeight
+    ? lineBaselines(ctx, lines.length, size, style.lineHeight, 0)
+    : lines.map((_, index) => size * (index + 1) * style.lineHeight)
+  const paintAll = (mode: 'fill' | 'stroke') => {
+    for (const [index, line] of lines.entries())
+      paintLine(ctx, line, x, baselines[index]!, mode, runs?.[index])
+  }
+  if (layer.shadow) setTextShadow(ctx, size)
+  if (style.strokeWidth > 0) {
+    // The fill covers the inner half of the stroke.
+    setOutline(ctx, Math.max(1, style.strokeWidth * size * 2), style.strokeColor)
+    paintAll('stroke')
+    clearShadow(ctx)
+  }
+  paintAll('fill')
+  ctx.restore()
+}
+
+/** Paints a text layer without a look into (0, 0) to (width, height); its fonts must have loaded. */
+export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: number, height: number): void {
+  const { family } = typography(layer.font, 'body')
+  const { text, size, weight } = layer
+  const { lineHeight, letterSpacing } = textLayerStyle(layer)
+  if (isNativeMacApp()) {
+    const smallest = FONT_SIZE_RANGE.min
+    const fit = fittedText(
+      ctx,
+      text,
+      width,
+      size,
+      smallest,
+      weight,
+      family,
+      height,
+      lineHeight - 1,
+      letterSpacing,
+    )
+    drawTextLayerLines(ctx, layer, { ...fit, family, width })
+    return
+  }
+  ctx.save()
+  ctx.font = fontDescription(weight, size, family)
+  setCanvasLetterSpacing(ctx, letterSpacing * size)
+  const lines = wrappedLines(ctx, text, width).slice(0, MOST_LINES)
+  ctx.restore()
+  drawTextLayerLines(ctx, layer, { lines, size, family, width })
+}
+
+export interface LayerLookLayout {
+  look: TextLook | null
+  family: string
+  weight: number
+  lineHeight: number
+  inset: number
+  align: TextLayer['align']
+  fit: TextFit
+  runs: ColoredPiece[][] | null
+  lookAmount: number
+  x: number
+}
+
+export function layerLookLayout(
+  ctx: SlideContext,
+  layer: TextLayer,
+  width: number,
+  height: number,
+): LayerLookLayout {
+  const { text, size, weight, align } = layer
+  const look = normalizeTextLook(layer.look)
+  const family = fontFamily(layer.font)
+  const lookAmount = normalizeLookAmount(layer.lookAmount) ?? 1
+  const lineHeight = lookLineHeight(look) ?? 1.2
+  const inset = Math.min(width * 0.2, tiktokFrameInset(look, size, lookAmount))
+  const smallest = FONT_SIZE_RANGE.min
+  const fit = fittedText(ctx, text, width - 2 * inset, size, smallest, weight, family, height, lineHeight - 1)
+  const runs = lineRuns(text, fit.lines)
+  const x = anchorX(align, width, inset)
+  return { look, family, weight, lineHeight, inset, align, fit, runs, lookAmount, x }
+}
+
+/** Paints a text layer that has a look into (0, 0) to (width, height); answers its layout. */
+export function drawLayerLookText(
+  ctx: SlideContext,
+  layer: TextLayer,
+  width: number,
+  height: number,
+): LayerLookLayout {
+  const layout = layerLookLayout(ctx, layer, width, height)
+  const { look, family, weight, lineHeight, align, fit, runs, lookAmount, x } = layout
+  if (!look) return layout
+  ctx.save()
+  ctx.font = fontDescription(weight, fit.size, family)
+  drawLookLines(ctx, {
+    lines: fit.lines.slice(0, MOST_LINES),
+    runs,
+    size: fit.size,
+    x,
+    top: 0,
+    lineHeight,
+    color: layer.color,
+    look,
+    boxColor: layer.boxColor,
+    align,
+    amount: lookAmount,
+    frame: { x: 0, width },
+  })
+  ctx.restore()
+  return layout
+}
+
+/*
+ * Icons and lines
+ */
+
+function iconPath([element, attributes]: IconData['node'][number]): Path2D {
+  const number = (name: string) => Number(attributes[name] ?? 0)
+  const path = new Path2D(element === 'path' ? attributes.d : undefined)
+  switch (element) {
+    case 'circle':
+      path.arc(number('cx'), number('cy'), number('r'), 0, 2 * Math.PI)
+      break
+    case 'ellipse':
+      path.ellipse(number('cx'), number('cy'), number('rx'), number('ry'), 0, 0, 2 * Math.PI)
+      break
+    case 'rect':
+      path.roundRect(number('x'), number('y'), number('width'), number('height'), number('rx'))
+      break
+    case 'line':
+      path.moveTo(number('x1'), number('y1'))
+      path.lineTo(number('x2'), number('y2'))
+      break
+    case 'polyline':
+    case 'polygon': {
+      const values = (attributes.points ?? '').split(/[\s,]+/).map(Number)
+      for (let i = 0; i + 1 < values.length; i += 2) path.lineTo(values[i]!, values[i + 1]!)
+      if (element === 'polygon') path.closePath()
+      break
+    }
+  }
+  return path
+}
+
+/** Elements that enclose an area; the others are strokes only. */
+const FILLED_ELEMENTS = new Set(['path', 'circle', 'ellipse', 'rect', 'polygon'])
+
+/** Draws an icon as large as fits, centred in (0, 0) to (width, height). */
+export function drawIconLayer(
+  ctx: SlideContext,
+  layer: Partial<IconLayer>,
+  width: number,
+  height: number,
+): void {
+  const { name, strokeWidth, color, fill } = normalizeIconLayer(layer)
+  const { size, node } = iconData(name)
+  const scale = Math.min(width, height) / size
+  ctx.save()
+  ctx.translate((width - size * scale) / 2, (height - size * scale) / 2)
+  ctx.scale(scale, scale)
+  ctx.lineWidth = strokeWidth
+  ctx.lineCap = 'round'
+  ctx.lineJoin = 'round'
+  ctx.strokeStyle = color
+  for (const element of node) {
+    const path = iconPath(element)
+    if (fill !== 'none' && FILLED_ELEMENTS.has(element[0])) {
+      ctx.fillStyle = fill
+      ctx.fill(path)
+    }
+    ctx.stroke(path)
+  }
+  ctx.restore()
+}
+
+function drawLineLayer(ctx: SlideContext, layer: LineLayer, width: number, height: number): void {
+  ctx.strokeStyle = layer.color
+  ctx.lineWidth = layer.strokeWidth
+  ctx.lineCap = layer.cap
+  ctx.beginPath()
+  ctx.moveTo(0, height / 2)
+  ctx.lineTo(width, height / 2)
+  ctx.stroke()
+}
+
+/*
+ * All of a slide
+ */
+
+export interface LayerPass {
+  /** "behind" draws the stickers placed under the slide's own text, "front" all others. */
+  pass?: 'all' | 'behind' | 'front'
+  width?: number
+  height?: number
+}
+
+const LAYER_TYPES = ['text', 'image', 'icon', 'line']
+
+/** Reads layers as the editor does; kinds this build doesn't know draw nothing. */
+function drawnLayers(layers: unknown, pass: LayerPass['pass']): SlideLayer[] {
+  return (Array.isArray(layers) ? layers : [])
+    .slice(0, MAX_LAYERS)
+    .map((layer, index) =>
+      isRecord(layer) && LAYER_TYPES.includes(layer.type as string)
+        ? normalizeClientLayer(layer, index)
+        : null,
+    )
+    .filter((layer) => layer !== null)
+    .filter((layer) => {
+      const isBehind = layer.type === 'image' && layer.behindText === true
+      return layer.visible && (pass === 'all' || isBehind === (pass === 'behind'))
+    })
+}
+
+async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, height: number, scale: number) {
+  switch (layer.type) {
+    case 'image': {
+      const image = layer.src ? await loadRenderImage(layer.src).catch(() => null) : null
+      if (image) drawStickerImage(ctx, image, layer, width, height, { scale })
+      break
+    }
+    case 'icon':
+      drawIconLayer(ctx, layer, width, height)
+      break
+    case 'line':
+      drawLineLayer(ctx, layer, width, height)
+      break
+    case 'text': {
+      const { family, weight } = typography(layer.font, 'body', { bodyFontWeight: layer.weight })
+      await loadTypographyFonts({ family, weight }, { family, weight: layer.weight })
+      ctx.beginPath()
+      ctx.rect(0, 0, width, height)
+      ctx.clip()
+      if (normalizeTextLook(layer.look)) drawLayerLookText(ctx, layer, width, height)
+      else paintTextLayer(ctx, layer, width, height)
+    }
+  }
+}
+
+/** Draws extra layers in list order, later ones on top. A picture that can't be loaded leaves a gap. */
+export async function drawExtraLayers(
+  ctx: SlideContext,
+  layers: unknown,
+  { pass = 'all', width = SLIDE_WIDTH, height = SLIDE_HEIGHT }: LayerPass = {},
+): Promise<void> {
+  for (const layer of drawnLayers(layers, pass)) {
+    const layerWidth = layer.width * width
+    const layerHeight = layer.height * height
+    ctx.save()
+    ctx.globalAlpha = layer.opacity
+    ctx.translate(layer.x * width + layerWidth / 2, layer.y * height + layerHeight / 2)
+    ctx.rotate((layer.rotation * Math.PI) / 180)
+    ctx.translate(-layerWidth / 2, -layerHeight / 2)
+    await drawLayer(ctx, layer, layerWidth, layerHeight, width / SLIDE_WIDTH)
+    ctx.restore()
+  }
+}

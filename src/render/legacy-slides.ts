@@ -1,0 +1,353 @@
+import { AppError } from '../models/core/app-error.ts'
+import { isFiniteNumber } from '../models/core/numbers.ts'
+import { isNativeMacApp } from '../models/slide/native-app.ts'
+import { renderGeometry, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
+import { fittedText, fontDescription, lines as wrappedLines } from '../models/slide/text-measure.ts'
+import { plainText } from '../models/slide/text-spans.ts'
+import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
+import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { drawExtraLayers } from './extra-layers.ts'
+import { loadTypographyFonts } from './page-fonts.ts'
+import { drawCover, loadRenderImage } from './render-images.ts'
+import { clearShadow, setShadow, TEXT_SHADOW } from './text-lines.ts'
+
+/*
+ * Slides from before designs existed: fixed lines around a title and a body, on a theme's colours or
+ * on a photo.
+ */
+
+/** What a draft adds to its slides. */
+export interface DraftContext {
+  /** Zero-based. */
+  index: number
+  total: number
+  theme: string
+  brand: string
+  image: string
+  language: string
+}
+
+interface ThemeColors {
+  bg: string
+  ink: string
+  muted: string
+  accent: string
+}
+
+const PAPER: ThemeColors = { bg: '#f3efe7', ink: '#202923', muted: '#6b756d', accent: '#b3c0a3' }
+
+export const themes: Readonly<Record<'paper' | 'blue' | 'dark', ThemeColors>> = {
+  paper: PAPER,
+  blue: { bg: '#365cf5', ink: '#ffffff', muted: '#dbe2ff', accent: '#a7baff' },
+  dark: { bg: '#192922', ink: '#f2f0e9', muted: '#a9b9ae', accent: '#b6c9a8' },
+}
+
+function themeColors(theme: string): ThemeColors {
+  return theme === 'blue' || theme === 'dark' ? themes[theme] : PAPER
+}
+
+/** The stored typography, and keys that only older drafts hold. */
+type LegacyTypography = NativeTypography &
+  Pick<
+    SlideDesign,
+    | 'titleLineHeight'
+    | 'bodyLineHeight'
+    | 'titleTextTransform'
+    | 'bodyTextTransform'
+    | 'titleShadow'
+    | 'bodyShadow'
+  >
+
+const SYSTEM_FONT = 'system-ui'
+
+function drawFixedLine(
+  ctx: SlideContext,
+  text: string,
+  x: number,
+  y: number,
+  { weight, size, align }: { weight: number; size: number; align: 'left' | 'right' },
+): void {
+  ctx.font = fontDescription(weight, size, SYSTEM_FONT)
+  ctx.textAlign = align
+  ctx.fillText(text, x, y)
+}
+
+/** The largest size of a legacy text. */
+export function nativeTextSize(slide: Partial<Slide>, role: TextRole, index = 0, theme = 'paper'): number {
+  const own = slide.nativeTypography?.[`${role}FontSize`]
+  if (isFiniteNumber(own) && own > 0) return own
+  if (theme === 'photo') return role === 'title' ? 75 : 32
+  if (role === 'body') return 35
+  return index === 0 ? 92 : 79
+}
+
+/** Where a role stands and how it is sized, in both ways of drawing it. */
+interface TextPlace {
+  anchors: { left: number; center: number; right: number }
+  width: number
+  height: number
+  color: string
+  smallest: number
+  shadowColor: string
+  /** Sizes tried with the system font. */
+  fixed: {
+    from: number
+    above: number
+    step: number
+    weight: number
+    lineHeight: number
+    fillsHeight: boolean
+  }
+}
+
+/** Draws a text with the fonts and colours stored for it; answers its height. */
+function drawNativeText(
+  ctx: SlideContext,
+  slide: Slide,
+  role: TextRole,
+  place: TextPlace,
+  top: number,
+  { font, size }: { font: Typography; size: number },
+): number {
+  const style: LegacyTypography = slide.nativeTypography ?? {}
+  const text = applyTextTransform(slide[role], font.transform)
+  const { width, height, smallest } = place
+  const leading = font.lineHeight - 1
+  const fit = fittedText(ctx, text, width, size, smallest, font.weight, font.family, height, leading)
+  const align = style[`${role}Align`]
+  ctx.textAlign = align === 'center' || align === 'right' ? align : 'left'
+  ctx.fillStyle = place.color
+  const color = style[`${role}Color`]
+  if (color) ctx.fillStyle = color
+  if (style[`${role}Shadow`]) {
+    setShadow(ctx, place.shadowColor, Math.max(3, fit.size * 0.12), Math.max(1, fit.size * 0.06))
+  }
+  const x = place.anchors[ctx.textAlign as 'left' | 'center' | 'right']
+  const lineHeight = fit.size * font.lineHeight
+  for (const [index, line] of fit.lines.entries()) ctx.fillText(line, x, top + index * lineHeight)
+  clearShadow(ctx)
+  return fit.lines.length * lineHeight
+}
+
+/** Draws a text in the system font, as pages without the bridge always did; answers its height. */
+function drawFixedText(ctx: SlideContext, text: string, place: TextPlace, top: number): number {
+  const { from, above, step, weight, lineHeight, fillsHeight } = place.fixed
+  let size = from
+  let lines: string[]
+  do {
+    ctx.font = fontDescription(weight, size, SYSTEM_FONT)
+    lines = wrappedLines(ctx, text, place.width)
+    const height = lines.length * size * lineHeight
+    if (height < place.height || (fillsHeight && height === place.height)) break
+    size -= step
+  } while (size > above)
+  ctx.textAlign = 'left'
+  ctx.fillStyle = place.color
+  for (const [index, line] of lines.entries()) {
+    ctx.fillText(line, place.anchors.left, top + index * size * lineHeight)
+  }
+  return lines.length * size * lineHeight
+}
+
+async function drawTexts(
+  ctx: SlideContext,
+  slide: Slide,
+  { index, theme }: DraftContext,
+  {
+    title,
+    body,
+    top,
+    gap,
+    bottom,
+  }: { title: TextPlace; body: Omit<TextPlace, 'height'>; top: number; gap: number; bottom: number },
+): Promise<void> {
+  if (!isNativeMacApp()) {
+    const bodyTop = top + drawFixedText(ctx, slide.title, title, top) + gap
+    drawFixedText(ctx, slide.body, { ...body, height: bottom - bodyTop }, bodyTop)
+    return
+  }
+  const style: LegacyTypography = slide.nativeTypography ?? {}
+  const fonts = {
+    title: typography(style.titleFontStyle || 'classic', 'title', style),
+    body: typography(style.bodyFontStyle || 'classic', 'body', style),
+  }
+  await loadTypographyFonts(fonts.title, fonts.body)
+  const textOf = (role: TextRole) => ({ font: fonts[role], size: nativeTextSize(slide, role, index, theme) })
+  const bodyTop = top + drawNativeText(ctx, slide, 'title', title, top, textOf('title')) + gap
+  const bodyPlace = { ...body, height: Math.max(40, bottom - bodyTop) }
+  drawNativeText(ctx, slide, 'body', bodyPlace, bodyTop, textOf('body'))
+}
+
+/*
+ * On a photo
+ */
+
+const PHOTO_INK = '#fffdf5'
+
+const PHOTO_TITLE: TextPlace = {
+  anchors: { left: 84, center: 540, right: 984 },
+  width: 900,
+  height: 275,
+  color: PHOTO_INK,
+  smallest: 18,
+  shadowColor: 'rgba(0,0,0,.45)',
+  fixed: { from: 75, above: 34, step: 2, weight: 650, lineHeight: 1.12, fillsHeight: false },
+}
+
+const PHOTO_BODY: Omit<TextPlace, 'height'> = {
+  ...PHOTO_TITLE,
+  anchors: { left: 86, center: 536, right: 986 },
+  fixed: { from: 32, above: 22, step: 1, weight: 450, lineHeight: 1.4, fillsHeight: false },
+}
+
+/** Draws the tall picture; the 4:5 picture is its middle. Extra layers are the caller's. */
+export async function drawPhoto(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  draft: DraftContext,
+): Promise<void> {
+  const { index, total, language } = draft
+  const image = await loadRenderImage(draft.image).catch((cause: unknown) => {
+    throw new AppError('Das Slide-Motiv konnte nicht geladen werden.', { code: 'slide-image', cause })
+  })
+  const { width, height } = renderGeometry('tiktok')
+  const ctx = sizedContext(canvas, width, height)
+  drawCover(ctx, image, { x: 0, y: 0, width, height })
+  const shade = ctx.createLinearGradient(0, 0, 0, 1500)
+  shade.addColorStop(0, 'rgba(14,23,18,.94)')
+  shade.addColorStop(0.48, 'rgba(14,23,18,.7)')
+  shade.addColorStop(1, 'rgba(14,23,18,0)')
+  ctx.fillStyle = shade
+  ctx.fillRect(0, 0, width, height)
+
+  const german = language === 'de'
+  const kicker = { weight: 600, size: 24 }
+  ctx.fillStyle = '#e1eacb'
+  drawFixedLine(ctx, german ? 'EIN MOMENT VOR DEM FEED' : 'A MOMENT BEFORE THE FEED', 86, 340, {
+    ...kicker,
+    align: 'left',
+  })
+  drawFixedLine(ctx, `${index + 1} / ${total}`, 990, 340, { ...kicker, align: 'right' })
+
+  await drawTexts(
+    ctx,
+    slide,
+    { ...draft, theme: 'photo' },
+    { title: PHOTO_TITLE, body: PHOTO_BODY, top: 440, gap: 34, bottom: 880 },
+  )
+
+  const last = index === total - 1
+  const footer = { weight: 500, size: 24 }
+  ctx.fillStyle = 'rgba(14,23,18,.75)'
+  ctx.fillRect(65, 1554, 950, 63)
+  ctx.fillStyle = PHOTO_INK
+  const closing = german ? 'DEIN NÄCHSTER GEBETSMOMENT' : 'YOUR NEXT VAZUVED MOMENT'
+  const motto = german ? 'KLEINE SCHRITTE. EHRLICHE WORTE.' : 'SMALL STEPS. NO PERFECT WORDS.'
+  drawFixedLine(ctx, last ? closing : motto, 86, 1595, { ...footer, align: 'left' })
+  drawFixedLine(ctx, last ? (german ? 'MERKEN' : 'SAVE') : swipe(german), 990, 1595, {
+    ...footer,
+    align: 'right',
+  })
+}
+
+function swipe(german: boolean): string {
+  return german ? 'WEITER →' : 'SWIPE →'
+}
+
+/*
+ * On a theme
+ */
+
+function headerBrand(brand: string): string {
+  return brand.toLowerCase() === 'brevantis' ? '' : brand.toUpperCase().slice(0, 40)
+}
+
+/** A last slide that names the brand itself doesn't repeat it. */
+function footerBrand(slide: Slide, brand: string): string {
+  const text = `${plainText(slide.title)} ${plainText(slide.body)}`.toLowerCase()
+  return text.includes(brand.toLowerCase()) ? '' : brand
+}
+
+async function drawThemeGround(
+  ctx: SlideContext,
+  { theme, image }: DraftContext,
+  { width, height }: { width: number; height: number },
+): Promise<void> {
+  ctx.fillStyle = themeColors(theme).bg
+  ctx.fillRect(0, 0, width, height)
+  if (!image) return
+  try {
+    drawCover(ctx, await loadRenderImage(image), { x: 0, y: 0, width, height })
+  } catch (cause) {
+    throw new AppError('Das ausgewählte Bild konnte nicht geladen werden.', { code: 'slide-image', cause })
+  }
+  ctx.fillStyle = theme === 'paper' ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
+  ctx.fillRect(0, 0, width, height)
+}
+
+export async function drawThemeSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  draft: DraftContext,
+  { publish = false, hideLayers = false }: { publish?: boolean; hideLayers?: boolean } = {},
+): Promise<void> {
+  const { index, total, brand, language } = draft
+  const format = renderGeometry(publish ? 'tiktok' : 'draft')
+  const ctx = sizedContext(canvas, format.width, format.height)
+  const { ink, muted, accent } = themeColors(draft.theme)
+  await drawThemeGround(ctx, draft, format)
+
+  ctx.save()
+  ctx.translate(0, format.safe.y)
+  const header = { weight: 500, size: 22 }
+  const twoDigits = (value: number) => String(value).padStart(2, '0')
+  ctx.fillStyle = muted
+  drawFixedLine(ctx, headerBrand(brand), 88, 108, { ...header, align: 'left' })
+  drawFixedLine(ctx, `${twoDigits(index + 1)} / ${twoDigits(total)}`, 992, 108, { ...header, align: 'right' })
+
+  const shared = { smallest: 16, shadowColor: TEXT_SHADOW }
+  await drawTexts(ctx, slide, draft, {
+    title: {
+      ...shared,
+      anchors: { left: 88, center: 533, right: 978 },
+      width: 890,
+      height: 600,
+      color: ink,
+      fixed: {
+        from: index === 0 ? 92 : 79,
+        above: 37,
+        step: 3,
+        weight: 600,
+        lineHeight: 1.11,
+        fillsHeight: true,
+      },
+    },
+    body: {
+      ...shared,
+      anchors: { left: 90, center: 525, right: 960 },
+      width: 870,
+      color: muted,
+      fixed: { from: 35, above: 19, step: 1, weight: 400, lineHeight: 1.5, fillsHeight: false },
+    },
+    top: 310,
+    gap: 58,
+    bottom: 1140,
+  })
+
+  const german = language === 'de'
+  const last = index === total - 1
+  const footer = { weight: 500, size: 21 }
+  ctx.fillStyle = accent
+  ctx.fillRect(90, 1206, SLIDE_WIDTH - 180, 2)
+  ctx.fillStyle = muted
+  const closing = german ? 'FÜR SPÄTER MERKEN' : 'SAVE FOR LATER'
+  const motto = german ? 'EIN BEWUSSTER MOMENT.' : 'A LITTLE MORE INTENTION.'
+  drawFixedLine(ctx, last ? closing : motto, 90, 1264, { ...footer, align: 'left' })
+  drawFixedLine(ctx, last ? footerBrand(slide, brand) : swipe(german), 990, 1264, {
+    ...footer,
+    align: 'right',
+  })
+  if (!hideLayers) await drawExtraLayers(ctx, slide.layers)
+  ctx.restore()
+}

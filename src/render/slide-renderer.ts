@@ -1,0 +1,124 @@
+import { isRecord } from '../models/core/json.ts'
+import { isNativeMacApp } from '../models/slide/native-app.ts'
+import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import type { Slide } from '../models/slide/slide-types.ts'
+import { releaseCanvas, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { type DesignedSlide, type DrawOptions, drawReference } from './designed-slide.ts'
+import { drawExtraLayers } from './extra-layers.ts'
+import { type DraftContext, drawPhoto, drawThemeSlide } from './legacy-slides.ts'
+
+const DEFAULT_BRAND = 'Ruruzavo'
+
+/** Drafts of every age are drawn: what is missing or no text counts as empty. */
+function readSlide(stored: unknown): Slide {
+  const slide = isRecord(stored) ? stored : {}
+  const text = (value: unknown) =>
+    typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+  return {
+    ...slide,
+    title: text(slide.title),
+    body: text(slide.body),
+    image: text(slide.image),
+    imagePrompt: '',
+    design: isRecord(slide.design) ? slide.design : null,
+    layers: Array.isArray(slide.layers) ? slide.layers : [],
+  }
+}
+
+function hasDesign(slide: Slide): slide is DesignedSlide {
+  return slide.design !== null
+}
+
+function isPhotoSlide(draft: DraftContext): boolean {
+  return draft.theme === 'photo' && draft.image !== ''
+}
+
+/** Layers of a photo slide, which only the desktop program and a paired phone have ever shown. */
+async function drawPhotoLayers(ctx: SlideContext, slide: Slide): Promise<void> {
+  if (!isNativeMacApp() || slide.layers.length === 0) return
+  ctx.save()
+  ctx.translate(0, renderGeometry('tiktok').safe.y)
+  await drawExtraLayers(ctx, slide.layers)
+  ctx.restore()
+}
+
+async function drawTallPhotoSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  draft: DraftContext,
+  hideLayers = false,
+): Promise<void> {
+  await drawPhoto(canvas, slide, draft)
+  if (!hideLayers) await drawPhotoLayers(canvas.getContext('2d') as SlideContext, slide)
+}
+
+/** The 4:5 picture of a photo slide is cut from the tall one, so that both show the same pixels. */
+async function drawCutPhotoSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  draft: DraftContext,
+  hideLayers = false,
+): Promise<void> {
+  const tall = new OffscreenCanvas(1, 1)
+  try {
+    await drawTallPhotoSlide(tall, slide, draft, hideLayers)
+    const ctx = sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT)
+    ctx.drawImage(tall, 0, -renderGeometry('tiktok').safe.y)
+  } finally {
+    releaseCanvas(tall)
+  }
+}
+
+/**
+ * Draws a slide as the editor, thumbnails and video stills show it. Sizes the canvas itself; two
+ * calls must not draw on one canvas at once. `image` is for slides without a design: their own
+ * image, else that of the draft.
+ */
+export async function drawSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  index: number,
+  total: number,
+  theme = 'paper',
+  brand = DEFAULT_BRAND,
+  image = '',
+  language = 'de',
+  options: DrawOptions = {},
+): Promise<void> {
+  const read = readSlide(slide)
+  const draft = { index, total, theme, brand, image, language }
+  if (hasDesign(read)) await drawReference(canvas, read, draft, brand, options)
+  else if (isPhotoSlide(draft)) await drawCutPhotoSlide(canvas, read, draft, options.hideLayers)
+  else await drawThemeSlide(canvas, read, draft, options)
+}
+
+/** Draws the 1080 x 1920 picture for TikTok and YouTube Shorts. */
+export async function drawPublishSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  index: number,
+  total: number,
+  theme = 'paper',
+  brand = DEFAULT_BRAND,
+  image = '',
+  language = 'de',
+): Promise<void> {
+  const read = readSlide(slide)
+  const draft = { index, total, theme, brand, image, language }
+  if (!hasDesign(read) && isPhotoSlide(draft)) await drawTallPhotoSlide(canvas, read, draft)
+  else await drawSlide(canvas, slide, index, total, theme, brand, image, language, { publish: true })
+}
+
+/** Draws the 1080 x 1350 picture for an Instagram carousel. */
+export async function drawInstagramSlide(
+  canvas: SlideCanvasElement,
+  slide: Slide,
+  index: number,
+  total: number,
+  theme?: string,
+  brand?: string,
+  image?: string,
+  language?: string,
+): Promise<void> {
+  await drawSlide(canvas, slide, index, total, theme, brand, image, language)
+}

@@ -1,0 +1,119 @@
+import type { ImageLayer } from '../models/slide/slide-types.ts'
+import { normalizeStickerStyle } from '../models/slide/stickers.ts'
+import type { SlideContext } from './canvas.ts'
+import { sizedContext } from './canvas.ts'
+
+type StickerStyle = ReturnType<typeof normalizeStickerStyle>
+
+interface ArtBox {
+  x: number
+  y: number
+  width: number
+  height: number
+  outline: number
+  shadow: number
+}
+
+/** Copies of the silhouette on two circles make a solid outline. */
+const OUTLINE_COPIES = 24
+
+const LARGEST_MARGIN_SHARE = 0.4
+
+/** Where the picture lies in its frame: whole, centred, with room for outline and shadow around it. */
+function artBox(
+  style: StickerStyle,
+  frame: { width: number; height: number },
+  picture: { width: number; height: number },
+  scale: number,
+): ArtBox {
+  const smallerSide = Math.min(frame.width, frame.height)
+  const outline = (style.outlineWidth ?? 0) * scale
+  const shadow = style.shadow ? Math.min(16 * scale, Math.max(4 * scale, smallerSide * 0.05)) : 0
+  const margin = Math.min(outline + 1.25 * shadow, smallerSide * LARGEST_MARGIN_SHARE)
+  const fit = Math.min(
+    (frame.width - 2 * margin) / picture.width,
+    (frame.height - 2 * margin) / picture.height,
+  )
+  const width = picture.width * fit
+  const height = picture.height * fit
+  return {
+    x: (frame.width - width) / 2,
+    y: (frame.height - height) / 2,
+    width,
+    height,
+    outline,
+    shadow,
+  }
+}
+
+/** Pixels of the canvas per unit of the frame. */
+function deviceFactor(ctx: SlideContext): number {
+  const { a, b } = ctx.getTransform()
+  return Math.min(8, Math.max(0.05, Math.hypot(a, b) || 1))
+}
+
+/**
+ * Paints a sticker into (0, 0) to (width, height). Outline and shadow are composed upright in the
+ * frame, at the density of the canvas: a rotated sticker looks the same wherever it is shown.
+ */
+export function drawStickerImage(
+  ctx: SlideContext,
+  image: HTMLImageElement,
+  layer: Partial<ImageLayer>,
+  width: number,
+  height: number,
+  { scale = 1 }: { scale?: number } = {},
+): void {
+  const picture = { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height }
+  if (!(picture.width > 0 && picture.height > 0 && width > 0 && height > 0)) return
+  const style = normalizeStickerStyle(layer)
+  const art = artBox(style, { width, height }, picture, scale)
+
+  const paintArt = (target: SlideContext) => {
+    target.save()
+    target.translate(style.flipX ? width : 0, style.flipY ? height : 0)
+    target.scale(style.flipX ? -1 : 1, style.flipY ? -1 : 1)
+    target.drawImage(image, art.x, art.y, art.width, art.height)
+    target.restore()
+  }
+  if (!art.outline && !art.shadow) {
+    paintArt(ctx)
+    return
+  }
+
+  const factor = deviceFactor(ctx)
+  const canvasWidth = Math.max(1, Math.ceil(width * factor))
+  const canvasHeight = Math.max(1, Math.ceil(height * factor))
+  const workingContext = () => sizedContext(new OffscreenCanvas(1, 1), canvasWidth, canvasHeight)
+  const paintScaledArt = (target: SlideContext) => {
+    target.save()
+    target.scale(factor, factor)
+    paintArt(target)
+    target.restore()
+  }
+
+  let composite = workingContext()
+  if (art.outline) {
+    const silhouette = workingContext()
+    paintScaledArt(silhouette)
+    silhouette.globalCompositeOperation = 'source-in'
+    silhouette.fillStyle = style.outlineColor ?? '#ffffff'
+    silhouette.fillRect(0, 0, canvasWidth, canvasHeight)
+    for (const radius of [art.outline * factor, (art.outline * factor) / 2]) {
+      for (let copy = 0; copy < OUTLINE_COPIES; copy++) {
+        const angle = (copy / OUTLINE_COPIES) * 2 * Math.PI
+        composite.drawImage(silhouette.canvas, radius * Math.cos(angle), radius * Math.sin(angle))
+      }
+    }
+  }
+  paintScaledArt(composite)
+  if (art.shadow) {
+    const shadowed = workingContext()
+    shadowed.shadowColor = 'rgba(10,16,22,.38)'
+    shadowed.shadowBlur = 0.9 * art.shadow * factor
+    shadowed.shadowOffsetY = 0.35 * art.shadow * factor
+    shadowed.drawImage(composite.canvas, 0, 0)
+    composite = shadowed
+  }
+  ctx.drawImage(composite.canvas, 0, 0, canvasWidth / factor, canvasHeight / factor)
+}
