@@ -1,0 +1,33 @@
+import { readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { Canvas, GlobalFonts, Image, Path2D } from '@napi-rs/canvas'
+import { FONT_OPTIONS } from '../src/models/slide/fonts.ts'
+
+const publicFile = (address: string) => fileURLToPath(new URL(`../public${address}`, import.meta.url))
+
+const nativeSource = Object.getOwnPropertyDescriptor(Image.prototype, 'src')!
+
+/** Loads the interface's static pictures by the addresses that a page uses. */
+class PageImage extends Image {
+  constructor() {
+    super()
+    Object.defineProperty(this, 'src', {
+      set: (address: string) => {
+        const content = address.startsWith('data:') ? address : readFileSync(publicFile(address))
+        nativeSource.set!.call(this, content)
+      },
+    })
+  }
+}
+
+/** Gives Node what slides are drawn with in a page: canvases, images, paths and the same font files. */
+export function installNodeCanvas(): void {
+  for (const { family, weights, sources, source } of FONT_OPTIONS) {
+    const name = family.split(',')[0]!.replaceAll('"', '')
+    for (const weight of weights) {
+      const file = publicFile(sources?.[weight] ?? source!)
+      GlobalFonts.registerFromPath(file, name, { weight })
+    }
+  }
+  Object.assign(globalThis, { OffscreenCanvas: Canvas, Image: PageImage, Path2D })
+}
