@@ -1,0 +1,164 @@
+import { normalizeClientLayers } from './layers.ts'
+import { isNativeMacApp } from './native-app.ts'
+import { rankTitle } from './rank-title.ts'
+import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
+import { textLayerStyle } from './slide-schema.ts'
+import type { Frame, Slide, TextLayer, TextRole } from './slide-types.ts'
+import { isTextRoleVisible, textFramesOverlap } from './text-frames.ts'
+import {
+  fittedText,
+  fontDescription,
+  lines,
+  type MeasureContext,
+  setCanvasLetterSpacing,
+} from './text-measure.ts'
+import { referenceTextBoxes, referenceTextSizing, textFontId } from './text-sizing.ts'
+import { plainText } from './text-spans.ts'
+import { fontFamily, type Typography, typography } from './typography.ts'
+
+/** Drawn text below this many pixels of the 1080-wide canvas counts as small. Only advice. */
+export const EDITOR_MIN_READABLE_SIZE = 24
+
+const SMALLEST_LAYER_SIZE = 8
+/** A text layer that isn't fitted is cut off after this many lines. */
+const MAX_LAYER_LINES = 30
+
+type InspectedSlide = Partial<Slide>
+
+export interface TextBox extends Frame {
+  /** "title", "body" or the id of the text layer. */
+  id: string
+  label: string
+}
+
+export interface ReadabilityCheck {
+  id: string
+  label: string
+  /** As drawn. */
+  size: number
+  overflows: boolean
+  small: boolean
+  overlap?: true
+  overlapPairs?: [TextBox, TextBox][]
+}
+
+export interface InspectOptions {
+  /** Whether text layers are fitted into their frames, as the desktop program does. */
+  native?: boolean
+  minimumSize?: number
+  /** Of the draft; matters for slides without a design. */
+  theme?: string
+  image?: string
+}
+
+const ROLE_LABELS: Record<TextRole, string> = { title: 'Titel', body: 'Text' }
+
+function visibleRoles(slide: InspectedSlide): TextRole[] {
+  return slide.design ? (['title', 'body'] as const).filter((role) => isTextRoleVisible(slide, role)) : []
+}
+
+/** The layers of a slide that show text, with the names they have in messages. */
+function visibleTextLayers(slide: InspectedSlide): { layer: TextLayer; label: string }[] {
+  return normalizeClientLayers(slide.layers).flatMap((layer, index) => {
+    const showsText =
+      layer.type === 'text' && layer.visible && layer.opacity !== 0 && plainText(layer.text).trim() !== ''
+    return showsText ? [{ layer, label: `Textebene ${index + 1}` }] : []
+  })
+}
+
+/** The boxes of all texts that show on a slide. */
+export function referenceTextGeometry(slide: InspectedSlide | null | undefined): TextBox[] {
+  if (!slide) return []
+  const boxes = referenceTextBoxes(slide.design)
+  return [
+    ...visibleRoles(slide).map((role) => ({ id: role, label: ROLE_LABELS[role], ...boxes[role] })),
+    ...visibleTextLayers(slide).map(({ layer: { id, x, y, width, height }, label }) => ({
+      id,
+      label,
+      x,
+      y,
+      width,
+      height,
+    })),
+  ]
+}
+
+/** The faces that must be loaded before texts are measured. */
+export function readabilityFonts(
+  slide: InspectedSlide | null | undefined,
+): (Typography | Pick<Typography, 'family' | 'weight'>)[] {
+  const design = slide?.design
+  const roles = design
+    ? (['title', 'body'] as const).map((role) => typography(textFontId(design, role), role, design))
+    : []
+  const layers = normalizeClientLayers(slide?.layers).filter((layer) => layer.type === 'text')
+  return [...roles, ...layers.map((layer) => ({ family: fontFamily(layer.font), weight: layer.weight }))]
+}
+
+function measureRole(ctx: MeasureContext, slide: InspectedSlide, role: TextRole) {
+  const rest = role === 'title' ? rankTitle(slide.title)?.rest : undefined
+  return referenceTextSizing(ctx, slide, role, rest).fit
+}
+
+/** Without fitting, a layer keeps its size and what doesn't fit is cut off. */
+function measureLayer(
+  ctx: MeasureContext,
+  layer: TextLayer,
+  native: boolean,
+): { size: number; overflows: boolean } {
+  const { text, size, weight } = layer
+  const { lineHeight, letterSpacing } = textLayerStyle(layer)
+  const family = fontFamily(layer.font)
+  const width = layer.width * SLIDE_WIDTH
+  const height = layer.height * SLIDE_HEIGHT
+  if (native) {
+    const smallest = SMALLEST_LAYER_SIZE
+    return fittedText(ctx, text, width, size, smallest, weight, family, height, lineHeight - 1, letterSpacing)
+  }
+  ctx.font = fontDescription(weight, size, family)
+  setCanvasLetterSpacing(ctx, letterSpacing * size)
+  const count = lines(ctx, text, width).length
+  setCanvasLetterSpacing(ctx, 0)
+  return { size, overflows: count > MAX_LAYER_LINES || count * size * lineHeight > height }
+}
+
+/** Measures every text that shows on a slide: its drawn size, and whether it is cut off or covered. */
+export function inspectSlideReadability(
+  ctx: MeasureContext | null | undefined,
+  slide: InspectedSlide | null | undefined,
+  {
+    native = isNativeMacApp(),
+    minimumSize = EDITOR_MIN_READABLE_SIZE,
+    theme,
+    image = slide?.image,
+  }: InspectOptions = {},
+): ReadabilityCheck[] {
+  if (!ctx || !slide) return []
+  const check = (id: string, label: string, { size, overflows }: { size: number; overflows: boolean }) => ({
+    id,
+    label,
+    size,
+    overflows,
+    small: size < minimumSize,
+  })
+  // Older photo slides show their layers only in the desktop program.
+  const drawsLayers = native || Boolean(slide.design) || theme !== 'photo' || !image
+  const checks: ReadabilityCheck[] = [
+    ...visibleRoles(slide).map((role) => check(role, ROLE_LABELS[role], measureRole(ctx, slide, role))),
+    ...(drawsLayers ? visibleTextLayers(slide) : []).map(({ layer, label }) =>
+      check(layer.id, label, measureLayer(ctx, layer, native)),
+    ),
+  ]
+
+  const boxes = referenceTextGeometry(slide)
+  const pairs = boxes.flatMap((box, index) =>
+    boxes
+      .slice(index + 1)
+      .filter((other) => textFramesOverlap(box, other))
+      .map((other): [TextBox, TextBox] => [box, other]),
+  )
+  return checks.map((item) => {
+    const overlapPairs = pairs.filter((pair) => pair.some((box) => box.id === item.id))
+    return overlapPairs.length > 0 ? { ...item, overlap: true, overlapPairs } : item
+  })
+}
