@@ -1,8 +1,10 @@
 import './IconButton.css'
 import type { IconNode } from 'lucide'
 import type { ComponentProps, JSX } from 'react'
+import type { Side } from './floating/place-anchored.ts'
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
+import { Tooltip } from './Tooltip.tsx'
 
 export type IconButtonProps = Omit<ComponentProps<'button'>, 'children' | 'aria-label'> & {
   icon: IconNode
@@ -14,6 +16,9 @@ export type IconButtonProps = Omit<ComponentProps<'button'>, 'children' | 'aria-
   /** With fill and edge, where it stands beside neutral buttons. */
   edge?: boolean
   busy?: boolean
+  /** Key labels shown in the tooltip. */
+  keys?: readonly string[]
+  tipSide?: Side
 }
 
 export function IconButton({
@@ -23,6 +28,8 @@ export function IconButton({
   iconSize = size === 'compact' ? 14 : 16,
   edge = false,
   busy = false,
+  keys,
+  tipSide,
   className,
   ...rest
 }: IconButtonProps): JSX.Element {
@@ -33,15 +40,17 @@ export function IconButton({
     className,
   ]
   return (
-    <button
-      type="button"
-      {...rest}
-      className={classes.filter(Boolean).join(' ')}
-      aria-label={label}
-      aria-busy={busy || undefined}
-      data-own-spinner=""
-    >
-      {busy ? <Spinner size={iconSize} /> : <Icon icon={icon} size={iconSize} />}
-    </button>
+    <Tooltip label={label} keys={keys} side={tipSide}>
+      <button
+        type="button"
+        {...rest}
+        className={classes.filter(Boolean).join(' ')}
+        aria-label={label}
+        aria-busy={busy || undefined}
+        data-own-spinner=""
+      >
+        {busy ? <Spinner size={iconSize} /> : <Icon icon={icon} size={iconSize} />}
+      </button>
+    </Tooltip>
   )
 }

@@ -1,0 +1,7 @@
+import './Tooltip.css'
+import type { JSX } from 'react'
+
+/** One key of the keyboard, beside what it does. */
+export function KeyCap({ children }: { children: string }): JSX.Element {
+  return <kbd className="key-cap">{children}</kbd>
+}

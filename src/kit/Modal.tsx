@@ -1,0 +1,227 @@
+import './Modal.css'
+import { X } from 'lucide'
+import {
+  type JSX,
+  type PointerEvent,
+  type ReactNode,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { Button } from './Button.tsx'
+import { canTakeFocus, type FocusTarget, focusInitial, focusQuietly, trapTab } from './floating/focus.ts'
+import { IconButton } from './IconButton.tsx'
+import { captureGhost } from './modal-ghost.ts'
+import { enterModalStack, isTopModal } from './modal-stack.ts'
+import { ToastAnnouncer } from './toasts.tsx'
+
+/** These use Escape themselves. */
+const usesEscape =
+  'select, [data-modal-escape="stop"], [role="listbox"], [role="menu"], [aria-expanded="true"]'
+
+export interface ModalProps {
+  /** Texts come translated, except `dirtyMessage`. */
+  title: ReactNode
+  /** For assistive technology only, in place of a subtitle. */
+  summary?: ReactNode
+  subtitle?: ReactNode
+  /** Asks to be closed: the caller stops rendering the dialog. */
+  onClose: () => void
+  children: ReactNode
+  /** Buttons at the lower right, the main one last. A `modal-note` among them stands at the left. */
+  actions?: ReactNode
+  /** Parts the actions from content that scrolls under them. */
+  parted?: boolean
+  /** 880 wide. w420 and w720 as `className` give the other widths; 560 is usual. */
+  wide?: boolean
+  className?: string
+  initialFocus?: FocusTarget
+  /** Something typed would be lost: closing asks first. */
+  dirty?: boolean
+  /** What would be lost, as a German source text. */
+  dirtyMessage?: string
+}
+
+/** A dialog. It is open exactly while it is rendered. */
+export function Modal(props: ModalProps): JSX.Element | null {
+  const [host, setHost] = useState<HTMLElement | null>(null)
+  const rendered = useRef(false)
+
+  useLayoutEffect(() => {
+    const focusedBefore = document.activeElement
+    const element = document.createElement('div')
+    element.className = 'dividaro-modal-host'
+    if (document.querySelector('.redesigned')) element.classList.add('redesigned')
+    document.body.append(element)
+    const leave = enterModalStack(element)
+    rendered.current = true
+    setHost(element)
+    return () => {
+      const showGhost = captureGhost(element)
+      rendered.current = false
+      element.remove()
+      leave()
+      if (focusedBefore?.isConnected) focusQuietly(focusedBefore)
+      queueMicrotask(() => {
+        if (!rendered.current) showGhost?.()
+      })
+    }
+  }, [])
+
+  return host && createPortal(<Dialog {...props} host={host} />, host)
+}
+
+function Dialog({
+  host,
+  title,
+  summary,
+  subtitle,
+  onClose,
+  children,
+  actions,
+  parted = false,
+  wide = false,
+  className,
+  initialFocus,
+  dirty = false,
+  dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
+}: ModalProps & { host: HTMLElement }): JSX.Element {
+  const { t } = useLocale()
+  const titleId = `modal-title-${useId().replaceAll(':', '')}`
+  const summaryId = summary || subtitle ? `${titleId}-summary` : undefined
+  const dialog = useRef<HTMLDivElement>(null)
+  const guard = useRef<HTMLDivElement>(null)
+  const focusedBeforeGuard = useRef<Element | null>(null)
+  const [guarding, setGuarding] = useState(false)
+
+  const requestClose = () => {
+    if (guarding) return
+    if (!dirty) {
+      onClose()
+      return
+    }
+    focusedBeforeGuard.current = document.activeElement
+    setGuarding(true)
+  }
+  const keepEditing = () => {
+    setGuarding(false)
+    requestAnimationFrame(() => {
+      if (focusedBeforeGuard.current?.isConnected) focusQuietly(focusedBeforeGuard.current)
+    })
+  }
+  const discard = () => {
+    setGuarding(false)
+    onClose()
+  }
+
+  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
+    const element = dialog.current
+    if (!element || !isTopModal(host)) return
+    const target = event.target instanceof Element ? event.target : null
+    if (event.key === 'Tab') {
+      if (!target?.closest('.ds3-popover, .ds3-sheet-layer')) trapTab(event, guard.current ?? element)
+    } else if (event.key === 'Escape') {
+      if (!guarding && target && element.contains(target) && target.closest(usesEscape)) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (guarding) keepEditing()
+      else requestClose()
+    }
+  })
+  const opened = useEffectEvent(() => {
+    if (dialog.current) focusInitial(dialog.current, initialFocus, canTakeFocus)
+  })
+
+  useLayoutEffect(() => {
+    opened()
+    document.addEventListener('keydown', keyPressed, true)
+    return () => document.removeEventListener('keydown', keyPressed, true)
+  }, [])
+  useLayoutEffect(() => {
+    if (guarding && guard.current) focusInitial(guard.current)
+  }, [guarding])
+
+  const shadePressed = (event: PointerEvent) => {
+    if (event.target !== event.currentTarget) return
+    // The press must not move the focus out of the dialog.
+    event.preventDefault()
+    requestClose()
+  }
+
+  return (
+    <div className="modal-shade" data-state="open" onPointerDown={shadePressed}>
+      <div
+        ref={dialog}
+        className={['modal', 'ds3-dark', wide && 'wide', className].filter(Boolean).join(' ')}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        aria-describedby={summaryId}
+        tabIndex={-1}
+      >
+        <header className="modal-head" inert={guarding}>
+          <div className="modal-titles">
+            <h2 className="modal-title" id={titleId}>
+              {title}
+            </h2>
+            {summary ? (
+              <p className="visually-hidden" id={summaryId}>
+                {summary}
+              </p>
+            ) : (
+              subtitle && (
+                <p className="modal-subtitle" id={summaryId}>
+                  {subtitle}
+                </p>
+              )
+            )}
+          </div>
+          <IconButton icon={X} label={t('Schließen')} onClick={requestClose} />
+        </header>
+        <div className="modal-content" inert={guarding}>
+          {children}
+        </div>
+        {actions && (
+          <footer
+            className={parted ? 'modal-actions modal-actions-parted' : 'modal-actions'}
+            inert={guarding}
+          >
+            {actions}
+          </footer>
+        )}
+        {guarding && (
+          <div
+            ref={guard}
+            className="modal-guard"
+            role="alertdialog"
+            aria-modal="true"
+            aria-labelledby={`${titleId}-guard`}
+            aria-describedby={`${titleId}-guard-text`}
+          >
+            <div className="modal-guard-box">
+              <h3 className="modal-guard-title" id={`${titleId}-guard`}>
+                {t('Änderungen verwerfen?')}
+              </h3>
+              <p className="modal-guard-text" id={`${titleId}-guard-text`}>
+                {t(dirtyMessage)}
+              </p>
+              <div className="modal-guard-actions">
+                <Button data-autofocus="" onClick={keepEditing}>
+                  {t('Weiter bearbeiten')}
+                </Button>
+                <Button look="danger-filled" onClick={discard}>
+                  {t('Verwerfen')}
+                </Button>
+              </div>
+            </div>
+          </div>
+        )}
+        <ToastAnnouncer />
+      </div>
+    </div>
+  )
+}

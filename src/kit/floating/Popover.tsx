@@ -1,0 +1,202 @@
+import './Popover.css'
+import {
+  type CSSProperties,
+  type FocusEvent,
+  type JSX,
+  type KeyboardEventHandler,
+  type ReactNode,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { type Anchor, anchorElement, layerRoot } from './anchor.ts'
+import { BottomSheet } from './BottomSheet.tsx'
+import { DismissScopeContext, useDismissScope } from './dismiss-scope.ts'
+import { type FocusTarget, focusInitial, returnFocus as giveFocusBack } from './focus.ts'
+import { claimExclusive, isTopLayer, pushLayer } from './layer-stack.ts'
+import { usePhoneLayout } from './media-queries.ts'
+import type { PlacementWish } from './place-anchored.ts'
+import { useAnchoredPosition } from './use-anchored-position.ts'
+import { usePresence } from './use-presence.ts'
+
+export type PopoverCloseReason = 'outside' | 'escape' | 'exclusive' | 'blur' | 'scrim'
+
+export interface PopoverProps extends Omit<PlacementWish, 'margin'> {
+  /** The caller owns this: the popover only asks to be closed. */
+  open: boolean
+  anchor: Anchor
+  onClose: (reason: PopoverCloseReason) => void
+  children: ReactNode
+  width?: number | string
+  matchAnchorWidth?: boolean
+  className?: string
+  /** none where the content brings a role of its own. */
+  role?: 'dialog' | 'tooltip' | 'listbox' | 'none'
+  label?: string
+  labelledBy?: string
+  autoFocus?: boolean
+  initialFocus?: FocusTarget
+  returnFocus?: boolean
+  closeOnOutside?: boolean
+  closeOnFocusOut?: boolean
+  /** Closes the exclusive popover that was open before. */
+  exclusive?: boolean
+  /** For large content: a sheet from the lower edge on phones. */
+  sheetOnPhone?: boolean
+  sheetTitle?: string
+  id?: string
+  style?: CSSProperties
+  onKeyDown?: KeyboardEventHandler
+  testId?: string
+}
+
+/** A small window beside the control that opened it. */
+export function Popover(props: PopoverProps): JSX.Element | null {
+  const phone = usePhoneLayout()
+  const { mounted } = usePresence(props.open, 120)
+  if (phone && props.sheetOnPhone) return <PopoverSheet {...props} />
+  return mounted ? <PopoverLayer {...props} /> : null
+}
+
+function PopoverSheet(props: PopoverProps): JSX.Element {
+  const { open, anchor, onClose, children, sheetTitle, label, className, role, testId } = props
+  return (
+    <BottomSheet
+      open={open}
+      anchor={anchor}
+      title={sheetTitle ?? label}
+      className={className}
+      role={role}
+      initialFocus={props.initialFocus}
+      autoFocus={props.autoFocus}
+      testId={testId}
+      onClose={() => onClose('scrim')}
+    >
+      {children}
+    </BottomSheet>
+  )
+}
+
+function PopoverLayer(props: PopoverProps): JSX.Element | null {
+  const { anchor } = props
+  const [root, setRoot] = useState<Element | null>(null)
+  const findRoot = useEffectEvent(() => layerRoot(anchorElement(anchor)))
+  useLayoutEffect(() => setRoot(findRoot()), [])
+  return root && createPortal(<PopoverSurface {...props} />, root)
+}
+
+function PopoverSurface({
+  open,
+  anchor,
+  onClose,
+  children,
+  side,
+  align,
+  offset,
+  width,
+  matchAnchorWidth = false,
+  className,
+  role = 'dialog',
+  label,
+  labelledBy,
+  autoFocus = true,
+  initialFocus,
+  returnFocus = true,
+  closeOnOutside = true,
+  closeOnFocusOut = false,
+  exclusive = false,
+  id,
+  style,
+  onKeyDown,
+  testId,
+}: PopoverProps): JSX.Element {
+  const surface = useRef<HTMLDivElement>(null)
+  const scope = useDismissScope(surface)
+  const placement = useAnchoredPosition({
+    open: true,
+    anchor,
+    floating: surface,
+    matchWidth: matchAnchorWidth,
+    side,
+    align,
+    offset,
+  })
+
+  const isOutside = (target: EventTarget | null) =>
+    target instanceof Node && !scope.contains(target) && !anchorElement(anchor)?.contains(target)
+
+  const close = useEffectEvent((reason: PopoverCloseReason) => onClose(reason))
+  const pressed = useEffectEvent((event: PointerEvent) => {
+    if (closeOnOutside && isOutside(event.target)) onClose('outside')
+  })
+  const opened = useEffectEvent(() => {
+    const focusedBefore = document.activeElement
+    const layer = {}
+    const leaveStack = pushLayer(layer)
+    const leaveSlot = exclusive ? claimExclusive(() => close('exclusive')) : undefined
+    const keyPressed = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || !isTopLayer(layer)) return
+      event.preventDefault()
+      event.stopPropagation()
+      close('escape')
+    }
+    window.addEventListener('keydown', keyPressed, true)
+    window.addEventListener('pointerdown', pressed, true)
+    if (autoFocus && surface.current) focusInitial(surface.current, initialFocus)
+    return () => {
+      leaveStack()
+      leaveSlot?.()
+      window.removeEventListener('keydown', keyPressed, true)
+      window.removeEventListener('pointerdown', pressed, true)
+      return focusedBefore
+    }
+  })
+  const closed = useEffectEvent((focusedBefore: Element | null, layer: Element | null) => {
+    if (returnFocus && layer) giveFocusBack(layer, anchorElement(anchor), focusedBefore)
+  })
+
+  useLayoutEffect(() => {
+    if (!open) return
+    const layer = surface.current
+    const leave = opened()
+    return () => closed(leave(), layer)
+  }, [open])
+
+  const focusLeft = (event: FocusEvent) => {
+    if (closeOnFocusOut && open && isOutside(event.relatedTarget)) onClose('blur')
+  }
+
+  const naming = {
+    role: role === 'none' ? undefined : role,
+    'aria-label': labelledBy ? undefined : label,
+    'aria-labelledby': labelledBy,
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the role comes with `naming`
+    <div
+      ref={surface}
+      id={id}
+      className={className ? `ds3-popover ${className}` : 'ds3-popover'}
+      data-state={open ? 'open' : 'closed'}
+      data-side={placement?.side}
+      data-testid={testId}
+      {...naming}
+      tabIndex={-1}
+      style={{
+        left: placement?.left ?? -9999,
+        top: placement?.top ?? -9999,
+        maxHeight: placement?.maxHeight,
+        width,
+        // Not hidden before it has its place: the focus must be able to enter.
+        ...(placement ? undefined : { opacity: 0, pointerEvents: 'none' }),
+        ...style,
+      }}
+      onKeyDown={onKeyDown}
+      onBlur={focusLeft}
+    >
+      <DismissScopeContext value={scope}>{children}</DismissScopeContext>
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+import type { RefObject } from 'react'
+
+/** Names an element that takes the focus when a layer opens. */
+export type FocusTarget =
+  string | Element | RefObject<Element | null> | (() => Element | null | undefined) | null | undefined
+
+const controls =
+  'button, input, textarea, select, a[href], summary, [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+
+export function canTakeFocus(element: Element | null | undefined): element is HTMLElement {
+  return (
+    element instanceof HTMLElement &&
+    element.matches(controls) &&
+    !element.matches(':disabled') &&
+    element.tabIndex >= 0 &&
+    !element.closest('[hidden], [inert], [aria-hidden="true"]') &&
+    element.checkVisibility({ visibilityProperty: true }) &&
+    element.getClientRects().length > 0
+  )
+}
+
+/** What Tab reaches inside the container, in document order. */
+export function focusableIn(container: Element): HTMLElement[] {
+  return [...container.querySelectorAll(controls)].filter(canTakeFocus).filter(isTabStop)
+}
+
+/** Tab reaches one radio button of a group: the chosen one, or any while none is chosen. */
+function isTabStop(element: HTMLElement): boolean {
+  if (!(element instanceof HTMLInputElement) || element.type !== 'radio' || element.checked) return true
+  const group = element.getRootNode() as ParentNode
+  return (
+    !element.name || !group.querySelector(`input[type="radio"][name="${CSS.escape(element.name)}"]:checked`)
+  )
+}
+
+function resolveTarget(container: Element, target: FocusTarget): Element | null {
+  if (!target) return null
+  if (typeof target === 'string') return container.querySelector(target)
+  if (typeof target === 'function') return target() ?? null
+  return 'current' in target ? target.current : target
+}
+
+/** Moves the focus into a layer that opens: to the named element, the marked one, or the first there is. */
+export function focusInitial(
+  container: HTMLElement,
+  initialFocus?: FocusTarget,
+  accepts: (element: Element) => boolean = () => true,
+): void {
+  const wanted = resolveTarget(container, initialFocus) ?? container.querySelector('[data-autofocus]')
+  const target = wanted && accepts(wanted) ? wanted : (focusableIn(container)[0] ?? container)
+  focusQuietly(target)
+}
+
+export function focusQuietly(element: Element | null): void {
+  if (element instanceof HTMLElement || element instanceof SVGElement) element.focus({ preventScroll: true })
+}
+
+/** Keeps Tab and Shift+Tab inside the container. */
+export function trapTab(event: KeyboardEvent, container: HTMLElement): void {
+  if (event.key !== 'Tab') return
+  const stops = focusableIn(container)
+  const active = document.activeElement
+  const inside = container.contains(active)
+  let next: HTMLElement | undefined
+  if (stops.length === 0) next = container
+  else if (event.shiftKey && (!inside || active === container || active === stops[0])) next = stops.at(-1)
+  else if (!event.shiftKey && (!inside || active === stops.at(-1))) next = stops[0]
+  if (!next) return
+  event.preventDefault()
+  next.focus({ preventScroll: next === container })
+}
+
+/** Whether the focus is nowhere useful any more once `layer` has closed. */
+function focusIsLost(layer: Element): boolean {
+  const active = document.activeElement
+  return !active || active === document.body || !active.isConnected || layer.contains(active)
+}
+
+/** Gives the focus back to the first of `places` that is still there, unless it has already moved on. */
+export function returnFocus(layer: Element, ...places: (Element | null)[]): void {
+  if (!focusIsLost(layer)) return
+  focusQuietly(places.find((element) => element?.isConnected && element !== document.body) ?? null)
+}

@@ -1,0 +1,22 @@
+import { useSyncExternalStore } from 'react'
+
+const phone = '(max-width: 600px)'
+
+export function isPhoneLayout(): boolean {
+  return window.matchMedia(phone).matches
+}
+
+/** True while the window is as narrow as a phone. */
+export function usePhoneLayout(): boolean {
+  return useSyncExternalStore(subscribePhone, isPhoneLayout)
+}
+
+function subscribePhone(listener: () => void): () => void {
+  const query = window.matchMedia(phone)
+  query.addEventListener('change', listener)
+  return () => query.removeEventListener('change', listener)
+}
+
+export function prefersReducedMotion(): boolean {
+  return window.matchMedia('(prefers-reduced-motion: reduce)').matches
+}

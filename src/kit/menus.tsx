@@ -1,0 +1,413 @@
+import './menus.css'
+import { Check, ChevronRight } from 'lucide'
+import {
+  type ComponentProps,
+  type JSX,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { type ContextMenu, closeContextMenu, useContextMenu } from './context-menu.ts'
+import type { Anchor } from './floating/anchor.ts'
+import { focusQuietly } from './floating/focus.ts'
+import { Popover } from './floating/Popover.tsx'
+import type { Align, Side } from './floating/place-anchored.ts'
+import { Icon } from './Icon.tsx'
+import { isMenuAction, type MenuAction, type MenuItem, nextMenuIndex } from './menu-items.ts'
+import { Tooltip } from './Tooltip.tsx'
+
+export type MenuCloseReason = 'select' | 'escape' | 'tab' | 'outside' | 'exclusive' | 'blur' | 'scrim'
+
+type MenuStart = 'first' | 'last' | 'none'
+
+interface MenuItemsProps {
+  items: readonly MenuItem[]
+  label?: string
+  labelledBy?: string
+  onClose: (reason: MenuCloseReason) => void
+  /** Only in a submenu: back to its item. */
+  onBack?: () => void
+  initial?: MenuStart
+}
+
+interface OpenSubmenu {
+  index: number
+  initial: MenuStart
+}
+
+/** A list of commands with submenus, worked by keyboard or pointer. */
+function MenuItems({
+  items,
+  label,
+  labelledBy,
+  onClose,
+  onBack,
+  initial = 'first',
+}: MenuItemsProps): JSX.Element {
+  const list = useRef<HTMLDivElement>(null)
+  const pointer = useRef<{ x: number; y: number } | null>(null)
+  const [active, setActive] = useState(() =>
+    initial === 'none' ? -1 : nextMenuIndex(items, -1, initial === 'last' ? 'End' : 'Home'),
+  )
+  const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
+
+  useLayoutEffect(() => {
+    const row = list.current?.querySelector(`:scope > [data-index="${active}"]`) ?? list.current
+    if (row && row !== document.activeElement) focusQuietly(row)
+    if (active >= 0) row?.scrollIntoView({ block: 'nearest' })
+  }, [active])
+
+  const choose = (index: number, byKeyboard: boolean) => {
+    const item = items[index]
+    if (!isMenuAction(item) || item.disabled) return
+    if (item.submenu) {
+      setSubmenu({ index, initial: byKeyboard ? 'first' : 'none' })
+      return
+    }
+    if (!item.keepOpen) onClose('select')
+    item.onSelect?.()
+  }
+
+  const keyPressed = (event: KeyboardEvent) => {
+    if (submenu) return
+    const taken = () => {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    const item = items[active]
+    if (event.key === 'Tab') onClose('tab')
+    else if (['ArrowDown', 'ArrowUp', 'Home', 'End'].includes(event.key)) {
+      taken()
+      setActive(nextMenuIndex(items, active, event.key))
+    } else if (event.key === 'Enter' || event.key === ' ') {
+      taken()
+      choose(active, true)
+    } else if (event.key === 'ArrowRight' && isMenuAction(item) && item.submenu) {
+      taken()
+      choose(active, true)
+    } else if (event.key === 'ArrowLeft' && onBack) {
+      taken()
+      onBack()
+    } else if (event.key === 'Escape') {
+      taken()
+      if (onBack) onBack()
+      else onClose('escape')
+    } else if (event.key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
+      const found = nextMenuIndex(items, active, '', event.key)
+      if (found === active) return
+      taken()
+      setActive(found)
+    }
+  }
+
+  const pointerMoved = (event: PointerEvent) => {
+    // A menu that opens under the resting pointer must not pick what lies there.
+    const before = pointer.current
+    pointer.current = { x: event.clientX, y: event.clientY }
+    if (!before || (before.x === event.clientX && before.y === event.clientY)) return
+    const row = event.target instanceof Element ? event.target.closest('[data-index]') : null
+    if (!row || row.parentElement !== list.current) return
+    const index = Number(row.getAttribute('data-index'))
+    const item = items[index]
+    if (index === active || !isMenuAction(item)) return
+    setActive(item.disabled ? -1 : index)
+    setSubmenu(!item.disabled && item.submenu ? { index, initial: 'none' } : null)
+  }
+
+  const back = (index: number) => {
+    setSubmenu(null)
+    focusQuietly(list.current?.querySelector(`:scope > [data-index="${index}"]`) ?? null)
+  }
+
+  return (
+    <div
+      ref={list}
+      className="menu"
+      role="menu"
+      aria-label={labelledBy ? undefined : label}
+      aria-labelledby={labelledBy}
+      tabIndex={-1}
+      onKeyDown={keyPressed}
+      onPointerMove={pointerMoved}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {items.map((item, index) => {
+        if (!item) return null
+        if (item === '-') return <hr key={index} className="menu-line" />
+        if (!isMenuAction(item)) {
+          return (
+            <div key={index} className="menu-heading" role="presentation">
+              {item.label}
+            </div>
+          )
+        }
+        return (
+          <MenuRow
+            key={item.id ?? index}
+            index={index}
+            item={item}
+            active={index === active}
+            submenu={submenu?.index === index ? submenu : null}
+            onChoose={() => choose(index, false)}
+            onFocus={() => !item.disabled && setActive(index)}
+            onClose={onClose}
+            onBack={() => back(index)}
+          />
+        )
+      })}
+    </div>
+  )
+}
+
+function MenuRow({
+  index,
+  item,
+  active,
+  submenu,
+  onChoose,
+  onFocus,
+  onClose,
+  onBack,
+}: {
+  index: number
+  item: MenuAction
+  active: boolean
+  submenu: OpenSubmenu | null
+  onChoose: () => void
+  onFocus: () => void
+  onClose: (reason: MenuCloseReason) => void
+  onBack: () => void
+}): JSX.Element {
+  const row = useRef<HTMLButtonElement>(null)
+  const isCheck = item.checked !== undefined
+  const checkRole = isCheck ? 'menuitemcheckbox' : 'menuitem'
+  const semantics = {
+    role: item.radio ? 'menuitemradio' : checkRole,
+    'aria-checked': item.radio || isCheck ? Boolean(item.checked) : undefined,
+    'aria-haspopup': item.submenu && ('menu' as const),
+    'aria-expanded': item.submenu && submenu !== null,
+  }
+  return (
+    <>
+      <button
+        ref={row}
+        type="button"
+        {...semantics}
+        className={item.danger ? 'menu-item menu-item-danger' : 'menu-item'}
+        data-index={index}
+        data-testid={item.testId}
+        aria-disabled={item.disabled || undefined}
+        tabIndex={active ? 0 : -1}
+        onClick={onChoose}
+        onFocus={onFocus}
+      >
+        <span className="menu-mark">
+          {item.checked ? <Icon icon={Check} /> : item.icon && <Icon icon={item.icon} />}
+        </span>
+        <span className="menu-label">
+          {item.label}
+          {item.hint && <span className="menu-hint">{item.hint}</span>}
+        </span>
+        {item.shortcut && <span className="menu-shortcut">{item.shortcut}</span>}
+        {item.submenu && (
+          <span className="menu-more">
+            <Icon icon={ChevronRight} size={14} />
+          </span>
+        )}
+      </button>
+      {item.submenu && submenu && (
+        <Popover
+          open
+          anchor={row}
+          side="right"
+          offset={2}
+          role="none"
+          className="ds3-menu"
+          autoFocus={false}
+          returnFocus={false}
+          closeOnOutside={false}
+          onClose={onBack}
+        >
+          <MenuItems
+            items={item.submenu}
+            label={item.label}
+            initial={submenu.initial}
+            onClose={onClose}
+            onBack={onBack}
+          />
+        </Popover>
+      )}
+    </>
+  )
+}
+
+/** A menu beside its anchor. Opening one closes any other. */
+export function MenuList({
+  open,
+  anchor,
+  onClose,
+  items,
+  label,
+  side = 'bottom',
+  align = 'start',
+  className,
+  width,
+  initial,
+  testId,
+}: {
+  open: boolean
+  anchor: Anchor
+  onClose: (reason: MenuCloseReason) => void
+  items: readonly MenuItem[]
+  label: string
+  side?: Side
+  align?: Align
+  className?: string
+  width?: number
+  initial?: MenuStart
+  testId?: string
+}): JSX.Element {
+  return (
+    <Popover
+      open={open}
+      anchor={anchor}
+      side={side}
+      align={align}
+      width={width}
+      role="none"
+      className={className ? `ds3-menu ${className}` : 'ds3-menu'}
+      autoFocus={false}
+      exclusive
+      testId={testId}
+      onClose={onClose}
+    >
+      <MenuItems items={items} label={label} initial={initial} onClose={onClose} />
+    </Popover>
+  )
+}
+
+/** A button that opens a menu. */
+export function MenuButton({
+  items,
+  label,
+  children,
+  className = 'icon-button',
+  menuClassName,
+  side = 'bottom',
+  align = 'end',
+  width,
+  title,
+  disabled,
+  buttonProps,
+  testId,
+  onOpenChange,
+}: {
+  /** A function is only called while the menu is open. */
+  items: readonly MenuItem[] | (() => readonly MenuItem[])
+  label: string
+  children: ReactNode
+  className?: string
+  menuClassName?: string
+  side?: Side
+  align?: Align
+  width?: number
+  /** The button's tooltip. */
+  title?: string
+  disabled?: boolean
+  buttonProps?: ComponentProps<'button'>
+  testId?: string
+  onOpenChange?: (open: boolean) => void
+}): JSX.Element {
+  const id = `ds3-menubtn-${useId().replaceAll(':', '')}`
+  const button = useRef<HTMLButtonElement>(null)
+  const [start, setStart] = useState<MenuStart | null>(null)
+  // A closing menu keeps the items it had.
+  const [lastItems, setLastItems] = useState<readonly MenuItem[]>([])
+  const open = start !== null
+  const itemsNow = () => (typeof items === 'function' ? items() : items)
+
+  const change = (next: MenuStart | null) => {
+    if (open && next === null) setLastItems(itemsNow())
+    setStart(next)
+    if ((next !== null) !== open) onOpenChange?.(next !== null)
+  }
+  const clicked = (event: MouseEvent<HTMLButtonElement>) => {
+    buttonProps?.onClick?.(event)
+    change(open ? null : 'first')
+  }
+  const keyPressed = (event: KeyboardEvent<HTMLButtonElement>) => {
+    buttonProps?.onKeyDown?.(event)
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    event.preventDefault()
+    change(event.key === 'ArrowDown' ? 'first' : 'last')
+  }
+
+  return (
+    <>
+      <Tooltip label={title} disabled={open}>
+        <button
+          type="button"
+          {...buttonProps}
+          ref={button}
+          id={id}
+          className={className}
+          aria-label={buttonProps?.['aria-label'] ?? label}
+          aria-haspopup="menu"
+          aria-expanded={open}
+          disabled={disabled}
+          data-testid={testId}
+          onClick={clicked}
+          onKeyDown={keyPressed}
+        >
+          {children}
+        </button>
+      </Tooltip>
+      <MenuList
+        open={open}
+        anchor={button}
+        items={open ? itemsNow() : lastItems}
+        label={label}
+        side={side}
+        align={align}
+        width={width}
+        className={menuClassName}
+        initial={start ?? 'first'}
+        onClose={() => change(null)}
+      />
+    </>
+  )
+}
+
+/** Shows the shared context menu. Mounted once, at the root of the interface. */
+export function ContextMenuHost(): JSX.Element | null {
+  const current = useContextMenu()
+  const [last, setLast] = useState<ContextMenu | null>(current)
+  if (current && current !== last) setLast(current)
+  const open = current !== null
+
+  useEffect(() => {
+    if (!open) return
+    window.addEventListener('resize', closeContextMenu)
+    return () => window.removeEventListener('resize', closeContextMenu)
+  }, [open])
+
+  const menu = current ?? last
+  return (
+    menu && (
+      <MenuList
+        key={menu.key}
+        open={open}
+        anchor={menu}
+        items={menu.items}
+        label={menu.label}
+        onClose={closeContextMenu}
+      />
+    )
+  )
+}

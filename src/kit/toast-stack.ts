@@ -1,0 +1,81 @@
+import { useSyncExternalStore } from 'react'
+import type { TextValues } from '../locales/translate.ts'
+
+export type ToastTone = 'info' | 'ok' | 'warn' | 'error' | 'running'
+export type ToastCloseReason = 'timeout' | 'overflow' | 'action' | 'close'
+
+export interface ToastInput {
+  /** Shown at most once at a time: showing it again replaces it. */
+  id?: string
+  /** Message, title and action label are German source texts, translated when shown. */
+  message: string
+  values?: TextValues
+  title?: string
+  tone?: ToastTone
+  /** Milliseconds; Infinity keeps the toast until it is closed. */
+  duration?: number
+  action?: { label: string; onClick: () => void }
+  onDismiss?: (reason: ToastCloseReason) => void
+}
+
+export interface Toast extends ToastInput {
+  id: string
+  tone: ToastTone
+  duration: number
+  /** New for every showing, also of the same id. */
+  token: number
+  createdAt: number
+}
+
+const mostToasts = 3
+
+let toasts: readonly Toast[] = []
+let counter = 0
+const listeners = new Set<() => void>()
+
+/** Shows a short notice at the bottom of the window. */
+export function showToast(input: string | ToastInput): string | undefined {
+  const wish = typeof input === 'string' ? { message: input } : input
+  if (!wish.message) return undefined
+  const toast: Toast = {
+    ...wish,
+    id: wish.id ?? `toast-${++counter}`,
+    tone: wish.tone ?? 'info',
+    duration: wish.duration ?? toastDuration(`${wish.message} ${wish.title ?? ''}`),
+    token: ++counter,
+    createdAt: Date.now(),
+  }
+  const others = toasts.filter(({ id }) => id !== toast.id)
+  const pushedOut = others.slice(0, Math.max(0, others.length + 1 - mostToasts))
+  toasts = [...others.slice(pushedOut.length), toast]
+  for (const old of pushedOut) old.onDismiss?.('overflow')
+  tellListeners()
+  return toast.id
+}
+
+export function closeToast(id: string, reason: ToastCloseReason = 'close'): void {
+  const toast = toasts.find((candidate) => candidate.id === id)
+  if (!toast) return
+  toasts = toasts.filter((candidate) => candidate !== toast)
+  tellListeners()
+  toast.onDismiss?.(reason)
+}
+
+/** Long enough to read the text: 5 to 15 seconds. */
+export function toastDuration(text: string): number {
+  return Math.round(Math.min(15_000, Math.max(5000, 3500 + 55 * text.trim().length)))
+}
+
+/** The toasts on screen, the oldest first. */
+export function useToastStack(): readonly Toast[] {
+  return useSyncExternalStore(subscribe, () => toasts)
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function tellListeners(): void {
+  for (const listener of listeners) listener()
+}

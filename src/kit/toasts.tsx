@@ -1,0 +1,153 @@
+import './toasts.css'
+import { Check, CircleAlert, Info, TriangleAlert, X } from 'lucide'
+import { type FocusEvent, type JSX, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { Icon } from './Icon.tsx'
+import { IconButton } from './IconButton.tsx'
+import { useModalOpen } from './modal-stack.ts'
+import { Spinner } from './Spinner.tsx'
+import { closeToast, type Toast, useToastStack } from './toast-stack.ts'
+
+/** Shows the toasts. Mounted once, at the root of the interface. */
+export function ToastHost(): JSX.Element | null {
+  const toasts = useToastStack()
+  const behindDialog = useModalOpen()
+  const [host, setHost] = useState<HTMLElement | null>(null)
+
+  useLayoutEffect(() => {
+    const element = document.createElement('div')
+    element.className = 'ds3-toast-host'
+    element.setAttribute('data-modal-exempt', '')
+    document.body.append(element)
+    setHost(element)
+    return () => element.remove()
+  }, [])
+
+  if (!host) return null
+  const show = (shown: Toast[]) => shown.map((toast) => <ToastItem key={toast.id} toast={toast} />)
+  // A dialog announces the newest toast itself: the rest of the page is silent then.
+  return createPortal(
+    <>
+      <div className="toast-region" role="status" aria-live="polite" aria-hidden={behindDialog || undefined}>
+        {show(toasts.filter(({ tone }) => tone !== 'error'))}
+      </div>
+      <div
+        className="toast-region"
+        role="alert"
+        aria-live="assertive"
+        aria-hidden={behindDialog || undefined}
+      >
+        {show(toasts.filter(({ tone }) => tone === 'error'))}
+      </div>
+    </>,
+    host,
+  )
+}
+
+function ToastItem({ toast }: { toast: Toast }): JSX.Element {
+  const { t } = useLocale()
+  const { id, token, duration, tone, message, values, title, action } = toast
+  const [hovered, setHovered] = useState(false)
+  const [focused, setFocused] = useState(false)
+  const paused = hovered || focused
+  useTimeout({ id, token, duration, paused })
+
+  const focusLeft = (event: FocusEvent) => {
+    if (!event.currentTarget.contains(event.relatedTarget)) setFocused(false)
+  }
+  const act = () => {
+    closeToast(id, 'action')
+    action?.onClick()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: pointing at a toast only stops its time
+    <div
+      className={`toast toast-${tone}${paused ? ' toast-paused' : ''}`}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+      onFocus={() => setFocused(true)}
+      onBlur={focusLeft}
+    >
+      <span className="toast-mark">
+        <ToneMark tone={tone} />
+      </span>
+      <span className="toast-text">
+        {t(message, values)}
+        {title && <span className="toast-title"> · {t(title)}</span>}
+      </span>
+      {action && (
+        <button type="button" className="toast-action" onClick={act}>
+          {t(action.label)}
+        </button>
+      )}
+      <IconButton
+        icon={X}
+        size="compact"
+        label={t('Hinweis schließen')}
+        onClick={() => closeToast(id, 'close')}
+      />
+      {Number.isFinite(duration) && (
+        <span
+          key={token}
+          className="toast-time"
+          data-keeps-time=""
+          style={{ animationDuration: `${duration}ms` }}
+        />
+      )}
+    </div>
+  )
+}
+
+function ToneMark({ tone }: { tone: Toast['tone'] }): JSX.Element {
+  if (tone === 'running') return <Spinner size={18} />
+  if (tone === 'ok') return <Icon icon={Check} size={18} />
+  if (tone === 'error') return <Icon icon={CircleAlert} size={18} />
+  return <Icon icon={tone === 'warn' ? TriangleAlert : Info} size={18} />
+}
+
+/** Closes the toast when its time is over; pointing at it or working in it stops the clock. */
+function useTimeout({
+  id,
+  token,
+  duration,
+  paused,
+}: Pick<Toast, 'id' | 'token' | 'duration'> & { paused: boolean }): void {
+  const remainingMs = useRef(duration)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: showing the same toast again starts its time again
+  useEffect(() => {
+    remainingMs.current = duration
+  }, [token, duration])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    if (paused || !Number.isFinite(duration)) return
+    const startedAt = performance.now()
+    const timer = setTimeout(() => closeToast(id, 'timeout'), remainingMs.current)
+    return () => {
+      clearTimeout(timer)
+      remainingMs.current = Math.max(0, remainingMs.current - (performance.now() - startedAt))
+    }
+  }, [id, token, duration, paused])
+}
+
+/** The last child of every dialog: reads out the newest toast while the page behind is silent. */
+export function ToastAnnouncer(): JSX.Element {
+  const { t } = useLocale()
+  const newest = useToastStack().at(-1)
+  const text = newest && [t(newest.message, newest.values), newest.title && t(newest.title)]
+  const spoken = text ? text.filter(Boolean).join(' · ') : ''
+  const urgent = newest?.tone === 'error'
+  return (
+    <>
+      <div className="visually-hidden" role="status" aria-live="polite">
+        {urgent ? '' : spoken}
+      </div>
+      <div className="visually-hidden" role="alert" aria-live="assertive">
+        {urgent ? spoken : ''}
+      </div>
+    </>
+  )
+}
