@@ -13,6 +13,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { type ContextMenu, closeContextMenu, useContextMenu } from './context-menu.ts'
 import type { Anchor } from './floating/anchor.ts'
 import { focusQuietly } from './floating/focus.ts'
@@ -34,6 +35,8 @@ interface MenuItemsProps {
   /** Only in a submenu: back to its item. */
   onBack?: () => void
   initial?: MenuStart
+  /** False while the menu fades out: its submenus go with it. */
+  open: boolean
 }
 
 interface OpenSubmenu {
@@ -49,6 +52,7 @@ function MenuItems({
   onClose,
   onBack,
   initial = 'first',
+  open,
 }: MenuItemsProps): JSX.Element {
   const list = useRef<HTMLDivElement>(null)
   const pointer = useRef<{ x: number; y: number } | null>(null)
@@ -70,7 +74,8 @@ function MenuItems({
       setSubmenu({ index, initial: byKeyboard ? 'first' : 'none' })
       return
     }
-    if (!item.keepOpen) onClose('select')
+    // The menu is gone, and the focus back at its button, before the command runs: it may open a dialog.
+    if (!item.keepOpen) flushSync(() => onClose('select'))
     item.onSelect?.()
   }
 
@@ -154,6 +159,7 @@ function MenuItems({
             item={item}
             active={index === active}
             submenu={submenu?.index === index ? submenu : null}
+            open={open}
             onChoose={() => choose(index, false)}
             onFocus={() => !item.disabled && setActive(index)}
             onClose={onClose}
@@ -170,6 +176,7 @@ function MenuRow({
   item,
   active,
   submenu,
+  open,
   onChoose,
   onFocus,
   onClose,
@@ -179,6 +186,7 @@ function MenuRow({
   item: MenuAction
   active: boolean
   submenu: OpenSubmenu | null
+  open: boolean
   onChoose: () => void
   onFocus: () => void
   onClose: (reason: MenuCloseReason) => void
@@ -223,7 +231,7 @@ function MenuRow({
       </button>
       {item.submenu && submenu && (
         <Popover
-          open
+          open={open}
           anchor={row}
           side="right"
           offset={2}
@@ -238,6 +246,7 @@ function MenuRow({
             items={item.submenu}
             label={item.label}
             initial={submenu.initial}
+            open={open}
             onClose={onClose}
             onBack={onBack}
           />
@@ -273,6 +282,10 @@ export function MenuList({
   initial?: MenuStart
   testId?: string
 }): JSX.Element {
+  // Opened again while it still fades out, the menu starts afresh.
+  const [opening, setOpening] = useState({ open, count: 0 })
+  if (open !== opening.open) setOpening({ open, count: opening.count + (open ? 1 : 0) })
+
   return (
     <Popover
       open={open}
@@ -287,7 +300,14 @@ export function MenuList({
       testId={testId}
       onClose={onClose}
     >
-      <MenuItems items={items} label={label} initial={initial} onClose={onClose} />
+      <MenuItems
+        key={opening.count}
+        items={items}
+        label={label}
+        initial={initial}
+        open={open}
+        onClose={onClose}
+      />
     </Popover>
   )
 }

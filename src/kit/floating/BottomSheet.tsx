@@ -81,6 +81,7 @@ function SheetSurface({
 }: BottomSheetProps & { presence: Presence }): JSX.Element {
   const { t } = useLocale()
   const sheet = useRef<HTMLDivElement>(null)
+  const focusedBefore = useRef<Element | null>(null)
   const scope = useDismissScope(sheet)
 
   const keyPressed = useEffectEvent((event: KeyboardEvent, layer: object) => {
@@ -94,14 +95,17 @@ function SheetSurface({
   const opened = useEffectEvent(() => {
     if (autoFocus && sheet.current) focusInitial(sheet.current, initialFocus)
   })
-  const closed = useEffectEvent((focusedBefore: Element | null, surface: Element | null) => {
-    if (surface) returnFocus(surface, anchorElement(anchor), focusedBefore)
+  const closed = useEffectEvent(() => {
+    if (focusedBefore.current) returnFocus(scope, anchorElement(anchor), focusedBefore.current)
   })
 
   useLayoutEffect(() => {
-    if (!open) return
-    const surface = sheet.current
-    const focusedBefore = document.activeElement
+    if (!open) {
+      // Once more: while it removes the old state, React itself puts the focus back into the closing sheet.
+      closed()
+      return
+    }
+    focusedBefore.current = document.activeElement
     const layer = {}
     const leaveStack = pushLayer(layer)
     const listener = (event: KeyboardEvent) => keyPressed(event, layer)
@@ -110,7 +114,7 @@ function SheetSurface({
     return () => {
       leaveStack()
       window.removeEventListener('keydown', listener, true)
-      closed(focusedBefore, surface)
+      closed()
     }
   }, [open])
 

@@ -113,6 +113,7 @@ function PopoverSurface({
   testId,
 }: PopoverProps): JSX.Element {
   const surface = useRef<HTMLDivElement>(null)
+  const focusedBefore = useRef<Element | null>(null)
   const scope = useDismissScope(surface)
   const placement = useAnchoredPosition({
     open: true,
@@ -132,7 +133,7 @@ function PopoverSurface({
     if (closeOnOutside && isOutside(event.target)) onClose('outside')
   })
   const opened = useEffectEvent(() => {
-    const focusedBefore = document.activeElement
+    focusedBefore.current = document.activeElement
     const layer = {}
     const leaveStack = pushLayer(layer)
     const leaveSlot = exclusive ? claimExclusive(() => close('exclusive')) : undefined
@@ -150,18 +151,25 @@ function PopoverSurface({
       leaveSlot?.()
       window.removeEventListener('keydown', keyPressed, true)
       window.removeEventListener('pointerdown', pressed, true)
-      return focusedBefore
     }
   })
-  const closed = useEffectEvent((focusedBefore: Element | null, layer: Element | null) => {
-    if (returnFocus && layer) giveFocusBack(layer, anchorElement(anchor), focusedBefore)
+  const closed = useEffectEvent(() => {
+    if (returnFocus && focusedBefore.current) {
+      giveFocusBack(scope, anchorElement(anchor), focusedBefore.current)
+    }
   })
 
   useLayoutEffect(() => {
-    if (!open) return
-    const layer = surface.current
+    if (!open) {
+      // Once more: while it removes the old state, React itself puts the focus back into the closing layer.
+      closed()
+      return
+    }
     const leave = opened()
-    return () => closed(leave(), layer)
+    return () => {
+      leave()
+      closed()
+    }
   }, [open])
 
   const focusLeft = (event: FocusEvent) => {

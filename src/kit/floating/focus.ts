@@ -70,14 +70,15 @@ export function trapTab(event: KeyboardEvent, container: HTMLElement): void {
   next.focus({ preventScroll: next === container })
 }
 
-/** Whether the focus is nowhere useful any more once `layer` has closed. */
-function focusIsLost(layer: Element): boolean {
+/**
+ * When a layer closes: gives the focus to the first of `places` that is still there,
+ * unless the user has already gone on to something else.
+ */
+export function returnFocus(
+  layer: { contains(node: Node | null): boolean },
+  ...places: (Element | null)[]
+): void {
   const active = document.activeElement
-  return !active || active === document.body || !active.isConnected || layer.contains(active)
-}
-
-/** Gives the focus back to the first of `places` that is still there, unless it has already moved on. */
-export function returnFocus(layer: Element, ...places: (Element | null)[]): void {
-  if (!focusIsLost(layer)) return
-  focusQuietly(places.find((element) => element?.isConnected && element !== document.body) ?? null)
+  const lost = !active || active === document.body || !active.isConnected || layer.contains(active)
+  if (lost) focusQuietly(places.find((place) => place?.isConnected && place !== document.body) ?? null)
 }

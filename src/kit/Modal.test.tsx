@@ -1,0 +1,123 @@
+import './tokens.css'
+import { useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Button } from './Button.tsx'
+import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { Modal } from './Modal.tsx'
+import { TextField } from './TextField.tsx'
+
+function BrandName({ onClosed = () => {} }: { onClosed?: () => void }) {
+  const [open, setOpen] = useState(false)
+  const [name, setName] = useState('')
+  const [asking, setAsking] = useState(false)
+  return (
+    <main>
+      <Button onClick={() => setOpen(true)}>Rename</Button>
+      {open && (
+        <Modal
+          title="Brand"
+          dirty={name !== ''}
+          initialFocus="input"
+          onClose={() => {
+            setOpen(false)
+            onClosed()
+          }}
+          actions={<Button onClick={() => setAsking(true)}>Delete</Button>}
+        >
+          <TextField label="Name" value={name} onChange={setName} />
+        </Modal>
+      )}
+      {asking && (
+        <ConfirmDialog
+          title="Delete for good?"
+          confirmLabel="Delete it"
+          onCancel={() => setAsking(false)}
+          onConfirm={() => {}}
+        >
+          Nothing can bring it back.
+        </ConfirmDialog>
+      )}
+    </main>
+  )
+}
+
+const opener = () => page.getByRole('button', { name: 'Rename' })
+const dialog = () => page.getByRole('dialog', { name: 'Brand' })
+
+test('a dialog takes the focus, keeps it, and gives it back', async () => {
+  const screen = await render(<BrandName />)
+  await opener().click()
+  await expect.element(page.getByLabelText('Name')).toHaveFocus()
+  expect(screen.container.inert).toBe(true)
+
+  for (const name of ['Delete', 'Schließen']) {
+    await userEvent.keyboard('{Tab}')
+    await expect.element(page.getByRole('button', { name })).toHaveFocus()
+  }
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByLabelText('Name')).toHaveFocus()
+
+  await userEvent.keyboard('{Escape}')
+  await expect.element(dialog()).not.toBeInTheDocument()
+  await expect.element(opener()).toHaveFocus()
+  expect(screen.container.inert).toBe(false)
+  expect(document.body.style.overflow).toBe('')
+})
+
+for (const way of ['Escape', 'the cross', 'a press beside it']) {
+  test(`${way} asks before typed text is lost`, async () => {
+    const closed = vi.fn()
+    await render(<BrandName onClosed={closed} />)
+    await opener().click()
+    await userEvent.keyboard('Loma')
+    const close = async () => {
+      if (way === 'Escape') await userEvent.keyboard('{Escape}')
+      else if (way === 'the cross') await page.getByRole('button', { name: 'Schließen' }).click()
+      else await userEvent.click(dialog().element().parentElement!, { position: { x: 4, y: 4 } })
+    }
+    await close()
+    await expect.element(page.getByRole('button', { name: 'Weiter bearbeiten' })).toHaveFocus()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+    await expect.element(dialog()).toBeVisible()
+    expect(closed).not.toHaveBeenCalled()
+
+    await close()
+    await page.getByRole('button', { name: 'Verwerfen' }).click()
+    await expect.element(dialog()).not.toBeInTheDocument()
+    expect(closed).toHaveBeenCalledOnce()
+  })
+}
+
+test('of two dialogs only the upper one answers Escape, and a confirmation starts on Cancel', async () => {
+  await render(<BrandName />)
+  await opener().click()
+  await page.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(page.getByRole('button', { name: 'Abbrechen' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog', { name: 'Delete for good?' })).not.toBeInTheDocument()
+  await expect.element(dialog()).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Delete' })).toHaveFocus()
+})
+
+test('a busy confirmation can not be closed', async () => {
+  const cancel = vi.fn()
+  await render(
+    <ConfirmDialog
+      title="Delete?"
+      busy
+      busyLabel="Deleting …"
+      confirmLabel="Delete"
+      onCancel={cancel}
+      onConfirm={cancel}
+    >
+      For good.
+    </ConfirmDialog>,
+  )
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Schließen' }).click()
+  await expect.element(page.getByRole('button', { name: 'Deleting …' })).toBeDisabled()
+  expect(cancel).not.toHaveBeenCalled()
+})

@@ -1,0 +1,75 @@
+import './tokens.css'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Modal } from './Modal.tsx'
+import { closeToast, showToast, toastDuration } from './toast-stack.ts'
+import { ToastHost } from './toasts.tsx'
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+})
+afterEach(() => {
+  for (const id of ['a', 'b', 'c', 'd']) closeToast(id)
+  vi.useRealTimers()
+})
+
+const toast = (text: string) => page.getByText(text, { exact: true })
+
+test('a toast goes when its time is over, and pointing at it stops the clock', async () => {
+  await render(<ToastHost />)
+  const gone = vi.fn()
+  showToast({ id: 'a', message: 'Saved', duration: 5000, onDismiss: gone })
+  await expect.element(toast('Saved')).toBeVisible()
+  await vi.advanceTimersByTimeAsync(2000)
+  await userEvent.hover(toast('Saved'))
+  await vi.advanceTimersByTimeAsync(10_000)
+  await expect.element(toast('Saved')).toBeVisible()
+  await userEvent.unhover(toast('Saved'))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(gone).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(600)
+  expect(gone).toHaveBeenCalledExactlyOnceWith('timeout')
+  await expect.element(toast('Saved')).not.toBeInTheDocument()
+})
+
+test('a fourth toast pushes out the oldest; the same id shows once, at the newest place', async () => {
+  await render(<ToastHost />)
+  const first = vi.fn()
+  showToast({ id: 'a', message: 'One', onDismiss: first })
+  showToast({ id: 'b', message: 'Two' })
+  showToast({ id: 'c', message: 'Three' })
+  showToast({ id: 'a', message: 'One again', onDismiss: first })
+  expect(first).not.toHaveBeenCalled()
+  showToast({ id: 'd', message: 'Four' })
+  await expect.element(toast('Two')).not.toBeInTheDocument()
+  const texts = [...document.querySelectorAll('.toast-text')].map((text) => text.textContent)
+  expect(texts).toEqual(['Three', 'One again', 'Four'])
+})
+
+test('above a dialog a toast stays usable, and the dialog reads it out', async () => {
+  await render(
+    <>
+      <Modal title="Brand" onClose={() => {}}>
+        Text
+      </Modal>
+      <ToastHost />
+    </>,
+  )
+  const view = vi.fn()
+  showToast({
+    id: 'a',
+    message: 'Done',
+    title: 'Five habits',
+    action: { label: 'View', onClick: () => view(document.querySelector('.toast') === null) },
+  })
+  await expect.element(page.getByRole('dialog').getByRole('status')).toHaveTextContent('Done · Five habits')
+  await page.getByText('View').click()
+  expect(view).toHaveBeenCalledOnce()
+  await expect.element(toast('Done')).not.toBeInTheDocument()
+})
+
+test('nothing to say shows nothing, and longer texts stay longer', () => {
+  expect(showToast('')).toBeUndefined()
+  expect([10, 100, 300].map((length) => toastDuration('x'.repeat(length)))).toEqual([5000, 9000, 15_000])
+})
