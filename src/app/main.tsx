@@ -1,8 +1,35 @@
+import '../kit/tokens.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { desktopBridge } from '../clients/desktop-bridge.ts'
+import { LocaleProvider } from '../clients/LocaleProvider.tsx'
+import { loadEnglish } from '../clients/load-english.ts'
+import { ContextMenuHost } from '../kit/menus.tsx'
+import { ToastHost } from '../kit/toasts.tsx'
+import { getInitialLocale } from '../locales/translate.ts'
+import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
+import { AppErrorBoundary } from './AppErrorBoundary.tsx'
+import { AppRoot } from './AppRoot.tsx'
+import { installAutoBusy } from './auto-busy.ts'
+import { prefetchWorkspaces } from './brand-registry.ts'
+import { prefetchPage, startPage } from './navigation/pages.ts'
 
-// Loads beside the first page; without it the interface is German.
-const englishTexts = import('../locales/english-texts.ts').catch(() => undefined)
+document.documentElement.classList.add('ds3-dark', 'ds3-app')
+installAutoBusy()
+prefetchPage(startPage(LEGACY_WORKSPACE_ID))
+if (desktopBridge()) prefetchWorkspaces()
 
-const root = document.getElementById('root')
-if (root) englishTexts.then(() => createRoot(root).render(<StrictMode>Radarez</StrictMode>))
+// The texts load beside the page. Should they fail to, the interface shows its German ones.
+if (getInitialLocale() === 'en') await loadEnglish().catch(() => {})
+
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <LocaleProvider>
+      <AppErrorBoundary>
+        <AppRoot />
+        <ToastHost />
+        <ContextMenuHost />
+      </AppErrorBoundary>
+    </LocaleProvider>
+  </StrictMode>,
+)

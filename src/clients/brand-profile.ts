@@ -173,6 +173,8 @@ export interface BrandForm extends JsonRecord {
   workspaceId?: string | null
   brand?: string
   benefit?: string
+  language?: string
+  contentLanguage?: string
   website?: string
   logo?: string | null
 }

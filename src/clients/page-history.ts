@@ -67,6 +67,7 @@ export function recordPage(
   // Pushing drops every entry ahead, so the furthest place may also become a nearer one.
   if (push) writeFurthest(index)
   lastIndex = index
+  tellPosition()
   return push ? 'push' : 'replace'
 }
 
@@ -75,6 +76,7 @@ export function syncHistoryEntry(): number {
   const state = entryState()
   if (state[HISTORY_MARK]) {
     lastIndex = indexOf(state)
+    tellPosition()
     return lastIndex
   }
   const index = lastIndex + 1
@@ -85,19 +87,17 @@ export function syncHistoryEntry(): number {
   }
   writeFurthest(index)
   lastIndex = index
+  tellPosition()
   return index
 }
 
-/** Marks the first entry of the window, before anything else touches the history. */
-export function markFirstEntry(page: string): void {
-  const state = entryState()
-  if (!state[HISTORY_MARK]) {
-    try {
-      const first = { index: 0, ...state, [HISTORY_MARK]: true, page }
-      history.replaceState(first, '', location.hash || `#${page}`)
-    } catch {
-      return
-    }
+/** Makes the current entry the one of the page that a brand opens with; state within that page stays. */
+export function markStartEntry(page: string): void {
+  const hash = routeOf(location.hash) === page ? location.hash : `#${page}`
+  try {
+    history.replaceState({ index: 0, ...entryState(), [HISTORY_MARK]: true, page }, '', hash)
+  } catch {
+    return
   }
   syncHistoryEntry()
 }
@@ -108,9 +108,24 @@ export interface HistoryPosition {
   canForward: boolean
 }
 
+let position: HistoryPosition = { index: 0, canBack: false, canForward: false }
+const listeners = new Set<() => void>()
+
+/** Where the window stands among the app's own entries; the same object until that changes. */
 export function historyPosition(): HistoryPosition {
   const index = indexOf(entryState())
-  return { index, canBack: index > 0, canForward: index < readFurthest() }
+  const next = { index, canBack: index > 0, canForward: index < readFurthest() }
+  if (next.index !== position.index || next.canForward !== position.canForward) position = next
+  return position
+}
+
+export function subscribeHistoryPosition(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function tellPosition(): void {
+  for (const listener of [...listeners]) listener()
 }
 
 /** Puts state within a page into the address without adding an entry; whoever reads the address is told. */

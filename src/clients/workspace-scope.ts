@@ -122,7 +122,7 @@ export function isValidRequestId(value: unknown): value is string {
   )
 }
 
-const WORKSPACE_UPDATED = 'dividaro:workspace-updated'
+export const WORKSPACE_UPDATED = 'dividaro:workspace-updated'
 
 /** Hands a saved brand, as the service answered with it, to everyone who shows a copy. */
 export function announceWorkspaceUpdate(answer: unknown): void {

@@ -18,6 +18,7 @@ import errors from './errors.en.ts'
 import finalUi from './final-ui.en.ts'
 import fixes20261025 from './fixes-20261025.en.ts'
 import formatsRemix from './formats-remix.en.ts'
+import frame from './frame.en.ts'
 import general from './general.en.ts'
 import help20261023 from './help-20261023.en.ts'
 import onboarding22 from './onboarding-2-2.en.ts'
@@ -150,5 +151,6 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   createFlow20261027,
   redesignStage6Pages,
   redesignStage7,
+  frame,
   v25W,
 ]

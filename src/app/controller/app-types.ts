@@ -1,4 +1,6 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
+import type { SaveResult } from '../../clients/draft-autosave.ts'
+import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
@@ -26,6 +28,8 @@ export interface AppController {
   get(): AppState
   update(change: Partial<AppState> | ((state: AppState) => Partial<AppState>)): void
   subscribe(listener: () => void): () => void
+  /** The creation that this window follows. */
+  readonly creationJob: JobFollower
   /** The same functions for the whole life of the controller, so that pages need not draw again. */
   readonly commands: AppCommands
 }
@@ -54,6 +58,8 @@ export interface NavigationState {
   returnPage: string
   videoOpen: boolean
   brandSheetOpen: boolean
+  /** Where the page that just opened is to be scrolled to. */
+  scrollTo: number
 }
 
 export interface MessageState {
@@ -184,6 +190,9 @@ export interface NavigationCommands {
 }
 
 export interface DraftCommands {
+  hasUnsavedEdits(): boolean
+  /** Saves now what the autosave would save in a moment. */
+  flushAutosave(): Promise<SaveResult>
   loadDraft(draft: Draft): void
   openDraft(draft: Draft, opening?: DraftOpening): Promise<void>
   openDraftById(id: string, opening?: DraftOpening): Promise<void>

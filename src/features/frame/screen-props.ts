@@ -2,6 +2,7 @@ import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
 import type { AutosaveControl } from '../../clients/use-autosave.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
+import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
@@ -284,4 +285,13 @@ export interface StudioEditorProps extends CreateBriefProps {
   notify: (message: string) => void
   fail: (error: unknown) => void
   run: (task: () => Promise<unknown>) => Promise<void>
+}
+
+/** The setup of a new brand, or of the one given. */
+export interface WorkspaceSetupProps {
+  workspace: ActiveWorkspace | null
+  /** Makes the brand, closes the setup and brings the brand to the front. */
+  onSave: (fields: JsonRecord) => Promise<void>
+  onUpdate: (changes: JsonRecord) => Promise<void>
+  onClose: () => void
 }

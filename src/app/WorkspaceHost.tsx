@@ -1,0 +1,74 @@
+import './WorkspaceHost.css'
+import { X } from 'lucide'
+import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
+import { Button } from '../kit/Button.tsx'
+import { ErrorBanner } from '../kit/ErrorBanner.tsx'
+import { IconButton } from '../kit/IconButton.tsx'
+import { createBrandHost } from './brand-host.ts'
+import { App } from './controller/App.tsx'
+import { StartScreen } from './StartScreen.tsx'
+
+const WorkspaceSetup = lazy(() => import('../screens/brand-setup/WorkspaceSetup.tsx'))
+
+/** Keeps the interface of the brand in front; a switch ends it and opens that of the other brand. */
+export function WorkspaceHost() {
+  const { t } = useLocale()
+  const [host] = useState(createBrandHost)
+  const { workspaces, activeId, switching, error } = useSyncExternalStore(host.subscribe, host.get)
+  /** The brand whose setup is open; null for a new one. */
+  const [setup, setSetup] = useState<ActiveWorkspace | null | undefined>()
+  useEffect(() => host.open(), [host])
+
+  const active = workspaces.find(({ id }) => id === activeId)
+  return (
+    <div className="workspace-host">
+      {error && (
+        <ErrorBanner
+          className="workspace-error"
+          title={t(error)}
+          action={<IconButton icon={X} label={t('Schließen')} onClick={host.clearError} />}
+        />
+      )}
+      <div id={`workspace-panel-${activeId || 'loading'}`} aria-busy={switching || undefined}>
+        {active ? (
+          <App
+            key={active.id}
+            workspace={active}
+            registerGuard={host.registerGuard}
+            brands={{
+              workspaces,
+              activeId,
+              onSelect: host.select,
+              onCreate: () => setSetup(null),
+              onManage: () => setSetup(active),
+            }}
+          />
+        ) : (
+          <StartScreen
+            status={error || 'Deine Marken werden geöffnet …'}
+            action={error && <Button onClick={() => location.reload()}>{t('Erneut versuchen')}</Button>}
+          />
+        )}
+      </div>
+      {setup !== undefined && (
+        <Suspense>
+          <WorkspaceSetup
+            key={setup?.id ?? 'new'}
+            workspace={setup}
+            onSave={async (fields) => {
+              const created = await host.create(fields)
+              setSetup(undefined)
+              await host.select(created.id)
+            }}
+            onUpdate={async (changes) => {
+              await host.change(setup?.id ?? activeId, changes)
+            }}
+            onClose={() => setSetup(undefined)}
+          />
+        </Suspense>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { useEffect, useState } from 'react'
+import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
+import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
+import { AppScreens } from './AppScreens.tsx'
+import { useAppState } from './app-store.ts'
+import { followBrandState } from './brand-state-loop.ts'
+import { createApp } from './create-app.ts'
+import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
+import { useDesktopEditorState } from './use-desktop-editor-state.ts'
+import { usePageHistory, useScrollMemory } from './use-page-history.ts'
+
+const MAIN_BRAND: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }
+
+interface AppProps {
+  workspace?: ActiveWorkspace
+  registerGuard?: RegisterBrandGuard
+  /** Missing where the page shows one brand only. */
+  brands?: BrandNavigation
+}
+
+/** One brand's interface, from its opening to the switch to another brand. */
+export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
+  const [app] = useState(() => createApp(workspace))
+  const withPosts = useAppState(app, ({ dialog }) => dialog.kind === 'account')
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with or without posts, the state is read anew
+  useEffect(() => followBrandState(app), [app, withPosts])
+  usePageHistory(app)
+  useScrollMemory(app)
+  useBrandGuard(app, registerGuard)
+  useDesktopEditorState(app)
+
+  return <AppScreens app={app} workspace={workspace} brands={brands} />
+}

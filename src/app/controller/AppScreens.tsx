@@ -1,0 +1,128 @@
+import './AppScreens.css'
+import { X } from 'lucide'
+import { type ReactNode, Suspense } from 'react'
+import { brandSubLabel } from '../../clients/brand-profile.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { brandDisplayName } from '../brand-registry.ts'
+import { HomeView } from '../navigation/pages.ts'
+import { ComingPage } from '../pages/ComingPage.tsx'
+import { StartScreen } from '../StartScreen.tsx'
+import { AppShell } from '../shell/AppShell.tsx'
+import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
+import { useAppState } from './app-store.ts'
+import type { AppController } from './app-types.ts'
+import { useBrandFacts } from './use-brand-facts.ts'
+
+interface AppScreensProps {
+  app: AppController
+  workspace: ActiveWorkspace
+  brands: BrandNavigation | undefined
+}
+
+/** The frame with the current page in it, once the brand is known. */
+export function AppScreens({ app, workspace, brands }: AppScreensProps) {
+  const { t } = useLocale()
+  const loaded = useAppState(app, ({ brandState }) => brandState !== null)
+  const form = useAppState(app, ({ brandForm }) => brandForm)
+  const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels)
+  const error = useAppState(app, (state) => state.error)
+
+  if (!loaded) return error ? <UnreachableScreen error={error} /> : <StartScreen />
+  const brand = {
+    name: form?.brand || brandDisplayName(workspace, t),
+    logo: form && 'logo' in form ? form.logo : workspace.logo,
+    sub: brandSubLabel(
+      { website: form?.website || workspace.website, channels: channels ?? workspace.channels },
+      t,
+    ),
+  }
+  return (
+    <AppShell app={app} brand={brand} brands={brands} editor={false}>
+      {error && (
+        <ErrorBanner
+          className="app-error"
+          title={t(error)}
+          action={<IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />}
+        />
+      )}
+      <Suspense fallback={<PageLoading />}>
+        <CurrentPage app={app} />
+      </Suspense>
+    </AppShell>
+  )
+}
+
+const NO_DRAFTS: Draft[] = []
+
+/** Each page with what its screen needs from the frame. */
+function CurrentPage({ app }: { app: AppController }): ReactNode {
+  const page = useAppState(app, (state) => state.page)
+  const allDrafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
+  const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels ?? null)
+  const brand = useBrandFacts(app)
+  const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
+  const { commands } = app
+
+  switch (page) {
+    case 'workspace':
+      return (
+        <HomeView
+          brand={brand}
+          channels={channels}
+          drafts={drafts}
+          onDraft={(draft, opening) => commands.openDraft?.(draft, opening)}
+          onTemplateDraft={(draft) => commands.openDraft?.(draft)}
+          onNavigate={commands.changePage}
+          onCreate={(idea) => commands.createPost?.(idea)}
+          onIdea={(idea) => commands.createPost?.(idea)}
+          onResult={commands.showPublicationResult}
+          onAdapt={async (...start) => commands.startAdaptation?.(...start)}
+          onInspect={(post) => commands.inspectPost?.(post)}
+        />
+      )
+    default:
+      return <ComingPage page={page} onHome={() => commands.changePage('workspace')} />
+  }
+}
+
+function PageLoading() {
+  const { t } = useLocale()
+  return (
+    <p className="app-page-loading" role="status">
+      <Spinner />
+      {t('Ansicht wird geladen …')}
+    </p>
+  )
+}
+
+function UnreachableScreen({ error }: { error: string }) {
+  const { t } = useLocale()
+  return (
+    <main className="app-unreachable">
+      <ErrorBanner
+        title={
+          <span role="heading" aria-level={1}>
+            {t('Radarez auf deinem Mac ist gerade nicht erreichbar')}
+          </span>
+        }
+        details={t(error)}
+        detailsLabel={t('Technische Details')}
+        action={
+          <Button look="primary" onClick={() => location.reload()}>
+            {t('Erneut versuchen')}
+          </Button>
+        }
+      >
+        {t(
+          'Deine Arbeit ist sicher gespeichert. Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.',
+        )}
+      </ErrorBanner>
+    </main>
+  )
+}

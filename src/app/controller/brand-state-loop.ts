@@ -1,0 +1,81 @@
+import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
+import { terminal } from '../../clients/local-jobs.ts'
+import type { AppController } from './app-types.ts'
+
+const REREAD_MS = 15_000
+/** Enough while the service tells of every change itself. */
+const CONNECTED_REREAD_MS = 60_000
+const READ_TIMEOUT_MS = 20_000
+
+const SLOW_START = 'Deine Marke lädt länger als sonst. Wir verbinden neu …'
+
+/**
+ * Keeps the brand's state fresh until the returned function is called: at once after a change that the service
+ * reports, else from time to time, and never while the page is hidden.
+ */
+export function followBrandState(app: AppController): () => void {
+  const ended = new AbortController()
+  let loadedOnce = false
+  let reading = false
+  let changedMeanwhile = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastChange = ''
+
+  function schedule(delayMs: number): void {
+    clearTimeout(timer)
+    if (!ended.signal.aborted && !document.hidden) timer = setTimeout(tick, delayMs)
+  }
+
+  async function tick(): Promise<void> {
+    if (ended.signal.aborted || reading || (loadedOnce && document.hidden)) return
+    // A running creation is followed by questions of its own, which tell more and sooner.
+    if (loadedOnce && creationRuns(app)) return schedule(REREAD_MS)
+    reading = true
+    changedMeanwhile = false
+    const timeout = AbortSignal.timeout(READ_TIMEOUT_MS)
+    try {
+      await app.commands.refresh(AbortSignal.any([ended.signal, timeout]))
+      if (!loadedOnce) app.update({ error: '', ready: true })
+      loadedOnce = true
+    } catch (error) {
+      if (ended.signal.aborted) return
+      if (!loadedOnce) {
+        app.commands.fail(timeout.aborted ? SLOW_START : error)
+        app.update({ ready: true })
+      }
+    } finally {
+      reading = false
+    }
+    schedule(changedMeanwhile ? 0 : changesConnected() ? CONNECTED_REREAD_MS : REREAD_MS)
+  }
+
+  const endChanges = subscribeChanges((frame, { bootId, stateRevision }) => {
+    const change = `${bootId}:${stateRevision}`
+    if (change === lastChange) return
+    // The first greeting tells nothing new: the first read is under way.
+    const greeting = lastChange === '' && frame === 'hello'
+    lastChange = change
+    if (greeting) return
+    if (reading) changedMeanwhile = true
+    else schedule(0)
+  })
+
+  function onVisibility(): void {
+    clearTimeout(timer)
+    if (!document.hidden) void tick()
+  }
+
+  document.addEventListener('visibilitychange', onVisibility)
+  void tick()
+  return () => {
+    ended.abort()
+    clearTimeout(timer)
+    endChanges()
+    document.removeEventListener('visibilitychange', onVisibility)
+  }
+}
+
+export function creationRuns(app: AppController): boolean {
+  const { job } = app.creationJob.getState()
+  return job !== null && !terminal(job.status)
+}

@@ -1,0 +1,18 @@
+import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { createAppStore } from './app-store.ts'
+import type { AppController } from './app-types.ts'
+import { createBrandCommands } from './brand-commands.ts'
+import { createMessageCommands } from './message-commands.ts'
+import { createNavigationCommands } from './navigation-commands.ts'
+
+/** Builds the controller of one brand: its state and, one line per topic, the commands that change it. */
+export function createApp(workspace: ActiveWorkspace): AppController {
+  const app = createAppStore(workspace)
+  Object.assign(
+    app.commands,
+    createMessageCommands(app),
+    createBrandCommands(app),
+    createNavigationCommands(app),
+  )
+  return app
+}

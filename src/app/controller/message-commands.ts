@@ -1,0 +1,27 @@
+import { showToast } from '../../kit/toast-stack.ts'
+import type { AppController, MessageCommands } from './app-types.ts'
+
+export function createMessageCommands(app: AppController): MessageCommands {
+  const fail = (error: unknown) => {
+    app.update({ error: error instanceof Error ? error.message : String(error ?? '') })
+  }
+  return {
+    notify(message, values) {
+      if (message) showToast({ message, values, tone: 'ok' })
+    },
+    fail,
+    clearError: () => app.update({ error: '' }),
+    async run(task) {
+      app.update({ busy: true, error: '' })
+      try {
+        await task()
+      } catch (error) {
+        fail(error)
+      } finally {
+        app.update({ busy: false })
+      }
+    },
+    openDialog: (dialog) => app.update({ dialog, error: '' }),
+    closeDialog: () => app.update({ dialog: { kind: 'none' } }),
+  }
+}

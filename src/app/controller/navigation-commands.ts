@@ -1,0 +1,111 @@
+import { historyPosition, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
+import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
+import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
+import { normalizePage } from '../navigation/pages.ts'
+import type { AppController, AppState, NavigationCommands, PageMove } from './app-types.ts'
+
+/** Settings sections with an entry of their own in the menu. */
+const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
+
+export function createNavigationCommands(app: AppController): NavigationCommands {
+  const { commands } = app
+  const scrolledTo = new Map<PageId, number>()
+
+  function changePage(
+    target: string,
+    { keepEditor = false, history = 'push' }: PageMove = {},
+    restoreScroll = false,
+  ) {
+    const from = app.get().page
+    const page = normalizePage(target)
+    if (from === 'studio' && page !== 'studio') void commands.flushAutosave?.()
+    if (page !== from) scrolledTo.set(from, window.scrollY)
+    if (page === 'studio' && !keepEditor) openLastDraft(app)
+    app.update(({ returnPage }) => ({
+      page,
+      publicationId: null,
+      videoOpen: false,
+      returnPage: nextReturnPage(from, page, returnPage),
+      scrollTo: restoreScroll ? (scrolledTo.get(page) ?? 0) : 0,
+      creatorSearch: '',
+      error: '',
+      brandSheetOpen: false,
+    }))
+    if (history !== 'none') recordPage(page, { from, replace: history === 'replace' })
+    rememberView(app)
+  }
+
+  return {
+    changePage: (target, move) => changePage(target, move),
+    followRoute(route) {
+      const { page, draft } = app.get()
+      if (route === 'video') {
+        if (page !== 'studio') return
+        if (draft.slides.length === 0) return replaceHash('studio')
+        void commands.flushAutosave?.()
+        return app.update({ videoOpen: true })
+      }
+      app.update({ videoOpen: false })
+      if (!isPageId(route) && route !== 'strategy') return
+      if (normalizePage(route) === page) app.update({ publicationId: null })
+      else changePage(route, { history: 'none' })
+    },
+    returnToList() {
+      changePage(returnTarget(app.get().returnPage), {}, true)
+    },
+    openSettings(section) {
+      changePage('settings')
+      if (section && DIRECT_SECTIONS.has(section)) replaceHash(`settings?section=${section}`)
+    },
+    async showPublicationResult(publicationId) {
+      await commands.flushOpenDraft?.()
+      app.update({ publicationId })
+    },
+    openVideo() {
+      const { page, draft } = app.get()
+      if (page !== 'studio' || draft.slides.length === 0) return
+      void commands.flushAutosave?.()
+      app.update({ videoOpen: true })
+      recordPage('video', { from: 'studio' })
+    },
+    closeVideo() {
+      void commands.flushAutosave?.()
+      // The studio was left through an entry of its own: one step back leads to it.
+      if (routeOf(location.hash) === 'video' && historyPosition().canBack) return history.back()
+      app.update({ videoOpen: false })
+      recordPage('studio', { from: 'video', replace: true })
+    },
+  }
+}
+
+/** An empty editor shows the draft that was edited last, else the brief for a new one. */
+function openLastDraft(app: AppController): void {
+  const { draft, brandState } = app.get()
+  if (draft.slides.length > 0 || draft.briefTouched || draft.studioBusy) return
+  const last = lastEditedDraft(brandState?.drafts ?? [])
+  if (last) app.commands.loadDraft?.(last)
+  app.update((state) => ({ draft: { ...state.draft, step: last ? 'design' : 'brief' } }))
+}
+
+export function lastEditedDraft(drafts: readonly Draft[]): Draft | undefined {
+  return drafts
+    .filter(({ trashedAt }) => !trashedAt)
+    .reduce<Draft | undefined>(
+      (last, draft) => (last && last.updatedAt >= draft.updatedAt ? last : draft),
+      undefined,
+    )
+}
+
+/** Remembers where the user is, for a reload of the window and for the way back from another brand. */
+export function rememberView(app: AppController): void {
+  saveWorkspaceView(viewOf(app.get()), app.workspace.id)
+}
+
+function viewOf({ page, keyword, filters, draft }: AppState): WorkspaceView {
+  const { draftId, topic, format, creatorOptions, ideaSlideCount: slideCount, template } = draft
+  const hasBrief = draft.slides.length === 0 && draft.briefTouched
+  const brief = hasBrief ? { brief: { topic, format, creatorOptions, slideCount, template } } : {}
+  return { page, keyword, filters, draftId, ...brief }
+}

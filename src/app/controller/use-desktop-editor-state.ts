@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
+import type { AppController } from './app-types.ts'
+import { creationRuns } from './brand-state-loop.ts'
+
+/** Tells the desktop program whether closing the window now would lose or stop something. */
+export function useDesktopEditorState(app: AppController): void {
+  useEffect(() => {
+    const send = desktopBridge()?.setEditorState
+    if (!send) return
+    let lastSent = ''
+    const report = () => {
+      const state = editorState(app)
+      const text = JSON.stringify(state)
+      if (text === lastSent) return
+      lastSent = text
+      send(state).catch(() => {
+        lastSent = ''
+      })
+    }
+    report()
+    const ends = [app.subscribe(report), app.creationJob.subscribe(report)]
+    return () => {
+      for (const end of ends) end()
+      send({ dirty: false, busy: false }).catch(() => {})
+    }
+  }, [app])
+}
+
+function editorState(app: AppController): EditorState {
+  const { draft, creation } = app.get()
+  return {
+    dirty: app.commands.hasUnsavedEdits?.() ?? false,
+    busy: draft.studioBusy || draft.exporting || creation.creating || creationRuns(app),
+  }
+}

@@ -1,0 +1,48 @@
+import { useEffect, useLayoutEffect } from 'react'
+import { markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
+import { useAppState } from './app-store.ts'
+import type { AppController } from './app-types.ts'
+
+/** A browser tells of one step through the history by two events. */
+const SAME_STEP_MS = 200
+const LONGEST_WAIT_FRAMES = 40
+
+/** Keeps page and address in step, whoever changes the address. */
+export function usePageHistory(app: AppController): void {
+  useEffect(() => {
+    markStartEntry(app.get().page)
+    let last = { address: '', at: Number.NEGATIVE_INFINITY }
+    const follow = () => {
+      const now = performance.now()
+      if (location.href === last.address && now - last.at < SAME_STEP_MS) return
+      last = { address: location.href, at: now }
+      syncHistoryEntry()
+      app.commands.followRoute(routeOf(location.hash))
+    }
+    window.addEventListener('popstate', follow)
+    window.addEventListener('hashchange', follow)
+    return () => {
+      window.removeEventListener('popstate', follow)
+      window.removeEventListener('hashchange', follow)
+    }
+  }, [app])
+}
+
+/** A page opens at its top, or, on the way back to a list, where the user had left it. */
+export function useScrollMemory(app: AppController): void {
+  const page = useAppState(app, (state) => state.page)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of page is what scrolls
+  useLayoutEffect(() => {
+    const target = app.get().scrollTo
+    window.scrollTo({ top: 0, behavior: 'instant' })
+    if (target === 0) return
+    let frames = 0
+    let frame = requestAnimationFrame(function wait() {
+      frames += 1
+      const room = document.documentElement.scrollHeight - window.innerHeight
+      if (room < target && frames <= LONGEST_WAIT_FRAMES) frame = requestAnimationFrame(wait)
+      else window.scrollTo({ top: target, behavior: 'instant' })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [app, page])
+}

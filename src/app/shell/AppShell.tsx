@@ -1,0 +1,128 @@
+import './AppShell.css'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useAppState } from '../controller/app-store.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { BrandSheet } from './BrandSheet.tsx'
+import { BrandCardContent, type BrandNavigation, BrandSwitcher } from './BrandSwitcher.tsx'
+import { BrowserToolbar } from './BrowserToolbar.tsx'
+import { PhoneTabBar, PhoneTopBar } from './PhoneBars.tsx'
+import { Rail } from './Rail.tsx'
+import { TopBar } from './TopBar.tsx'
+import { useRailLayout } from './use-rail-layout.ts'
+import { useResearchBrowser } from './use-research-browser.ts'
+import { useShellCommands } from './use-shell-commands.ts'
+
+interface AppShellProps {
+  app: AppController
+  brand: { name: string; logo: string | null | undefined; sub: string }
+  /** Missing where the page shows one brand only. */
+  brands: BrandNavigation | undefined
+  /** The editor brings its own header and needs the room. */
+  editor: boolean
+  children: ReactNode
+}
+
+/** The frame around every page: rail, bars, shortcuts and the commands of the desktop menu. */
+export function AppShell({ app, brand, brands, editor, children }: AppShellProps) {
+  const { t } = useLocale()
+  const main = useRef<HTMLElement>(null)
+  const page = useAppState(app, (state) => (state.publicationId ? 'published-library' : state.page))
+  const sheetOpen = useAppState(app, (state) => state.brandSheetOpen)
+  const layout = useRailLayout(page, editor)
+  const browser = useResearchBrowser(page)
+  const [, setSearching] = useState(false)
+
+  const { commands } = app
+  const setSheet = (brandSheetOpen: boolean) => app.update({ brandSheetOpen })
+  const leave = () => {
+    setSheet(false)
+    layout.endPeek()
+  }
+  const navigate = (target: string) => {
+    leave()
+    commands.changePage(target)
+  }
+  const create = () => {
+    leave()
+    void commands.createPost?.()
+  }
+  const openSettings = (section?: string) => {
+    leave()
+    commands.openSettings(section)
+  }
+  useShellCommands(app, {
+    editor,
+    toggleRail: layout.toggle,
+    openSearch: () => setSearching(true),
+    dismiss: leave,
+  })
+  useEffect(() => {
+    if (!runsInDesktop()) return
+    document.body.classList.add('native-mac-app')
+    return () => document.body.classList.remove('native-mac-app')
+  }, [])
+
+  const current = page === 'published-library' ? 'library' : page
+  return (
+    <div className={editor ? 'app-shell app-shell-editor' : 'app-shell'}>
+      <button type="button" className="skip-link" onClick={() => main.current?.focus()}>
+        {t('Zum Inhalt springen')}
+      </button>
+      {browser?.state.browserVisible && <BrowserToolbar browser={browser} />}
+      <Rail
+        layout={layout}
+        current={editor ? '' : current}
+        editor={editor}
+        onNavigate={navigate}
+        onCreate={create}
+        onSettings={() => openSettings()}
+        onResearchBrowser={browser?.open}
+        brand={
+          brands ? (
+            <BrandSwitcher {...brands} sub={brand.sub} onSettings={() => openSettings()} />
+          ) : (
+            <button type="button" className="brand-card" title={brand.name} onClick={() => openSettings()}>
+              <span className="visually-hidden">{t('Marke öffnen')}: </span>
+              <BrandCardContent {...brand} />
+            </button>
+          )
+        }
+      />
+      {layout.peeking && <div className="rail-scrim" onPointerDown={layout.endPeek} />}
+      <div className="app-column">
+        {!editor && <TopBar onSearch={() => setSearching(true)} />}
+        {!editor && (
+          <PhoneTopBar
+            brand={brand}
+            sheetOpen={sheetOpen}
+            onSheet={() => setSheet(!sheetOpen)}
+            onHome={() => navigate('workspace')}
+            onSearch={() => setSearching(true)}
+          />
+        )}
+        <main ref={main} id="main-content" className="app-main" data-page={page} tabIndex={-1}>
+          {browser?.error && (
+            <p className="app-browser-error" role="alert">
+              {t(browser.error)}
+            </p>
+          )}
+          <div key={page} className="app-page">
+            {children}
+          </div>
+        </main>
+      </div>
+      {!editor && <PhoneTabBar current={current} onNavigate={navigate} onCreate={create} />}
+      {sheetOpen && (
+        <BrandSheet
+          brand={brand}
+          brands={brands}
+          onClose={() => setSheet(false)}
+          onNavigate={navigate}
+          onSettings={openSettings}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import './BrowserToolbar.css'
+import { ArrowLeft, ArrowRight, CornerUpLeft, RotateCw } from 'lucide'
+import { type KeyboardEvent, useLayoutEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Tooltip } from '../../kit/Tooltip.tsx'
+import type { ResearchBrowser } from './use-research-browser.ts'
+
+const SIGN_IN_PAGE = /^https:\/\/((www|[a-z]{2})\.)?pinterest\.com\/(login|signup)(\/|$)/
+
+/** Stands above the research browser while that covers the page. */
+export function BrowserToolbar({ browser }: { browser: ResearchBrowser }) {
+  const { t } = useLocale()
+  const [host, setHost] = useState<HTMLElement | null>(null)
+  useLayoutEffect(() => {
+    const element = document.createElement('div')
+    // Stays usable while a dialog is open behind the browser.
+    element.dataset.modalExempt = ''
+    document.body.append(element)
+    setHost(element)
+    return () => element.remove()
+  }, [])
+
+  const { url = '', canGoBack, canGoForward } = browser.state
+  const close = () => browser.run('closeBrowser')
+  const closeOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.stopPropagation()
+    close()
+  }
+  const hint = SIGN_IN_PAGE.test(url.replace(/[?#].*$/, ''))
+    ? t(
+        'Melde dich mit E-Mail/Passwort oder QR-Code an – Google-Login ist in eingebetteten Browsern von Google gesperrt',
+      )
+    : ''
+
+  if (!host) return null
+  return createPortal(
+    <div
+      className="browser-toolbar"
+      role="toolbar"
+      aria-label={t('Recherche-Browser')}
+      onKeyDown={closeOnEscape}
+    >
+      <IconButton
+        icon={ArrowLeft}
+        label={t('Zurück')}
+        disabled={!canGoBack}
+        onClick={() => browser.run('goBack')}
+      />
+      <IconButton
+        icon={ArrowRight}
+        label={t('Vorwärts')}
+        disabled={!canGoForward}
+        onClick={() => browser.run('goForward')}
+      />
+      <IconButton icon={RotateCw} label={t('Seite neu laden')} onClick={() => browser.run('reload')} />
+      <span className="browser-toolbar-address">{url || t('Recherche-Browser')}</span>
+      {hint && (
+        <span className="browser-toolbar-hint" title={hint}>
+          {hint}
+        </span>
+      )}
+      <Tooltip label={t('Zurück zur App')} keys={['Esc']} side="bottom">
+        <Button icon={CornerUpLeft} onClick={close}>
+          {t('Zur App')}
+        </Button>
+      </Tooltip>
+    </div>,
+    host,
+  )
+}

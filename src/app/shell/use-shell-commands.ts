@@ -1,0 +1,65 @@
+import { useEffect, useEffectEvent } from 'react'
+import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { stepHistory } from '../../clients/page-history.ts'
+import { isModalOpen } from '../../kit/modal-stack.ts'
+import { isPageId } from '../../models/navigation/app-pages.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { installHistoryInput, isEditable } from '../navigation/history-input.ts'
+import { keyCommand } from './key-command.ts'
+
+interface ShellActions {
+  toggleRail: () => void
+  openSearch: () => void
+  /** Escape. */
+  dismiss: () => void
+  editor: boolean
+}
+
+/** One road for the keyboard and for the commands of the desktop program's menu. */
+export function useShellCommands(app: AppController, actions: ShellActions): void {
+  const runCommand = useEffectEvent((command: string) => {
+    if (isModalOpen()) return
+    switch (command) {
+      case 'history-back':
+      case 'history-forward':
+        if (!isEditable(document.activeElement)) stepHistory(command === 'history-back' ? 'back' : 'forward')
+        return
+      case 'toggle-rail':
+        return actions.toggleRail()
+      case 'quick-open':
+        return actions.openSearch()
+      case 'settings':
+        return app.commands.openSettings()
+      case 'about':
+      case 'privacy':
+      case 'terms':
+      case 'help':
+        return app.commands.openSettings(command)
+      default:
+        if (isPageId(command) || command === 'automations') app.commands.changePage(command)
+    }
+  })
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === 'Escape') return actions.dismiss()
+    const command = keyCommand(event)
+    if (!command || isModalOpen()) return
+    event.preventDefault()
+    runCommand(command)
+  })
+  const isEditor = useEffectEvent(() => actions.editor)
+
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKey(event)
+    window.addEventListener('keydown', listener)
+    const endCommands = desktopBridge()?.onAppCommand?.((command) => runCommand(command))
+    // A browser steps through its history by itself, and the desktop menu owns the keys.
+    const endInput = runsInDesktop()
+      ? installHistoryInput({ keys: false, blocked: isModalOpen, swipeBlocked: () => isEditor() })
+      : undefined
+    return () => {
+      window.removeEventListener('keydown', listener)
+      endCommands?.()
+      endInput?.()
+    }
+  }, [])
+}
