@@ -1,6 +1,6 @@
+import { drawnTextSizing } from './drawn-text.ts'
 import { normalizeClientLayers } from './layers.ts'
 import { isNativeMacApp } from './native-app.ts'
-import { rankTitle } from './rank-title.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import { textLayerStyle } from './slide-schema.ts'
 import type { Frame, Slide, TextLayer, TextRole } from './slide-types.ts'
@@ -12,7 +12,7 @@ import {
   type MeasureContext,
   setCanvasLetterSpacing,
 } from './text-measure.ts'
-import { referenceTextBoxes, referenceTextSizing, textFontId } from './text-sizing.ts'
+import { referenceTextBoxes, textFontId } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 import { fontFamily, type Typography, typography } from './typography.ts'
 
@@ -95,11 +95,6 @@ export function readabilityFonts(
   return [...roles, ...layers.map((layer) => ({ family: fontFamily(layer.font), weight: layer.weight }))]
 }
 
-function measureRole(ctx: MeasureContext, slide: InspectedSlide, role: TextRole) {
-  const rest = role === 'title' ? rankTitle(slide.title)?.rest : undefined
-  return referenceTextSizing(ctx, slide, role, rest).fit
-}
-
 /** Without fitting, a layer keeps its size and what doesn't fit is cut off. */
 function measureLayer(
   ctx: MeasureContext,
@@ -144,7 +139,9 @@ export function inspectSlideReadability(
   // Older photo slides show their layers only in the desktop program.
   const drawsLayers = native || Boolean(slide.design) || theme !== 'photo' || !image
   const checks: ReadabilityCheck[] = [
-    ...visibleRoles(slide).map((role) => check(role, ROLE_LABELS[role], measureRole(ctx, slide, role))),
+    ...visibleRoles(slide).map((role) =>
+      check(role, ROLE_LABELS[role], drawnTextSizing(ctx, slide, role).fit),
+    ),
     ...(drawsLayers ? visibleTextLayers(slide) : []).map(({ layer, label }) =>
       check(layer.id, label, measureLayer(ctx, layer, native)),
     ),
