@@ -1,13 +1,15 @@
 import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
-import { isColor } from '../models/slide/colors.ts'
+import { firstColor } from '../models/slide/colors.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
 import { fontDescription } from '../models/slide/text-measure.ts'
 import {
+  drawnTextSizing,
   rankTitle,
   referenceTextAnchor,
-  referenceTextSizing,
   type TextSizing,
+  textAlign,
+  textColor,
   textFontId,
 } from '../models/slide/text-sizing.ts'
 import { type Typography, typography } from '../models/slide/typography.ts'
@@ -35,10 +37,6 @@ export interface DrawOptions {
   hideText?: boolean
 }
 
-function firstColor(...colors: unknown[]): string {
-  return colors.find(isColor) ?? '#ffffff'
-}
-
 function opacityOf(value: unknown): number {
   return isFiniteNumber(value) ? clamp(value, 0, 1) : 1
 }
@@ -60,22 +58,6 @@ function rotated(ctx: SlideContext, frame: Frame, degrees: unknown, paint: () =>
 /*
  * Title and body
  */
-
-function textAlign(design: SlideDesign, role: TextRole): TextAlign {
-  const align = design[`${role}Align`] ?? design.align ?? (design.layout === 'centered' ? 'center' : 'left')
-  return align === 'center' || align === 'right' ? align : 'left'
-}
-
-function textColor(design: SlideDesign, role: TextRole): string {
-  return role === 'title'
-    ? firstColor(design.titleColor, design.accent, design.ink)
-    : firstColor(design.bodyColor, design.ink)
-}
-
-function sizeText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
-  const override = role === 'title' ? rankTitle(slide.title)?.rest : undefined
-  return referenceTextSizing(ctx, slide, role, override)
-}
 
 /** The plate behind a text. A boxed look brings its own ground instead. */
 function drawHighlight(ctx: SlideContext, design: SlideDesign, role: TextRole, sizing: TextSizing): void {
@@ -129,14 +111,14 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
  * context's origin must be that of the composition.
  */
 export function paintReferenceText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
-  const sizing = sizeText(ctx, slide, role)
+  const sizing = drawnTextSizing(ctx, slide, role)
   drawStyledLines(ctx, slide.design, role, sizing)
   return sizing
 }
 
 function drawText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): void {
   const { design } = slide
-  const sizing = sizeText(ctx, slide, role)
+  const sizing = drawnTextSizing(ctx, slide, role)
   rotated(ctx, sizing.box, design[`${role}Rotation`], () => {
     drawHighlight(ctx, design, role, sizing)
     drawStyledLines(ctx, design, role, sizing)

@@ -6,3 +6,8 @@ export function isColor(value: unknown): value is string {
 export function lowerCaseColor(value: unknown): string | null {
   return isColor(value) ? value.toLowerCase() : null
 }
+
+/** The first colour that can be drawn, white without one. */
+export function firstColor(...colors: unknown[]): string {
+  return colors.find(isColor) ?? '#ffffff'
+}

@@ -1,4 +1,3 @@
-import { drawnTextSizing } from './drawn-text.ts'
 import { normalizeClientLayers } from './layers.ts'
 import { isNativeMacApp } from './native-app.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
@@ -12,7 +11,7 @@ import {
   type MeasureContext,
   setCanvasLetterSpacing,
 } from './text-measure.ts'
-import { referenceTextBoxes, textFontId } from './text-sizing.ts'
+import { drawnTextSizing, referenceTextBoxes, textFontId } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 import { fontFamily, type Typography, typography } from './typography.ts'
 

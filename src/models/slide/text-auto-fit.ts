@@ -1,11 +1,10 @@
 import { isRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
-import { drawnTextSizing } from './drawn-text.ts'
 import { SLIDE_HEIGHT } from './render-formats.ts'
 import type { Slide, SlideDesign, TextRole } from './slide-types.ts'
 import { MIN_TEXT_FRAME } from './text-frames.ts'
 import type { MeasureContext } from './text-measure.ts'
-import { referenceTextBoxes } from './text-sizing.ts'
+import { drawnTextSizing, referenceTextBoxes } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 
 /**

@@ -6,7 +6,7 @@ import type { Frame, SlideDesign, TextAlign, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, MIN_TEXT_FRAME, repairTextFrames } from './text-frames.ts'
 import { tiktokFrameInset } from './text-looks.ts'
 import { fontDescription, type MeasureContext } from './text-measure.ts'
-import { referenceTextSizing, type TextSizing } from './text-sizing.ts'
+import { referenceTextSizing, type TextSizing, textAlign } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 import { applyTextTransform } from './typography.ts'
 
@@ -151,10 +151,6 @@ export function sizingContext(): MeasureContext {
   }
 }
 
-function textAlignOf(design: SlideDesign, role: TextRole): TextAlign {
-  return design[`${role}Align`] || design.align || (design.layout === 'centered' ? 'center' : 'left')
-}
-
 function measure(ctx: MeasureContext, slide: PlacedSlide, role: TextRole, width: number): TextSizing {
   const { left, top, bottom } = GENERATED_TEXT_AREA
   const design = {
@@ -219,7 +215,7 @@ export function safeFrameColumn(
   const frameWidth = isFiniteNumber(ownWidth) ? ownWidth : area.right - area.centerLeft
   let left = Math.max(area.left, x)
   let right = Math.min(area.right, x + frameWidth)
-  if (textAlignOf(keys, role) === 'center') {
+  if (textAlign(keys, role) === 'center') {
     const middle = clamp(x + frameWidth / 2, area.left + 0.15, area.right - 0.15)
     const half = Math.min(middle - area.left, area.right - middle, frameWidth / 2)
     left = middle - half
@@ -294,7 +290,7 @@ export function placeGeneratedText<Slide extends PlacedSlide>(
   if (written.length === 0) return slide
 
   const texts = written.map((role) => {
-    const align = textAlignOf(design, role)
+    const align = textAlign(design, role)
     const full = fullColumn(area, align)
     const wanted = Math.max(Math.min(full.width, MIN_HUG_WIDTH), neededWidth(ctx, slide, role, full.width))
     const column = hugColumn(full, wanted, align)
@@ -321,7 +317,7 @@ export function placeGeneratedText<Slide extends PlacedSlide>(
   const block = { top: roundTo(top, 4), bottom: y - gaps }
   for (const role of ROLES) {
     if (written.includes(role)) continue
-    const column = fullColumn(area, textAlignOf(design, role))
+    const column = fullColumn(area, textAlign(design, role))
     const frame = { ...column, y: frameForEmptyRole(role, block, area), height: MIN_TEXT_FRAME.height }
     placed = { ...placed, ...frameKeys(role, frame) }
   }
@@ -360,7 +356,7 @@ interface FitRequest extends Required<FitOptions> {
 /** The column a template's text needs: in the safe area, and wide enough for its longest word. */
 function fitColumn({ slide, role, area, ctx, hug }: FitRequest): Column {
   const design = slide.design ?? {}
-  const align = textAlignOf(design, role)
+  const align = textAlign(design, role)
   const full = fullColumn(area, align)
   const word = longestWordWidth(ctx, slide, role)
   let column = safeFrameColumn(design, role, area)

@@ -1,4 +1,5 @@
 import { isFiniteNumber } from '../core/numbers.ts'
+import { firstColor } from './colors.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextLook, TextRole } from './slide-types.ts'
 import { normalizedTextFrames, type TextFrames } from './text-frames.ts'
@@ -77,6 +78,17 @@ export function textFontId(design: SlideDesign, role: TextRole): string {
   }
 }
 
+export function textAlign(design: SlideDesign, role: TextRole): TextAlign {
+  const align = design[`${role}Align`] ?? design.align ?? (design.layout === 'centered' ? 'center' : 'left')
+  return align === 'center' || align === 'right' ? align : 'left'
+}
+
+export function textColor(design: SlideDesign, role: TextRole): string {
+  return role === 'title'
+    ? firstColor(design.titleColor, design.accent, design.ink)
+    : firstColor(design.bodyColor, design.ink)
+}
+
 export function referenceTextBoxes(design?: SlideDesign | null): TextFrames {
   return normalizedTextFrames(design ?? {})
 }
@@ -125,6 +137,12 @@ export function referenceTextSizing(
     lookAmount,
     boxColor: look && isBoxedLook(look) ? normalizeBoxColor(design[`${role}BoxColor`]) : null,
   }
+}
+
+/** Sizes what is drawn in the frame itself: a ranked title without its number. */
+export function drawnTextSizing(ctx: MeasureContext, slide: SizedSlide, role: TextRole): TextSizing {
+  const rest = role === 'title' ? rankTitle(slide.title)?.rest : undefined
+  return referenceTextSizing(ctx, slide, role, rest)
 }
 
 /** Where lines of an alignment are anchored, in pixels from the left edge of the slide. */
