@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { makeStatus } from '../../models/status/status.ts'
+import type { StatusState } from '../../models/status/status-types.ts'
+import { type ActivityFeedItem, buildActivitySections, draftActivityStatus } from './activity-rows.ts'
+
+const now = Date.parse('2026-10-28T12:00:00Z')
+const minutes = 60_000
+const hours = 60 * minutes
+
+function aSearch(id: string, state: StatusState, ageMs: number, extra: Partial<ActivityFeedItem> = {}) {
+  const updatedAt = now - ageMs
+  return {
+    id: `job:${id}`,
+    kind: 'job',
+    unified: makeStatus(state),
+    updatedAt,
+    signature: `${id}|${state}`,
+    ...extra,
+  }
+}
+
+function aPublication(id: string, status: string, ageMs: number) {
+  const updatedAt = new Date(now - ageMs).toISOString()
+  return {
+    id,
+    draftId: `draft-of-${id}`,
+    updatedAt,
+    channels: { tiktok: { status, updatedAt, confirmation: 'explicit-success' } },
+  }
+}
+
+function sections(parts: Partial<Parameters<typeof buildActivitySections>[0]>) {
+  const built = buildActivitySections({ items: [], publications: [], dismissed: [], now, ...parts })
+  const keys = (rows: typeof built.all) => rows.map(({ key }) => key)
+  return { built, running: keys(built.running), attention: keys(built.attention), hidden: keys(built.hidden) }
+}
+
+test('a running search stalls after four minutes without progress, one that waits for a creation never', () => {
+  const waiting = makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.' })
+  const items = [
+    aSearch('a', 'running', 240_000),
+    aSearch('b', 'running', 240_001),
+    aSearch('c', 'waiting', 1 * hours, { unified: waiting }),
+  ]
+  const { built, running, attention } = sections({ items })
+  expect(running).toEqual(['job:a', 'job:c'])
+  expect(attention).toEqual(['job:b'])
+  expect(built.attention[0]).toMatchObject({
+    signature: 'b|running|stalled',
+    status: { values: { count: 4 } },
+  })
+  expect(built.tickets.map(({ key }) => key)).toEqual(['job:a', 'job:c', 'job:b'])
+})
+
+test('a failed search gives way to a newer one, a hidden notice comes back when its state changes', () => {
+  const items = [aSearch('old', 'failed', 2 * hours), aSearch('new', 'running', 1 * minutes)]
+  expect(sections({ items }).hidden).toEqual(['job:old'])
+
+  const failed = [aSearch('a', 'failed', 1 * minutes)]
+  expect(sections({ items: failed, dismissed: ['a|failed'] }).hidden).toEqual(['job:a'])
+  expect(sections({ items: failed, dismissed: ['a|running'] }).attention).toEqual(['job:a'])
+})
+
+test('finished publications go after a day, unclear ones stay, hidden after three', () => {
+  const publications = [
+    aPublication('done', 'published', 25 * hours),
+    aPublication('unclear', 'uncertain', 7 * 24 * hours),
+    { ...aPublication('trashed', 'uncertain', 1 * hours), trashedAt: '2026-10-28T11:00:00Z' },
+  ]
+  const { built, hidden } = sections({ publications })
+  expect(built.all.map(({ key }) => key)).toEqual(['publication:unclear'])
+  expect(hidden).toEqual(['publication:unclear'])
+})
+
+test('the newer of the two reports of one creation counts', () => {
+  const item = {
+    id: 'adaptation-job:c',
+    kind: 'adaptation-job',
+    unified: makeStatus('succeeded'),
+    updatedAt: now,
+  }
+  const creationJob = { id: 'c', status: 'running', phase: 'images', idea: 'Slow Sunday' }
+  const older = sections({ items: [item], creationJob: { ...creationJob, updatedAt: now - 1 } })
+  expect(older.built.all).toMatchObject([{ status: { state: 'succeeded' } }])
+  const newer = sections({ items: [item], creationJob: { ...creationJob, updatedAt: now } })
+  expect(newer.built.all).toMatchObject([{ status: { state: 'running' }, title: 'Slow Sunday' }])
+})
+
+test("a draft's running work speaks before its publication", () => {
+  const publications = [aPublication('p', 'published', 1 * hours)]
+  const draftId = 'draft-of-p'
+  const status = (items: ActivityFeedItem[]) =>
+    draftActivityStatus(draftId, { rows: sections({ items, publications }).built.all, publications })
+  expect(status([])?.state).toBe('succeeded')
+  expect(status([aSearch('x', 'running', 1, { kind: 'adaptation-job', draftId })])?.state).toBe('running')
+})

@@ -1,0 +1,301 @@
+import type { ChannelRecord, PublicationRecord } from '../../models/publishing/publication-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { type ChannelStatus, publicationStatus } from '../../models/status/publication-status.ts'
+import {
+  activitySection,
+  type CreationJobFields,
+  creationStatus,
+  isActiveState,
+  needsAttention,
+} from '../../models/status/status.ts'
+import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
+
+/** A ticket of the service's activity list. */
+export interface ActivityFeedItem {
+  id: string
+  kind?: string
+  objectId?: string
+  creationId?: string
+  draftId?: string
+  sourceId?: string
+  route?: string
+  label?: string
+  title?: string
+  status?: string
+  unified?: StatusRecord
+  message?: string
+  pauseReason?: string
+  updatedAt?: string | number
+  startedAt?: string | number
+  signature?: string
+}
+
+/** The creation that the interface follows itself. */
+export interface FollowedCreation extends CreationJobFields {
+  id?: string
+  idea?: string
+  title?: string
+  brand?: string
+  draftId?: string
+  sourceId?: string
+  updatedAt?: string | number
+  createdAt?: string | number
+}
+
+/** One piece of long-running work. Labels are German source strings. */
+export interface ActivityRow {
+  key: string
+  kind: string
+  label: string
+  title: string
+  status: ActivityStatus
+  objectId?: string
+  creationId?: string
+  draftId?: string
+  sourceId?: string
+  publicationId?: string
+  route?: string
+  message?: string
+  pauseReason?: string
+  channels?: ChannelStatus[]
+  /** Channels whose post is being looked for automatically. */
+  checkingChannels?: string[]
+  fingerprint?: string
+  workspaceId?: string
+  sending?: boolean
+  /** Epoch milliseconds; 0 when unknown. */
+  updatedAt: number
+  startedAt: number
+  /** Names this state of this row: another state is news. */
+  signature: string
+  signatures: string[]
+  notify: boolean
+}
+
+export interface ActivityStatus extends StatusRecord {
+  /** A search without progress; `from` is its state before. */
+  stalled?: boolean
+  from?: StatusState
+}
+
+export interface ActivitySections {
+  running: ActivityRow[]
+  attention: ActivityRow[]
+  recent: ActivityRow[]
+  hidden: ActivityRow[]
+  /** Every row, newest first. */
+  all: ActivityRow[]
+  /** What the rail shows: running rows, then stalled ones. */
+  tickets: ActivityRow[]
+}
+
+const dayMs = 86_400_000
+const attentionMs = 3 * dayMs
+const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
+const mostRecentRows = 12
+const waitsForCreation = 'Wartet, bis die Erstellung fertig ist.'
+
+function readTime(value: string | number | null | undefined): number {
+  const time = typeof value === 'number' ? value : Date.parse(value ?? '')
+  return Number.isFinite(time) ? time : 0
+}
+
+export function feedActivityRow(item: ActivityFeedItem): ActivityRow | null {
+  const status = item.unified
+  if (!status) return null
+  const signature = item.signature ?? ''
+  return {
+    key: item.id,
+    kind: item.kind ?? (item.creationId ? 'adaptation-job' : 'job'),
+    label: item.label ?? '',
+    title: plainText(item.title),
+    status,
+    objectId: item.objectId,
+    creationId: item.creationId,
+    draftId: item.draftId,
+    sourceId: item.sourceId,
+    route: item.route,
+    message: item.message,
+    pauseReason: item.pauseReason,
+    updatedAt: readTime(item.updatedAt),
+    startedAt: readTime(item.startedAt),
+    signature,
+    signatures: [signature],
+    notify: needsAttention(status),
+  }
+}
+
+export function creationActivityRow(job: FollowedCreation | null | undefined): ActivityRow | null {
+  if (!job?.id) return null
+  const status = creationStatus(job)
+  const signature = ['creation', job.id, status.state, job.phase || ''].join('|')
+  return {
+    key: `adaptation-job:${job.id}`,
+    kind: 'adaptation-job',
+    label: 'Erstellung',
+    title: plainText(job.idea || job.title || job.brand || 'Deine Slideshow').slice(0, 110),
+    status,
+    creationId: job.id,
+    draftId: job.draftId,
+    sourceId: job.sourceId,
+    route: 'studio',
+    updatedAt: readTime(job.updatedAt ?? job.createdAt),
+    startedAt: readTime(job.createdAt),
+    signature,
+    signatures: [signature],
+    notify: needsAttention(status),
+  }
+}
+
+export function publicationActivityRow(
+  publication: PublicationRecord & { id: string; tiktokTitle?: string },
+): ActivityRow {
+  const { status, channels } = publicationStatus(publication)
+  const states = Object.entries(publication.channels ?? {}) as [string, ChannelRecord | null | undefined][]
+  const isUnclear = (state?: string) => state === 'uncertain' || state === 'upload-ambiguous'
+  const signature = [
+    'publication',
+    publication.id,
+    status.state,
+    ...channels.map(({ channel, status: { state } }) => `${channel}:${state}`),
+  ].join('|')
+  return {
+    key: `publication:${publication.id}`,
+    kind: 'publication',
+    label: 'Veröffentlichung',
+    title: plainText(publication.tiktokTitle || publication.title || 'Gespeicherter Beitrag'),
+    status,
+    publicationId: publication.id,
+    draftId: publication.draftId ?? undefined,
+    channels,
+    checkingChannels: states
+      .filter(([channel]) => channel === 'tiktok' || channel === 'instagram')
+      .filter(([, state]) => isUnclear(state?.status) && state?.autoConfirm?.status === 'checking')
+      .map(([channel]) => channel),
+    fingerprint: publication.fingerprint ?? undefined,
+    workspaceId: publication.workspaceId ?? 'main',
+    sending:
+      publication.status === 'publishing' ||
+      states.some(([, state]) => state?.status === 'preparing' || state?.status === 'submitting'),
+    updatedAt: publicationTime(publication),
+    startedAt: readTime(publication.createdAt),
+    signature,
+    signatures: [signature],
+    notify: !isActiveState(status),
+  }
+}
+
+function publicationTime({ updatedAt, youtube, createdAt }: PublicationRecord): number {
+  return Math.max(readTime(updatedAt), readTime(youtube?.updatedAt), readTime(createdAt))
+}
+
+/** A template search that has not moved for minutes asks to be restarted. */
+export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
+  const { kind, status, signature } = row
+  const limitMs = stallsAfterMs[status.state]
+  const ageMs = now - (row.updatedAt || row.startedAt)
+  if (kind !== 'job' || !limitMs || ageMs <= limitMs || status.detail === waitsForCreation) return row
+  const stalled = `${signature}|stalled`
+  return {
+    ...row,
+    status: {
+      ...status,
+      state: 'needs-you',
+      label: 'Hängt – neu starten?',
+      detail: 'Seit {count} Min. kein Fortschritt. Gefundene Treffer bleiben erhalten.',
+      values: { count: Math.max(1, Math.round(ageMs / 60_000)) },
+      next: 'Neu starten',
+      reason: 'stalled',
+      stalled: true,
+      from: status.state,
+    },
+    signature: stalled,
+    signatures: [stalled],
+    notify: true,
+  }
+}
+
+/** Merges all running and recent work of a brand into what the activity center shows. */
+export function buildActivitySections({
+  items,
+  creationJob,
+  publications,
+  dismissed,
+  now,
+}: {
+  items: readonly ActivityFeedItem[]
+  creationJob?: FollowedCreation | null
+  publications: readonly (PublicationRecord & { trashedAt?: string | null })[]
+  /** Signatures of the notices that the user has hidden. */
+  dismissed: readonly string[]
+  now: number
+}): ActivitySections {
+  const rows = new Map<string, ActivityRow>()
+  for (const item of items) {
+    const row = feedActivityRow(item)
+    if (row) rows.set(row.key, stalledStatus(row, now))
+  }
+  const creation = creationActivityRow(creationJob)
+  if (creation && creation.updatedAt >= (rows.get(creation.key)?.updatedAt ?? 0)) {
+    rows.set(creation.key, creation)
+  }
+  for (const publication of publications) {
+    const { id, trashedAt } = publication
+    if (!id || trashedAt) continue
+    const row = publicationActivityRow({ ...publication, id })
+    const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
+    if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
+  }
+
+  const all = [...rows.values()].sort((a, b) => b.updatedAt - a.updatedAt)
+  const inSection = (section: ReturnType<typeof activitySection>) =>
+    all.filter(({ status }) => activitySection(status) === section)
+  const hiddenMarks = new Set(dismissed)
+  const isHidden = (row: ActivityRow) =>
+    row.signatures.some((signature) => hiddenMarks.has(signature)) ||
+    now - row.updatedAt > attentionMs ||
+    isSuperseded(row, all)
+
+  const running = inSection('running')
+  const asking = inSection('attention')
+  const attention = asking.filter((row) => !isHidden(row))
+  return {
+    running,
+    attention,
+    recent: inSection('recent')
+      .filter(({ updatedAt }) => now - updatedAt <= dayMs)
+      .slice(0, mostRecentRows),
+    hidden: asking.filter(isHidden),
+    all,
+    tickets: [...running, ...attention.filter(({ status }) => status.stalled)],
+  }
+}
+
+/** A search that failed no longer matters once a newer one runs or has found something. */
+function isSuperseded(row: ActivityRow, all: readonly ActivityRow[]): boolean {
+  if (row.kind !== 'job' || row.status.stalled) return false
+  return all.some(
+    ({ kind, status, updatedAt }) =>
+      kind === 'job' && updatedAt > row.updatedAt && (isActiveState(status) || status.state === 'succeeded'),
+  )
+}
+
+/** What a draft's card says: its running work, else its latest publication. */
+export function draftActivityStatus(
+  draftId: string | null | undefined,
+  {
+    rows,
+    publications,
+  }: {
+    rows: readonly ActivityRow[]
+    publications: readonly (PublicationRecord & { trashedAt?: string | null })[]
+  },
+): StatusRecord | null {
+  if (!draftId) return null
+  const active = rows.find((row) => row.draftId === draftId && isActiveState(row.status))
+  if (active) return active.status
+  const [latest] = publications
+    .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
+    .sort((a, b) => publicationTime(b) - publicationTime(a))
+  return latest ? publicationStatus(latest).status : null
+}
