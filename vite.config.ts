@@ -1,12 +1,12 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { compressedSiblings } from './scripts/compressed-siblings.ts'
-import { mergedCatalogs } from './scripts/merged-catalogs.ts'
+import { packedEnglish } from './scripts/packed-english.ts'
 
 const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
 
 export default defineConfig({
-  plugins: [react({ compiler: true }), compressedSiblings(), mergedCatalogs()],
+  plugins: [react({ compiler: true }), compressedSiblings(), packedEnglish()],
   build: { outDir: 'dist/app', emptyOutDir: true, target: 'es2023' },
   server: {
     host: '127.0.0.1',

@@ -154,3 +154,6 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   frame,
   v25W,
 ]
+
+/** Every German text that has English, with its English. */
+export const ENGLISH_CATALOG: Readonly<Record<string, string>> = Object.assign({}, ...catalogs)

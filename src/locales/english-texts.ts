@@ -1,5 +1,6 @@
-import { catalogs } from './catalog-order.ts'
+import { ENGLISH_CATALOG } from './catalog-order.ts'
+import { packEnglish } from './english-pack.ts'
 import { learnEnglish } from './translate.ts'
 
-// Importing this module teaches the translation engine English.
-for (const catalog of catalogs) learnEnglish(catalog)
+// Importing this module teaches the translation engine English. A build writes the packed texts in here.
+learnEnglish(packEnglish(ENGLISH_CATALOG))

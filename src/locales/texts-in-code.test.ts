@@ -2,13 +2,16 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
 import { expect, test } from 'vitest'
+import { ENGLISH_CATALOG } from './catalog-order.ts'
 import './english-texts.ts'
-import { ENGLISH_CATALOG, translate } from './translate.ts'
+import { translate } from './translate.ts'
 
-// German words that nobody is shown: files that recognise language, or write it for an AI or a platform.
+// Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
+  'src/app/dev/',
   'src/models/language/content-language.ts',
   'src/models/navigation/start-intent.ts',
+  'src/models/slide/text-budget.ts',
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
   'desktop/contract/contract.ts',
@@ -17,12 +20,12 @@ const notShown = [
 const german =
   /[äöüßÄÖÜ„]|\b(und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i
 const root = fileURLToPath(new URL('../..', import.meta.url))
-const knownTexts = [...ENGLISH_CATALOG.keys()].join('\n')
+const knownTexts = Object.keys(ENGLISH_CATALOG).join('\n')
 
 /** Whether the text, with something in its gaps, reaches people in English. */
 const isKnown = (pieces: string[]) => {
   const text = pieces.join('a.b')
-  return ENGLISH_CATALOG.has(text) || translate('en', text) !== text
+  return Object.hasOwn(ENGLISH_CATALOG, text) || translate('en', text) !== text
 }
 
 /** Texts are also built from parts; every part must then stand in a known text. */
@@ -70,7 +73,7 @@ test('every German text in the code has English (else add a row to a catalog in 
     (file) =>
       /\.tsx?$/.test(file) &&
       !/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file) &&
-      !notShown.includes(file),
+      !notShown.some((path) => file.startsWith(path)),
   )
   expect(code.flatMap(unknownTexts)).toEqual([])
 })

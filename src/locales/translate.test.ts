@@ -1,4 +1,6 @@
 import { afterEach, describe, expect, test } from 'vitest'
+import { ENGLISH_CATALOG } from './catalog-order.ts'
+import { packEnglish } from './english-pack.ts'
 import './english-texts.ts'
 import { getFormattingLocale, learnEnglish, setCurrentLocale, t, translate } from './translate.ts'
 
@@ -32,7 +34,7 @@ describe('translate', () => {
 })
 
 describe('messages whose values are filled in already', () => {
-  learnEnglish({
+  const bench = {
     'Prüfstand sagt: {v0}': 'Test bench says: {v0}',
     'Prüfstand sagt: {v0} ist zu groß (max. {v1} MB).':
       '{v0} is too large (max. {v1} MB), says the test bench.',
@@ -41,7 +43,8 @@ describe('messages whose values are filled in already', () => {
     'Prüfstand {v0} und noch einmal {v0}': 'Test bench {v0}, again {v0}',
     'Der Prüfstand schläft.': 'The test bench is asleep.',
     'Der-Prüfstand-schläft': 'never',
-  })
+  }
+  learnEnglish(packEnglish(bench))
   const messages = {
     'Prüfstand sagt: Bild ist zu groß (max. 8 MB).': 'Bild is too large (max. 8 MB), says the test bench.',
     'Prüfstand sagt: Bild ist zu groß (max. 8 MB), leider Gottes.':
@@ -59,6 +62,13 @@ describe('messages whose values are filled in already', () => {
   for (const [german, english] of Object.entries(messages)) {
     test(JSON.stringify(german), () => expect(translate('en', german)).toBe(english))
   }
+})
+
+test('packing loses no row of the catalogs', () => {
+  const lost = Object.entries(ENGLISH_CATALOG).filter(
+    ([german, english]) => translate('en', german) !== english,
+  )
+  expect(lost).toEqual([])
 })
 
 describe('the current language', () => {

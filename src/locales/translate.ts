@@ -1,3 +1,4 @@
+import { type EnglishPack, textCode } from './english-pack.ts'
 import { singular } from './sections/v25-w-singular.ts'
 
 // Every text of the product is German where it is used, and that German text is its key here.
@@ -25,17 +26,24 @@ const shortestFixedText = 8
 const shortestSentence = 12
 const deepestSentence = 1
 
-const englishTexts = new Map<string, string>()
+const spelledOutTexts = new Map<string, string>()
+const textsByCode = new Map<number, string>()
 let patterns: Pattern[] | undefined
 let currentLocale = getInitialLocale()
 
-/** Every German text that has English, with its English. */
-export const ENGLISH_CATALOG: ReadonlyMap<string, string> = englishTexts
-
-/** Adds the rows of a catalog. A row that is there already takes the later English. */
-export function learnEnglish(catalog: Readonly<Record<string, string>>): void {
-  for (const [german, english] of Object.entries(catalog)) if (english) englishTexts.set(german, english)
+/** Adds English texts to those known. A text that is there already takes the later English. */
+export function learnEnglish({ spelledOut, codeSteps, english }: EnglishPack): void {
+  for (const [german, text] of spelledOut) spelledOutTexts.set(german, text)
+  let code = 0
+  codeSteps.forEach((step, index) => {
+    code += step
+    textsByCode.set(code, english[index] ?? '')
+  })
   patterns = undefined
+}
+
+function findEnglish(german: string): string | undefined {
+  return spelledOutTexts.get(german) || textsByCode.get(textCode(german)) || undefined
 }
 
 function normalizeLocale(value: unknown): Locale {
@@ -85,7 +93,7 @@ function lookUp(locale: string, german: string, values: TextValues): string {
   const one = Object.hasOwn(singular, german) && singular[german]
   if (one && Number(values.count ?? values.n ?? values.v0) === 1) return locale === 'en' ? one.en : one.de
   if (locale !== 'en') return german
-  return englishTexts.get(german) ?? translateResolvedMessage(german) ?? german
+  return findEnglish(german) ?? translateResolvedMessage(german) ?? german
 }
 
 /** Finds the English of a message whose values were filled in before it came here. */
@@ -107,7 +115,7 @@ function translateResolvedMessage(message: string, depth = 0): string | undefine
 /** A message can hold another whole message; names, titles and numbers stay as they are. */
 function translateCaptured(text: string, depth: number): string {
   if (depth > deepestSentence || text.length < shortestSentence || !/\s/.test(text)) return text
-  return englishTexts.get(text) ?? translateResolvedMessage(text, depth + 1) ?? text
+  return findEnglish(text) ?? translateResolvedMessage(text, depth + 1) ?? text
 }
 
 /** What stands in the gaps between the pieces, each gap as short as it can be; nothing if they don't fit. */
@@ -132,7 +140,7 @@ function capture(message: string, pieces: string[]): string[] | undefined {
 /** Several patterns can fit one message: those that begin with fixed text come first, then the most specific. */
 function collectPatterns(): Pattern[] {
   const found: Pattern[] = []
-  for (const [german, english] of englishTexts) {
+  for (const [german, english] of spelledOutTexts) {
     const names = Array.from(german.matchAll(placeholder), ([, name]) => name ?? '')
     if (names.length === 0) continue
     const pieces = german.split(/\{\w+\}/)
