@@ -1,9 +1,7 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { creatorFormatForConcept } from '../discover/concept-formats.ts'
+import type { TextPosition } from '../slide/text-placement.ts'
 import { STARTER_FORMATS } from '../starter/starter-formats.ts'
-
-/** Where the text of a deck's middle slides sits. */
-export type TextAnchor = 'upper' | 'center' | 'lower'
 
 /** The kind of sample copy that stands for a format in the live preview. */
 export type FormatPreview =
@@ -33,7 +31,8 @@ export interface CreatorFormat {
   readonly hidden?: true
   readonly parent?: string
   readonly slideCount: number
-  readonly textAnchor: TextAnchor
+  /** Where the text of the middle slides sits. */
+  readonly textAnchor: TextPosition
   readonly preview: FormatPreview
   /** Former labels that still lead to this format. */
   readonly aliases?: readonly string[]
@@ -289,7 +288,7 @@ export function creatorFormatParent(value: unknown): string {
   return format ? (format.parent ?? format.value) : DEFAULT_CREATOR_FORMAT
 }
 
-export function creatorFormatTextAnchor(value: unknown): TextAnchor {
+export function creatorFormatTextAnchor(value: unknown): TextPosition {
   return formatsByValue.get(value)?.textAnchor ?? 'center'
 }
 
