@@ -208,7 +208,7 @@ export default {
   'Prüfung fortsetzen': 'Continue check',
   'Rechts': 'Right',
   'Schließe den offenen Dialog oder die laufende Bearbeitung ab, bevor du die Marke wechselst.': 'Close the open dialog or finish what you are editing before you switch brands.',
-  'Sobald du einen Beitrag veröffentlichst, siehst du hier das Ergebnis für jeden Kanal.': 'Once you publish a post, you see the result for each channel here.',
+  'Sobald du einen Beitrag veröffentlichst, siehst du hier das Ergebnis für jeden Kanal.': 'After you publish a post, the result for each channel appears here.',
   'Status erneut laden oder die Erstellung fortsetzen.': 'Reload the status or continue the creation.',
   'Sticker erstellen': 'Create sticker',
   'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Post über die Adresse in den Details; nicht erneut senden.':

@@ -32,7 +32,7 @@ export default {
   'Öffentliche Ansicht': 'Public view',
   'Weiterarbeiten': 'Pick up where you left off',
   'Deine Ideen. Deine Beiträge.': 'Your ideas. Your posts.',
-  'Deine Inhalte. Deine Handschrift.': 'Your content. Your signature.',
+  'Deine Inhalte. Deine Handschrift.': 'Your content. Your style.',
   'Zuletzt bearbeitet': 'Last edited',
   'Noch keine Entwürfe gespeichert.': 'No drafts saved yet.',
   'Ersten Beitrag erstellen': 'Create your first post',

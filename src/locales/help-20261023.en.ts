@@ -4,7 +4,7 @@ export default {
   'Mehr Infos': 'More info',
   'Mehr erfahren': 'Learn more',
   // Info tips of the automation form and list
-  'Meine Liste nimmt deine Themen der Reihe nach. Aus Recherche und KI-Ideen schlagen jedes Mal ein neues Thema vor, nie zweimal dasselbe.': 'My list takes your topics one after another. From research and AI ideas suggest a new topic each time, never the same one twice.',
+  'Meine Liste nimmt deine Themen der Reihe nach. Aus Recherche und KI-Ideen schlagen jedes Mal ein neues Thema vor, nie zweimal dasselbe.': '“My list” takes your topics one after another. “From research” and “AI ideas” suggest a new topic each time, never the same one twice.',
   'Vorlage oder eigene Kombination': 'Template or custom mix',
   'Eine Vorlage bringt Layout, Schrift und Fotos mit; mehrere wechseln sich pro Beitrag ab. Ohne Vorlage wählst du den Look selbst und jede Slide bekommt ein KI-Bild.':
     'A template brings layout, font and photos; several take turns from post to post. Without a template, you choose the look yourself and every slide gets an AI image.',
@@ -31,7 +31,7 @@ export default {
   'Musik & KI-Kennzeichnung': 'Music & AI label',
   'Radarez wählt passende Musik und setzt die KI-Kennzeichnung der Plattform, weil Bilder oder Texte mit KI entstanden sind. Die Kennzeichnung bleibt an.': "Radarez chooses suitable music and sets the platform's AI label because images or text were made with AI. The label stays on.",
   'Rechte bestätigen': 'Confirm rights',
-  'Du bestätigst, dass du Bilder und Texte veröffentlichen darfst. Mit „Für diese Marke merken“ musst du das für diese Marke nicht jedes Mal neu ankreuzen.': "You confirm that you're allowed to publish the images and text. With “Remember for this brand” you don't have to tick this every time for this brand.",
+  'Du bestätigst, dass du Bilder und Texte veröffentlichen darfst. Mit „Für diese Marke merken“ musst du das für diese Marke nicht jedes Mal neu ankreuzen.': "You confirm that you're allowed to publish the images and text. With “Remember for this brand” you don't have to check this box every time.",
   'Rote Punkte musst du erledigen, gelbe sind Empfehlungen. Ein Kreisel heißt: Radarez bereitet das gerade vor.': 'Red items must be done, yellow ones are suggestions. A spinner means Radarez is preparing it right now.',
   'Was „zu prüfen“ heißt': 'What “to check” means',
   'Die Plattform hat den Upload angenommen, aber noch nicht als live bestätigt. Radarez prüft weiter und bestätigt automatisch, sobald der Beitrag sichtbar ist.': "The platform accepted the upload but hasn't confirmed it as live yet. Radarez keeps checking and confirms automatically as soon as the post is visible.",
@@ -54,7 +54,7 @@ export default {
   'Geprüft für': 'Checked for',
   'Sicherheitszonen und Formate unterscheiden sich je Plattform. Der Check prüft deine Slides für die angezeigte Plattform.': 'Safe zones and formats differ by platform. The check tests your slides for the platform shown.',
   // Templates and image collections
-  'Speichere einen gelungenen Beitrag als Vorlage. Neue Slideshows und Automationen übernehmen dann Layout, Schrift und Fotos.': 'Save a post that turned out well as a template. New slideshows and automations then take over its layout, font and photos.',
+  'Speichere einen gelungenen Beitrag als Vorlage. Neue Slideshows und Automationen übernehmen dann Layout, Schrift und Fotos.': 'Save a post that turned out well as a template. New slideshows and automations then use its layout, font and photos.',
   'Eigene Fotos oder Pinterest-Bilder an einem Ort. Automationen und neue Slideshows nehmen Fotos daraus, ganz ohne Bild-Limit.': 'Your own photos or Pinterest images in one place. Automations and new slideshows take photos from it, with no image limit at all.',
   'Fotos für Slideshows und Automationen – ohne Bild-Limit.': 'Photos for slideshows and automations – with no image limit.',
   // Image-limit choice card
@@ -126,7 +126,7 @@ export default {
   'Links das Original, rechts deine Version. Markierte Slides sind noch zu nah am Original – schreib sie neu.': 'The original is on the left, your version on the right. Marked slides are still too close to the original – rewrite them.',
   'Fertig machen': 'Finish it',
   'Klicke auf „Im Editor öffnen“, prüfe Texte und Bilder und veröffentliche.': 'Click “Open in editor”, check text and images, and publish.',
-  'Übernimm die Idee und den Aufbau, nie Texte oder Bilder 1:1.': 'Take over the idea and the structure, never the text or images 1:1.',
+  'Übernimm die Idee und den Aufbau, nie Texte oder Bilder 1:1.': 'Borrow the idea and the structure, never the text or images 1:1.',
   // Guide automation
   'Automation mit Autopilot morgens und abends': 'Automation with Autopilot, morning and evening',
   'Jeden Tag zwei fertige Beiträge – zur Freigabe oder automatisch gepostet.': 'Two finished posts every day – for your approval or posted automatically.',
@@ -191,8 +191,8 @@ export default {
   'Wie viel schafft mein ChatGPT-Abo?': 'How much can my ChatGPT plan do?',
   'Ehrliche Faustregeln für Plus, Pro und höhere Pläne.': 'Honest rules of thumb for Plus, Pro and higher plans.',
   'Texte sind leicht': 'Text is light',
-  'Hooks, Slide-Texte und Beschreibungen verbrauchen wenig. Damit kommst du mit jedem Abo weit.': 'Hooks, slide text and descriptions use little. They take you far with any plan.',
-  'KI-Bilder sind der große Posten': 'AI images are the big item',
+  'Hooks, Slide-Texte und Beschreibungen verbrauchen wenig. Damit kommst du mit jedem Abo weit.': 'Hooks, slide text and descriptions use very little. Any plan takes you a long way.',
+  'KI-Bilder sind der große Posten': 'AI images use the most',
   'Jedes KI-Bild kostet deutlich mehr als Text. Eine Slideshow mit sechs KI-Bildern zählt also viel stärker als sechs Texte.': 'Every AI image costs much more than text. A slideshow with six AI images counts far more than six texts.',
   'Plus: normaler Alltag': 'Plus: everyday use',
   'Für ein paar Slideshows am Tag reicht Plus gut, wenn die meisten mit Fotos der Vorlage oder deiner Sammlung entstehen. Mit KI-Bildern sind eher ein bis zwei Slideshows pro Tag realistisch.':

@@ -5,7 +5,7 @@ export default {
   'Einrichtung': 'Setup',
   'Zum Beispiel: ruhige Morgenroutinen für Studierende': 'For example: calm morning routines for students',
   // Setup wizard: AI step
-  'API-Keys fügst du in Radarez auf deinem Mac hinzu.': 'You add API keys in Radarez on your Mac.',
+  'API-Keys fügst du in Radarez auf deinem Mac hinzu.': 'Add API keys in Radarez on your Mac.',
   'Empfohlen · Texte und Bilder': 'Recommended · text and images',
   'Nur Texte · Bilder brauchen OpenAI': 'Text only · images need OpenAI',
   'Key holen': 'Get API key',

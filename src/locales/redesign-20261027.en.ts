@@ -5,6 +5,6 @@ export default {
   'Zurück zur App': 'Back to the app',
   'Die eingefügten Daten gehen verloren.': 'The data you pasted will be lost.',
   'Deine Markenangaben sind noch nicht gespeichert.': 'Your brand details are not saved yet.',
-  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': 'Your selection and your ticks will be lost. Your texts stay saved.',
+  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': 'Your selection and checkmarks will be lost. Your texts stay saved.',
   'Popover, Menü, Tooltip und Hinweise der Oberfläche': 'Popover, menu, tooltip and notices of the interface',
 }

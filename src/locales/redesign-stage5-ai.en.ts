@@ -16,7 +16,7 @@ export default {
   'Für wen?': 'For whom?',
   'Zum Beispiel: junge Eltern mit wenig Zeit': 'For example: young parents with little time',
   'Idee für den Einstieg': 'Idea for the opener',
-  'Leer lassen, dann schlägt die KI einen vor': 'Leave empty and AI suggests one',
+  'Leer lassen, dann schlägt die KI einen vor': 'Leave empty and the AI suggests one',
   'Ton': 'Sound',
   'Zum Beispiel: locker, ehrlich, ohne Übertreibung': 'For example: relaxed, honest, without exaggeration',
   // Storyboard cards
@@ -30,12 +30,12 @@ export default {
   'Text auf der Slide': 'Text on the slide',
   'Zweite Zeile von Slide {n}': 'Second line of slide {n}',
   'Zweite Zeile (optional)': 'Second line (optional)',
-  'Bild: nach dem Original': 'Image: after the original',
+  'Bild: nach dem Original': 'Image: based on the original',
   'Neu schreiben': 'Write again',
   // Storyboard step
   'Deine Version planen': 'Plan your version',
   'Storyboard': 'Storyboard',
-  'Die KI schreibt zuerst nur Texte und Bildideen. Bilder entstehen erst, wenn du freigibst.': 'AI writes only text and image ideas at first. Images are made only when you approve.',
+  'Die KI schreibt zuerst nur Texte und Bildideen. Bilder entstehen erst, wenn du freigibst.': 'The AI writes only text and image ideas at first. Images are made only when you approve.',
   'Storyboard wird geschrieben …': 'Writing the storyboard …',
   'Storyboard planen': 'Plan the storyboard',
   // Assistant proposals for the storyboard
@@ -95,7 +95,7 @@ export default {
   'Dieses Storyboard gehört zu einer anderen Vorlage.': 'This storyboard belongs to another template.',
   'Die Originale werden noch geladen. Versuche es gleich noch einmal.': 'The originals are still loading. Try again in a moment.',
   'Die Vorlage ist noch nicht analysiert. Versuche es gleich noch einmal.': 'The template has not been analyzed yet. Try again in a moment.',
-  'Die KI lieferte keine neue Slide. Versuche es noch einmal.': 'AI did not return a new slide. Try again.',
+  'Die KI lieferte keine neue Slide. Versuche es noch einmal.': 'The AI did not return a new slide. Try again.',
   'Die KI-Bewertung war unvollständig.': 'The AI review was incomplete.',
   'Keine Slides zum Bewerten.': 'No slides to review.',
   // Assistant and remix notes

@@ -19,7 +19,7 @@ export default {
   'Profil auf TikTok': 'Profile on TikTok',
   // app frame and drafts
   'Deine Entwürfe': 'Your drafts',
-  'Deine Marke änderst du auf deinem Mac.': 'You change your brand on your Mac.',
+  'Deine Marke änderst du auf deinem Mac.': 'Change your brand on your Mac.',
   'Dieser Entwurf ist gerade geöffnet oder wird noch bearbeitet. Speichere oder schließe die laufende Bearbeitung zuerst.': 'This draft is open or still being edited. Save or close it first.',
   'Noch keine Entwürfe': 'No drafts yet',
   'Recherche und KI stehen dir auf deinem Mac zur Verfügung.': 'Research and AI are available on your Mac.',

@@ -53,7 +53,7 @@ export default {
   'Automation öffnen': 'Open automation',
   'Mit dieser Vorlage erstellen': 'Create with this template',
   'Noch kein klares Muster': 'No clear pattern yet',
-  'Sobald {n} mit Radarez veröffentlichte Beiträge einen ×N haben, siehst du hier, welche Vorlage, welcher Hook und welcher Look am besten laufen.': 'Once {n} posts published with Radarez have a ×N, you see here which template, which hook and which look perform best.',
+  'Sobald {n} mit Radarez veröffentlichte Beiträge einen ×N haben, siehst du hier, welche Vorlage, welcher Hook und welcher Look am besten laufen.': 'Once {n} posts published with Radarez have a ×N, this shows which template, hook and look perform best.',
   'Deine Varianten liegen nah beieinander oder es fehlen noch Beiträge je Variante.': 'Your variants are close together, or there are not enough posts per variant yet.',
   'Mit „Alle“ als Zeitraum gibt es mehr Daten.': 'Choose “All” as the period for more data.',
   '{have} von {need} Beiträgen': '{have} of {need} posts',

@@ -30,7 +30,7 @@ export default {
   'Slideshows entdecken': 'Explore slideshows',
   'Mit eigener Idee starten': 'Start with your own idea',
   'Mach Radarez zu deinem Studio': 'Make Radarez your studio',
-  'Richte deine Marke ein und verbinde deine KI. Deine Kanäle findest du in den Einstellungen.': 'Set up your brand and connect your AI. You find your channels in Settings.',
+  'Richte deine Marke ein und verbinde deine KI. Deine Kanäle findest du in den Einstellungen.': 'Set up your brand and connect your AI. Your channels are in Settings.',
   'Marke einrichten': 'Set up brand',
   'Dein Ablauf': 'Your workflow',
   'Verbinde deine Konten und teile deine fertigen Beiträge.': 'Connect your accounts and share your finished posts.',
@@ -204,7 +204,7 @@ export default {
   'Stimme wählen': 'Choose voice',
   'Audio herunterladen': 'Download audio',
   // Social accounts
-  'Social-Konten verwaltest du in der Radarez-Mac-App.': 'You manage social accounts in the Radarez Mac app.',
+  'Social-Konten verwaltest du in der Radarez-Mac-App.': 'Manage social accounts in the Radarez Mac app.',
   'Social-Konten': 'Social accounts',
   'Eigenes Konto oder mehrere Profile verbinden.': 'Connect your own account or several profiles.',
   'Konto hinzufügen': 'Add account',

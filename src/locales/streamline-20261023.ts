@@ -20,7 +20,7 @@ export default {
   // The chosen template in the create step
   'Vorlagen und Bildsammlungen verwalten': 'Manage templates and image collections',
   'Vorlage': 'Template',
-  'Kommt aus der Vorlage „{name}“. Texte schreibt die KI passend zu deiner Idee.': 'Comes from the template “{name}”. AI writes the text to match your idea.',
+  'Kommt aus der Vorlage „{name}“. Texte schreibt die KI passend zu deiner Idee.': 'Comes from the template “{name}”. The AI writes the text to match your idea.',
   'Vorlage „{name}“ · {count} Slides': 'Template “{name}” · {count} slides',
   'Diese Vorlage ist nicht mehr verfügbar.': 'This template is no longer available.',
   'Beispiel der Vorlage öffnen': 'Open the template example',
@@ -94,7 +94,7 @@ export default {
   'Ein Ziel, dann jeder Schritt in der richtigen Reihenfolge.': 'One goal, then every step in the right order.',
   'Anleitungen mit klarer Reihenfolge': 'Guides with a clear order',
   'Schritt 2': 'Step 2',
-  'Kurze Punkte zum Abhaken, schnell erfasst.': 'Short points to tick off, easy to take in.',
+  'Kurze Punkte zum Abhaken, schnell erfasst.': 'Short points to check off, easy to take in.',
   'Vorbereitung, Packlisten, Routinen': 'Prep, packing lists, routines',
   'Wofür': 'What for',
   'Punkt': 'Item',

@@ -50,9 +50,9 @@ export default {
   'Hook-Labor': 'Hook lab',
   'Nutzt deine KI · 1 Aufruf': 'Uses your AI · 1 call',
   'Neue Varianten': 'New variants',
-  'Die KI hat zu lange gebraucht. Versuche es noch einmal.': 'AI took too long. Try again.',
+  'Die KI hat zu lange gebraucht. Versuche es noch einmal.': 'The AI took too long. Try again.',
   'Slide 1 braucht einen Text für Hook-Varianten.': 'Slide 1 needs text for hook variants.',
-  'Die KI lieferte keine brauchbaren Hook-Varianten. Versuche es noch einmal.': "AI didn't return any usable hook variants. Try again.",
+  'Die KI lieferte keine brauchbaren Hook-Varianten. Versuche es noch einmal.': "The AI didn't return any usable hook variants. Try again.",
   // Kinds of hook that label each variant of the hook lab
   'Zahl': 'Number',
   'Gegenthese': 'Contrarian',

@@ -36,6 +36,6 @@ export default {
   'Wird beim Öffnen auf {language} übersetzt · 1 Textaufruf über deinen API-Key': 'Translated to {language} when opened · 1 text call via your API key',
   // Refusals of the local service
   'Diese Sprache wird nicht unterstützt.': "This language isn't supported.",
-  'Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.': "AI didn't return a usable translation. Try again.",
+  'Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.': "The AI didn't return a usable translation. Try again.",
   'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.': 'The draft has been changed in the meantime. Translate it again.',
 }

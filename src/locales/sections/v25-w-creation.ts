@@ -87,8 +87,8 @@ export default {
   // Starter templates
   'Bitte eine Startvorlage auswählen.': 'Choose a starter template.',
   // Text assist in the editor
-  'Dieser Text ist leer. Schreib zuerst etwas, dann hilft die KI.': 'This text is empty. Write something first, then AI can help.',
-  'Die KI lieferte keinen neuen Text. Versuche es noch einmal.': "AI didn't return any new text. Try again.",
+  'Dieser Text ist leer. Schreib zuerst etwas, dann hilft die KI.': 'This text is empty. Write something first, then the AI can help.',
+  'Die KI lieferte keinen neuen Text. Versuche es noch einmal.': "The AI didn't return any new text. Try again.",
   // Stickers and cut-outs
   'Beschreibe deinen Sticker mit 1–800 Zeichen.': 'Describe your sticker in 1–800 characters.',
   'Dieses Bild kann nicht freigestellt werden.': "This image can't be cut out.",
