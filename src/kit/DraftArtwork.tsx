@@ -1,0 +1,103 @@
+import './DraftArtwork.css'
+import { Image } from 'lucide'
+import { type JSX, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { draftDisplayTitle } from '../models/drafts/draft-presentation.ts'
+import { plainText } from '../models/slide/text-spans.ts'
+import { cachedThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
+import { type PreviewDraft, previewKey, renderPreview, slidesOf } from './draft-preview.ts'
+import { Icon } from './Icon.tsx'
+import { Spinner } from './Spinner.tsx'
+import { useNearViewport } from './use-near-viewport.ts'
+
+/** Up to this width a waiting preview has no room for words. */
+const wordlessWidthPx = 64
+
+/** A real preview of one slide, drawn when it comes into view. */
+export const DraftArtwork = memo(function DraftArtwork({
+  draft,
+  slideIndex = 0,
+  maxWidth = 320,
+  eager = false,
+}: {
+  draft: PreviewDraft
+  slideIndex?: number
+  /** Pixels of the drawn preview. */
+  maxWidth?: number
+  /** Draws it at once, also while it is out of view. */
+  eager?: boolean
+}): JSX.Element {
+  const { t } = useLocale()
+  const index = Number.isInteger(slideIndex) && slideIndex >= 0 ? slideIndex : 0
+  const width = Number.isFinite(maxWidth) && maxWidth > 0 ? maxWidth : 320
+  const slide = slidesOf(draft)[index]
+  const key = previewKey(draft, index, width)
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px')
+  const [settled, setSettled] = useState({ key: '', ready: false })
+
+  const wanted = eager || near
+  const ready = settled.key === key && settled.ready
+  const failed = !slide || (settled.key === key && !settled.ready)
+
+  const show = (preview: Thumbnail) => {
+    const element = canvas.current
+    if (!element) return
+    element.width = preview.width
+    element.height = preview.height
+    element.getContext('2d')?.drawImage(preview.canvas, 0, 0)
+    setSettled({ key, ready: true })
+  }
+  const showCached = useEffectEvent(() => {
+    const cached = cachedThumbnail(key)
+    if (cached) show(cached)
+  })
+  const draw = useEffectEvent((isWanted: () => boolean) => {
+    if (!slide || ready) return
+    renderPreview({ draft, index, maxWidth: width, isWanted }).then(
+      (preview) => {
+        if (preview && isWanted()) show(preview)
+      },
+      () => {
+        if (isWanted()) setSettled({ key, ready: false })
+      },
+    )
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key names everything that is drawn
+  useLayoutEffect(() => showCached(), [key])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    if (!wanted) return
+    let current = true
+    draw(() => current)
+    return () => {
+      current = false
+    }
+  }, [key, wanted])
+
+  const title = plainText(slide?.title) || draftDisplayTitle({ ...draft })
+  return (
+    <span ref={box} className="draft-artwork" aria-busy={(wanted && !ready && !failed) || undefined}>
+      <canvas
+        ref={canvas}
+        role="img"
+        aria-label={t('Slide {n}: {title}', { n: index + 1, title })}
+        data-ready={ready || undefined}
+      />
+      {!ready && (failed || width > wordlessWidthPx) && (
+        <span className="draft-artwork-note" role="status">
+          <Icon icon={Image} size={18} />
+          {failed && t('Vorschau nicht verfügbar')}
+          {failed && <small>{t('Der gespeicherte Entwurf bleibt erhalten.')}</small>}
+          {!failed && t(wanted ? 'Vorschau wird geladen …' : 'Vorschau lädt, sobald sie sichtbar ist …')}
+        </span>
+      )}
+      {!ready && !failed && width <= wordlessWidthPx && (
+        <span className="draft-artwork-wait">
+          <Spinner size={14} label={t('Vorschau wird geladen …')} />
+        </span>
+      )}
+    </span>
+  )
+})

@@ -1,0 +1,69 @@
+import './tokens.css'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import { QuickOpen } from './QuickOpen.tsx'
+
+function aDraft(title: string, day: number): Draft {
+  const slides = [{ title, body: '', image: '', imagePrompt: '', design: null, layers: [] }]
+  const updatedAt = `2026-10-0${day}T08:00:00.000Z`
+  return {
+    id: title,
+    title,
+    slides,
+    updatedAt,
+    theme: 'paper',
+    brand: 'Loma',
+    language: 'en',
+  } as unknown as Draft
+}
+
+async function openPalette() {
+  const calls: string[] = []
+  const note = (name: string) => (value?: unknown) => {
+    calls.push([name, typeof value === 'object' ? (value as Draft).id : value].filter(Boolean).join(' '))
+  }
+  await render(
+    <QuickOpen
+      drafts={['Sea', 'Bread', 'Forest', 'Desk', 'Rain'].map((title, index) => aDraft(title, index + 1))}
+      navigation={[{ page: 'plan', label: 'Planen' }]}
+      onNavigate={note('navigate')}
+      onDraft={note('draft')}
+      onSettings={note('settings')}
+      onClose={note('close')}
+    />,
+  )
+  return calls
+}
+
+const options = () =>
+  [...document.querySelectorAll('.quick-open-label')].map(({ textContent }) => textContent)
+
+test('shows the newest drafts and every action, and the arrows go around', async () => {
+  const calls = await openPalette()
+  await expect.element(page.getByRole('combobox')).toHaveFocus()
+  expect(options()).toEqual(['Rain', 'Desk', 'Forest', 'Bread', 'Planen', 'Einstellungen'])
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect(calls).toEqual(['close', 'settings'])
+})
+
+test('finds drafts by their words and hands other searches to Discover', async () => {
+  const calls = await openPalette()
+  await userEvent.keyboard('FORE')
+  expect(options()).toEqual(['Forest', '„FORE“ entdecken'])
+  await userEvent.keyboard('{Enter}')
+  expect(calls).toEqual(['close', 'draft Forest'])
+
+  await userEvent.keyboard('xyz')
+  await expect.element(page.getByText(/^Kein Treffer/)).toBeVisible()
+  await page.getByText('„FORExyz“ entdecken').click()
+  expect(calls.slice(2)).toEqual(['close', 'navigate discover'])
+  expect(sessionStorage.getItem('radarez:template-query')).toBe('FORExyz')
+})
+
+test('Escape closes it once', async () => {
+  const calls = await openPalette()
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(calls).toEqual(['close']))
+})

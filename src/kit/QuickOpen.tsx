@@ -1,0 +1,213 @@
+import './QuickOpen.css'
+import { Compass, File, Globe, type IconNode, Plus, Search, Settings } from 'lucide'
+import { type JSX, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { handOffTemplateQuery } from '../clients/start-routing.ts'
+import { getFormattingLocale } from '../locales/translate.ts'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import { DraftArtwork } from './DraftArtwork.tsx'
+import { Icon } from './Icon.tsx'
+import { KeyCap } from './KeyCap.tsx'
+import { Modal } from './Modal.tsx'
+import { draftItems, type QuickOpenItem } from './quick-open-items.ts'
+
+const groups = [
+  { id: 'posts', heading: 'Beiträge' },
+  { id: 'templates', heading: 'Entdecken' },
+  { id: 'actions', heading: 'Aktionen' },
+] as const
+
+/** One field that finds drafts, searches Discover and leads to every page. */
+export function QuickOpen({
+  drafts,
+  navigation,
+  onNavigate,
+  onDraft,
+  onSettings,
+  onCreate,
+  onConnect,
+  onClose,
+}: {
+  drafts: readonly Draft[]
+  /** The rail's pages, with German labels. */
+  navigation: readonly { page: string; label: string; icon?: IconNode }[]
+  onNavigate: (page: string) => void
+  onDraft: (draft: Draft) => void
+  onSettings: () => void
+  onCreate?: () => void
+  /** Only where the research browser is connected by hand. */
+  onConnect?: () => void
+  onClose: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const listId = useId()
+  const list = useRef<HTMLDivElement>(null)
+  const [text, setText] = useState('')
+  const [chosen, setChosen] = useState(0)
+
+  const query = text.trim()
+  const search = query.toLocaleLowerCase(getFormattingLocale())
+
+  const action = (key: string, label: string, icon: IconNode | undefined, run: () => void, kbd?: string) => ({
+    key,
+    group: 'actions' as const,
+    label: t(label),
+    icon,
+    kbd,
+    run,
+  })
+  const actions: QuickOpenItem[] = [
+    ...(onCreate ? [action('new', 'Neue Slideshow', Plus, onCreate)] : []),
+    ...navigation.map(({ page, label, icon }) => action(`page:${page}`, label, icon, () => onNavigate(page))),
+    action('settings', 'Einstellungen', Settings, onSettings, '⌘,'),
+    ...(onConnect ? [action('connect', 'Recherche-Browser verbinden', Globe, onConnect)] : []),
+  ]
+  const found = [
+    ...draftItems(drafts, search, { t, open: onDraft }),
+    ...actions.filter(({ label }) => label.toLocaleLowerCase(getFormattingLocale()).includes(search)),
+  ]
+  const discover: QuickOpenItem = {
+    key: 'template-search',
+    group: 'templates',
+    label: t('„{query}“ entdecken', { query }),
+    icon: Compass,
+    run: () => {
+      handOffTemplateQuery(query)
+      onNavigate('discover')
+    },
+  }
+  const items = groups.flatMap(({ id }) =>
+    id === 'templates' ? (search ? [discover] : []) : found.filter(({ group }) => group === id),
+  )
+  const active = Math.min(chosen, items.length - 1)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text brings other options
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  }, [active, text])
+
+  const run = (item: QuickOpenItem | undefined) => {
+    if (!item) return
+    onClose()
+    item.run()
+  }
+  const keyPressed = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key === 'Escape') {
+      event.stopPropagation()
+      onClose()
+    } else if (event.key === 'Enter') run(items[active])
+    else if (step) setChosen((active + step + items.length) % items.length)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <Modal title={t('Schnell öffnen')} className="quick-open w720" initialFocus="input" onClose={onClose}>
+      <div className="quick-open-search">
+        <Icon icon={Search} size={18} />
+        <input
+          type="text"
+          role="combobox"
+          aria-label={t('Bereich oder Entwurf suchen')}
+          aria-expanded="true"
+          aria-controls={listId}
+          aria-activedescendant={items[active] && `${listId}-${active}`}
+          aria-autocomplete="list"
+          autoComplete="off"
+          spellCheck={false}
+          placeholder={t('Beiträge, Vorlagen, Einstellungen suchen …')}
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value)
+            setChosen(0)
+          }}
+          onKeyDown={keyPressed}
+        />
+        <KeyCap>esc</KeyCap>
+      </div>
+      {found.length === 0 && (
+        <p className="quick-open-none" role="status">
+          {t('Kein Treffer. Suche nach einem Bereich oder einem Wort aus deinem Entwurf.')}
+        </p>
+      )}
+      <div
+        ref={list}
+        id={listId}
+        className="quick-open-list"
+        role="listbox"
+        aria-label={t('Bereiche und gespeicherte Entwürfe')}
+        // A press on an option leaves the focus in the field.
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        {groups.map(({ id, heading }) => {
+          const own = items.filter(({ group }) => group === id)
+          if (own.length === 0) return null
+          return (
+            <div key={id} role="group" aria-label={t(heading)}>
+              <p className="quick-open-heading" aria-hidden="true">
+                {t(heading)}
+              </p>
+              {own.map((item) => {
+                const index = items.indexOf(item)
+                return (
+                  <Option
+                    key={item.key}
+                    id={`${listId}-${index}`}
+                    item={item}
+                    selected={index === active}
+                    onPoint={() => setChosen(index)}
+                    onRun={() => run(item)}
+                  />
+                )
+              })}
+            </div>
+          )
+        })}
+      </div>
+      <div className="quick-open-foot">
+        <span>{t('↑ ↓ Auswählen')}</span>
+        <span>{t('↵ Öffnen')}</span>
+      </div>
+    </Modal>
+  )
+}
+
+function Option({
+  id,
+  item,
+  selected,
+  onPoint,
+  onRun,
+}: {
+  id: string
+  item: QuickOpenItem
+  selected: boolean
+  onPoint: () => void
+  onRun: () => void
+}): JSX.Element {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field has the focus and takes the keys
+    // biome-ignore lint/a11y/useFocusableInteractive: as above
+    <div
+      id={id}
+      className="quick-open-option"
+      role="option"
+      aria-selected={selected}
+      onPointerMove={() => !selected && onPoint()}
+      onClick={onRun}
+    >
+      <span className="quick-open-mark">
+        {item.thumb ? (
+          <DraftArtwork draft={item.thumb} maxWidth={56} />
+        ) : (
+          <Icon icon={item.icon ?? File} size={17} />
+        )}
+      </span>
+      <span className="quick-open-label">{item.label}</span>
+      {item.detail && <span className="quick-open-detail">{item.detail}</span>}
+      {item.kbd && <KeyCap>{item.kbd}</KeyCap>}
+    </div>
+  )
+}

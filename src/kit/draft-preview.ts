@@ -1,0 +1,53 @@
+import type { Draft } from '../models/drafts/draft-types.ts'
+import { releaseCanvas } from '../render/canvas.ts'
+import { drawSlide } from '../render/slide-renderer.ts'
+import { queueThumbnailRender, storeThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
+
+/** What a preview needs to know of a draft. */
+export type PreviewDraft = Partial<Draft> & Pick<Draft, 'slides'>
+
+/** Names everything that a preview shows, so that a changed draft never shows an old picture. */
+export function previewKey(draft: PreviewDraft, index: number, maxWidth: number): string {
+  const slides = slidesOf(draft)
+  const { theme, brand, image, language } = draft
+  const content = JSON.stringify([slides[index], slides.length, theme, brand, image, language])
+  return `${maxWidth}|${index}|${content}`
+}
+
+/** A stored draft may be damaged: without a list it has no slides. */
+export function slidesOf(draft: PreviewDraft): Draft['slides'] {
+  return Array.isArray(draft.slides) ? draft.slides : []
+}
+
+/** Draws one slide small, when its turn has come. Null when nobody wants it any more. */
+export function renderPreview({
+  draft,
+  index,
+  maxWidth,
+  isWanted,
+}: {
+  draft: PreviewDraft
+  index: number
+  maxWidth: number
+  isWanted: () => boolean
+}): Promise<Thumbnail | null> {
+  return queueThumbnailRender(async () => {
+    const slides = slidesOf(draft)
+    const slide = slides[index]
+    if (!slide || !isWanted()) return null
+    const full = document.createElement('canvas')
+    try {
+      const { theme, brand, language } = draft
+      const image = slide.image || draft.image
+      await drawSlide(full, slide, index, slides.length, theme, brand, image, language)
+      if (!isWanted()) return null
+      const scale = Math.min(1, maxWidth / full.width)
+      const width = Math.max(1, Math.round(full.width * scale))
+      const height = Math.max(1, Math.round(full.height * scale))
+      return storeThumbnail(previewKey(draft, index, maxWidth), full, width, height)
+    } finally {
+      // Full-size canvases are what the memory goes into.
+      releaseCanvas(full)
+    }
+  })
+}

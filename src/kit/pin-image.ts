@@ -1,0 +1,23 @@
+/** A found picture of the picture platform, as its search delivers it. */
+export interface Pin {
+  thumbUrl?: string
+  fallbackUrl?: string
+  imageUrl?: string
+  alt?: string
+  width?: number
+  height?: number
+}
+
+const pictureHost = 'i.pinimg.com'
+
+/** The addresses to try for a pin, in order. None leads anywhere but to the platform's pictures. */
+export function pinAddresses({ thumbUrl, fallbackUrl, imageUrl }: Pin): string[] {
+  const addresses = [thumbUrl, fallbackUrl, imageUrl].filter((address) => address && isPicture(address))
+  return [...new Set(addresses as string[])]
+}
+
+function isPicture(address: string): boolean {
+  if (!URL.canParse(address)) return false
+  const { protocol, host, pathname } = new URL(address)
+  return protocol === 'https:' && host === pictureHost && /\.(jpe?g|png|webp)$/i.test(pathname)
+}
