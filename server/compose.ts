@@ -15,6 +15,7 @@ import { createWorkPriority } from './core/work-priority.ts'
 import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
+import { createMobile } from './mobile/index.ts'
 
 /**
  * Builds every domain of the service once, in this order. To add one:
@@ -47,12 +48,14 @@ export function compose(core: ServiceCore) {
     translateDraft: absentAi.translateDraft,
     youtubeHistory: absentYoutube.history,
   })
+  const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
 
   return {
     priority,
     brands,
     media,
     drafts,
+    mobile,
     projection,
     research: absentResearch,
     creation: absentCreation,

@@ -9,13 +9,16 @@ interface Recovery {
 }
 
 /** What an earlier run left half done, put right before the first request is answered. */
-export function startUpRepairs({ store, now }: ServiceCore, _domains: Domains): Recovery[] {
-  return [{ failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) }]
+export function startUpRepairs({ store, now }: ServiceCore, { mobile }: Domains): Recovery[] {
+  return [
+    { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
+    { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
+  ]
 }
 
 /** Work that domains take up again once requests are answered, in this order. */
-export function recoveriesAfterListening(_core: ServiceCore, _domains: Domains): Recovery[] {
-  return []
+export function recoveriesAfterListening(_core: ServiceCore, { mobile }: Domains): Recovery[] {
+  return [{ failure: 'Mobile access startup failed:', run: mobile.resume }]
 }
 
 /** A recovery that says something has its text written to the log. */

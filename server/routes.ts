@@ -15,11 +15,13 @@ import { createStateRoutes } from './core/state-routes.ts'
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { brands, creation, drafts, media, planning, priority, projection, research, youtube } = domains
+  const { brands, creation, drafts, media, mobile, planning, priority, projection, research, youtube } =
+    domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
   return [
+    mobile.routes,
     createHealthRoute(core.version),
     clientErrorRoute,
     // Before everything that starts work.

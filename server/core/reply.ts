@@ -45,8 +45,12 @@ function translated(value: JsonRecord, locale: Locale): JsonRecord {
 }
 
 /** Reads a JSON request body of at most `limit` bytes. An empty body is an empty object. */
-export async function body(request: IncomingMessage, limit = defaultBodyLimit): Promise<JsonRecord> {
-  const text = (await readBytes(request, limit)).toString('utf8')
+export async function body(
+  request: IncomingMessage,
+  limit = defaultBodyLimit,
+  tooLarge = `Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`,
+): Promise<JsonRecord> {
+  const text = (await readBytes(request, limit, tooLarge)).toString('utf8')
   if (text === '') return {}
   const value: unknown = parseJson(text)
   if (!isRecord(value)) throw new AppError('Die Anfrage ist kein JSON-Objekt.')
@@ -61,7 +65,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-async function readBytes(request: IncomingMessage, limit: number): Promise<Buffer> {
+async function readBytes(request: IncomingMessage, limit: number, tooLarge: string): Promise<Buffer> {
   const chunks: Buffer[] = []
   let total = 0
   let drainUntil = Number.POSITIVE_INFINITY
@@ -75,8 +79,6 @@ async function readBytes(request: IncomingMessage, limit: number): Promise<Buffe
     drainUntil = Math.min(drainUntil, Date.now() + drainMs)
     if (Date.now() > drainUntil) break
   }
-  if (total > limit) {
-    throw new AppError(`Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`)
-  }
+  if (total > limit) throw new AppError(tooLarge)
   return Buffer.concat(chunks)
 }

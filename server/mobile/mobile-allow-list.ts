@@ -1,0 +1,59 @@
+// What a paired phone reaches. Everything else stays on the computer: keys, sign-ins, pairing, research, the
+// hand-over to the native publisher, deleting for good, import and export.
+//
+// `:id` stands for one name, `:track` for the name of a music title, `:file` for a path below a folder.
+
+const reads = `
+  / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
+  /assets/:file /brand/:file /fonts/:file /ui/:file /media/:file /publication-media/:file
+
+  /api/health /api/state /api/events /api/activity /api/posts /api/posts/:id /api/workspaces
+  /api/publications /api/stickers /api/performance /api/connections /api/autopilot /api/ai/providers
+  /api/public-adapt /api/public-research /api/research/searches /api/research/creator
+  /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
+  /api/studio/social-copy /api/studio/ideas
+  /api/results /api/results/breakouts /api/results/thumbnail
+  /api/automations /api/automations/approvals
+`
+
+const writes = `
+  /api/drafts /api/drafts/trash /api/drafts/archive /api/drafts/translate /api/vault
+  /api/settings /api/workspaces /api/brand/analyze
+  /api/public-adapt /api/public-research /api/research/link /api/jobs /api/jobs/:id/cancel
+  /api/posts/:id /api/posts/:id/download /api/posts/:id/analyze /api/discover/concept-labels
+  /api/studio/generate /api/studio/social-copy /api/studio/ideas /api/studio/text-assist /api/studio/hooks
+  /api/agent/turn /api/agent/rewrite /api/agent/slide-image
+  /api/remix/image /api/remix/rewrite /api/remix/variant
+  /api/stickers /api/stickers/cutout /api/starter-templates/use
+  /api/publications /api/publications/trash
+  /api/publications/:id/republish /api/publications/:id/desktop-resume /api/publications/:id/youtube-start
+  /api/publications/:id/youtube-recreate /api/publications/:id/channel-recreate
+  /api/publications/:id/auto-confirm
+  /api/youtube-music/recommend /api/results/sync /api/results/refresh
+  /api/automations /api/automations/:id/update /api/automations/:id/pause /api/automations/:id/resume
+  /api/automations/:id/run /api/automations/:id/delete
+  /api/activity/stop /api/client-errors
+`
+
+const placeholders: Readonly<Record<string, string>> = {
+  ':id': '[\\w-]+',
+  ':track': '[a-z0-9-]+',
+  ':file': '[\\w./-]+',
+}
+
+const safeReads = compile(reads)
+const safeWrites = compile(writes)
+
+function compile(paths: string): RegExp {
+  const patterns = paths
+    .trim()
+    .split(/\s+/)
+    .map((path) => path.replaceAll('.', '\\.').replace(/:[a-z]+/, (name) => placeholders[name] ?? name))
+  return new RegExp(`^(?:${patterns.join('|')})$`)
+}
+
+/** `path` must be the very path that is forwarded, with its dot segments resolved. */
+export function isAllowedForPhones(method: string | undefined, path: string): boolean {
+  if (method === 'GET' || method === 'HEAD') return safeReads.test(path)
+  return method === 'POST' && safeWrites.test(path)
+}

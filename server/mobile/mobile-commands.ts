@@ -1,0 +1,391 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
+import { secretMatches } from '../core/callers.ts'
+import type { CoreStore, DocumentStore } from '../core/document-store.ts'
+import { body } from '../core/reply.ts'
+import { digest, type PhoneSession } from './phone-sessions.ts'
+
+// A phone has no desktop program of its own. What it would ask of one waits here until the computer takes it,
+// each command once. A command without a reported result has failed and is never run again by itself.
+
+export const COMMAND_TTL_MS = 120_000
+export const HEARTBEAT_TTL_MS = 35_000
+const preparationMs = 600_000
+const leaseMs = 600_000
+const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
+const openPerSession = 10
+
+const commandMethods = [
+  'listAccountProfiles',
+  'getAccountPreflight',
+  'preflightAccounts',
+  'inspectAccountProfile',
+  'openAccountProfile',
+  'getAccounts',
+  'inspectAccount',
+  'publishPublication',
+  'prepareAndPublishPublication',
+]
+const openStatuses = ['preparing', 'queued', 'running']
+
+type MobileCommand = {
+  id: string
+  requestId: string
+  sessionHash: string
+  workspaceId: string
+  method: string
+  payload: JsonRecord
+  payloadHash: string
+  status: 'preparing' | 'queued' | 'running' | 'completed' | 'failed' | 'cancelled'
+  createdAt: number
+  expiresAt: number
+  claimedAt?: number
+  leaseToken?: string
+  prepared?: JsonRecord
+  acceptedResult?: JsonRecord
+  result?: unknown
+  error?: string
+  completedAt?: number
+}
+
+/** What became of a publication that a phone started. */
+export type PreparedCommand =
+  | { method: 'publishPublication'; payload: JsonRecord; prepared: JsonRecord }
+  | { immediateResult: JsonRecord }
+
+export type PrepareAndQueue = (
+  payload: JsonRecord,
+  options: { desktopConnected: boolean },
+) => Promise<PreparedCommand>
+
+export interface MobileCommandsOptions {
+  store: DocumentStore
+  workspaceFor: (id: unknown) => { id: string }
+  /** False while the service is about to be replaced. */
+  canPublish: () => boolean
+  /** Missing as long as nothing can be published. */
+  prepareAndQueue?: PrepareAndQueue
+}
+
+export interface Reply {
+  status: number
+  value: JsonRecord
+}
+
+export interface MobileCommands {
+  /** Answers a paired phone, or nothing for a path that isn't here. */
+  answerPhone(request: IncomingMessage, path: string, session: PhoneSession): Promise<Reply | null>
+  /** Answers the desktop program. */
+  answerDesktop(request: IncomingMessage, path: string, isEnabled: boolean): Promise<Reply | null>
+  /** True while the desktop program looks for commands. */
+  isDesktopConnected(): boolean
+  /** Ends every open command, since no phone is left to ask for it. */
+  disconnect(): void
+}
+
+export function createMobileCommands({
+  store,
+  clock,
+  workspaceFor,
+  canPublish,
+  prepareAndQueue,
+}: MobileCommandsOptions & { clock: () => number }): MobileCommands {
+  let heartbeat: { at: number; instanceId: string } | null = null
+
+  const isDesktopConnected = () => heartbeat !== null && clock() - heartbeat.at <= HEARTBEAT_TTL_MS
+  const save = (command: MobileCommand) => store.put('mobile-command', command)
+  const openCommands = () =>
+    store.list<MobileCommand>('mobile-command').filter(({ status }) => openStatuses.includes(status))
+  const findCommand = (id: string) =>
+    store.get<MobileCommand>('mobile-command', id) ?? store.get<MobileCommand>('mobile-command-archive', id)
+
+  function failOpen(errorOf: (command: MobileCommand) => string | null): void {
+    store.transaction(
+      () => {
+        for (const command of openCommands()) {
+          const error = errorOf(command)
+          if (error) save({ ...command, status: 'failed', error, completedAt: clock() })
+        }
+      },
+      { durable: true },
+    )
+  }
+
+  function expireCommands(): void {
+    if (!openCommands().some((command) => command.expiresAt <= clock())) return
+    failOpen(({ status, expiresAt }) => {
+      if (expiresAt > clock()) return null
+      return status === 'running'
+        ? 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
+        : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
+    })
+  }
+
+  async function create(request: IncomingMessage, session: PhoneSession, publishes: boolean): Promise<Reply> {
+    const limit = publishes ? PUBLICATION_MAX_BODY_BYTES : 65_536
+    const input = readCommand(await body(request, limit, 'Die Anfrage ist zu groß.'), publishes)
+    if (publishes && !prepareAndQueue) {
+      throw new AppError('Bitte aktualisiere Radarez auf dem Mac.', { status: 503 })
+    }
+    const { requestId, method } = input
+    const workspaceId = existingWorkspace(input.payload.workspaceId ?? session.workspaceId)
+    const payload = { ...input.payload, workspaceId }
+    if (method === 'publishPublication') checkRelease(payload)
+
+    const key = `${session.hash}:${requestId}`
+    const payloadHash = digest(JSON.stringify({ method, payload, workspaceId }))
+    const earlier = store.get<{ commandId: string; requestHash: string }>('mobile-command-request', key)
+    if (earlier) return answerRepeat(earlier, payloadHash)
+
+    const isPublication = publishes || method === 'publishPublication'
+    if (isPublication && !canPublish()) {
+      throw new AppError('Radarez wird gerade aktualisiert. Bitte gleich erneut versuchen.', { status: 503 })
+    }
+    if (!(publishes && goesToYoutubeAlone(payload)) && !isDesktopConnected()) {
+      throw new AppError('Öffne Radarez auf deinem Mac, um den Auftrag zu starten.', { status: 503 })
+    }
+    if (openCommands().filter(({ sessionHash }) => sessionHash === session.hash).length >= openPerSession) {
+      throw new AppError('Bitte warte, bis die laufenden Aufträge übernommen wurden.', { status: 429 })
+    }
+
+    const command: MobileCommand = {
+      id: randomUUID(),
+      requestId,
+      sessionHash: session.hash,
+      workspaceId,
+      method,
+      payload: publishes ? publicationNames(payload) : payload,
+      payloadHash,
+      status: publishes ? 'preparing' : 'queued',
+      createdAt: clock(),
+      expiresAt: clock() + (publishes ? preparationMs : COMMAND_TTL_MS),
+    }
+    // Reserved before the long preparation: a phone that loses its connection finds the command again.
+    store.transaction(
+      () => {
+        save(command)
+        store.put('mobile-command-request', { id: key, commandId: command.id, requestHash: payloadHash })
+      },
+      { durable: true },
+    )
+    return publishes
+      ? prepare(command, payload)
+      : { status: 202, value: { id: command.id, status: 'queued' } }
+  }
+
+  function existingWorkspace(id: unknown): string {
+    try {
+      return workspaceFor(id).id
+    } catch {
+      throw new AppError('Marke nicht gefunden.', { status: 404 })
+    }
+  }
+
+  function answerRepeat(earlier: { commandId: string; requestHash: string }, payloadHash: string): Reply {
+    if (earlier.requestHash !== payloadHash) {
+      throw new AppError('Diese requestId gehört bereits zu einem anderen Auftrag.', { status: 409 })
+    }
+    const command = findCommand(earlier.commandId)
+    const { id = earlier.commandId, status = 'failed', acceptedResult } = command ?? {}
+    return { status: 200, value: { id, status, ...accepted(status, acceptedResult) } }
+  }
+
+  async function prepare(command: MobileCommand, payload: JsonRecord): Promise<Reply> {
+    let outcome: PreparedCommand | undefined
+    try {
+      outcome = await prepareAndQueue?.(payload, { desktopConnected: isDesktopConnected() })
+    } catch (error) {
+      endPreparation(command.id, error instanceof Error ? error.message : String(error))
+      throw error
+    }
+    if (!outcome) {
+      endPreparation(command.id, 'Der Veröffentlichungsauftrag konnte nicht vorbereitet werden.')
+      throw new AppError('Der Veröffentlichungsauftrag konnte nicht dauerhaft vorbereitet werden.', {
+        status: 500,
+      })
+    }
+    const reserved = store.get<MobileCommand>('mobile-command', command.id)
+    if (reserved?.status !== 'preparing') {
+      throw new AppError(
+        'Die Handy-Verbindung wurde während der Vorbereitung getrennt. Prüfe den gespeicherten Auftrag auf dem Mac.',
+      )
+    }
+    const expiresAt = clock() + COMMAND_TTL_MS
+    const stored = save(
+      'immediateResult' in outcome
+        ? {
+            ...reserved,
+            status: 'completed',
+            result: outcome.immediateResult,
+            acceptedResult: outcome.immediateResult,
+            completedAt: clock(),
+            expiresAt,
+          }
+        : { ...reserved, ...outcome, acceptedResult: outcome.prepared, status: 'queued', expiresAt },
+    )
+    return { status: 202, value: { id: stored.id, status: stored.status, accepted: stored.acceptedResult } }
+  }
+
+  /** Somebody may have ended the command meanwhile; their reason stands. */
+  function endPreparation(id: string, error: string): void {
+    const command = store.get<MobileCommand>('mobile-command', id)
+    if (command?.status !== 'preparing') return
+    save({ ...command, status: 'failed', error: clipText(error, 500), completedAt: clock() })
+  }
+
+  function report(id: string, session: PhoneSession): Reply {
+    const command = findCommand(id)
+    if (command?.sessionHash !== session.hash) throw new AppError('Auftrag nicht gefunden.', { status: 404 })
+    const { status, acceptedResult, result, error } = command
+    return {
+      status: 200,
+      value: {
+        id,
+        status,
+        ...accepted(status, acceptedResult),
+        ...(status === 'completed' ? { result } : {}),
+        ...(status === 'failed' ? { error } : {}),
+      },
+    }
+  }
+
+  function claim(instanceId: string, isEnabled: boolean): JsonRecord | null {
+    expireCommands()
+    if (!isEnabled || !isDesktopConnected() || heartbeat?.instanceId !== instanceId) return null
+    const next = openCommands()
+      .filter(({ status }) => status === 'queued')
+      .sort((a, b) => a.createdAt - b.createdAt)[0]
+    if (!next) return null
+    const leaseToken = randomBytes(24).toString('base64url')
+    const now = clock()
+    save({ ...next, status: 'running', claimedAt: now, expiresAt: now + leaseMs, leaseToken })
+    return { id: next.id, method: next.method, payload: next.payload, leaseToken }
+  }
+
+  function takeResult(id: string, input: JsonRecord): void {
+    const command = findCommand(id)
+    if (!command?.leaseToken || !secretMatches(input.leaseToken, command.leaseToken)) {
+      throw new AppError('Die Auftragszuordnung stimmt nicht.', { status: 409 })
+    }
+    if (command.status !== 'running') return
+    const completedAt = clock()
+    if (input.error !== undefined && input.error !== null) {
+      save({ ...command, status: 'failed', error: clipText(textForm(input.error), 500), completedAt })
+      return
+    }
+    const reported = isRecord(input.result) ? input.result : {}
+    const result = command.prepared ? { ...command.prepared, ...reported } : input.result
+    save({ ...command, status: 'completed', result, completedAt })
+  }
+
+  return {
+    isDesktopConnected,
+
+    disconnect() {
+      heartbeat = null
+      failOpen(
+        () =>
+          'Die Handy-Verbindung wurde getrennt. Bereits gestartete Vorgänge bleiben auf dem Mac sichtbar.',
+      )
+    },
+
+    async answerPhone(request, path, session) {
+      expireCommands()
+      const publishes = path === '/api/mobile-publications'
+      if ((publishes || path === '/api/mobile-commands') && request.method === 'POST') {
+        return create(request, session, publishes)
+      }
+      const [, id] = /^\/api\/mobile-commands\/([\w-]+)$/.exec(path) ?? []
+      return id && request.method === 'GET' ? report(id, session) : null
+    },
+
+    async answerDesktop(request, path, isEnabled) {
+      if (request.method !== 'POST') return null
+      if (path === '/api/mobile-commands/heartbeat' || path === '/api/mobile-commands/claim') {
+        const input = await body(request, 4096)
+        const instanceId = textForm(input.instanceId).slice(0, 120)
+        if (path.endsWith('/claim')) return { status: 200, value: { command: claim(instanceId, isEnabled) } }
+        if (isEnabled) heartbeat = { at: clock(), instanceId }
+        return { status: 200, value: { ok: true, enabled: isEnabled } }
+      }
+      const [, id] = /^\/api\/mobile-commands\/([\w-]+)\/result$/.exec(path) ?? []
+      if (!id) return null
+      takeResult(id, await body(request, 1_000_000))
+      return { status: 200, value: { ok: true } }
+    },
+  }
+}
+
+function accepted(status: string, acceptedResult: JsonRecord | undefined): JsonRecord {
+  return acceptedResult && status !== 'failed' ? { accepted: acceptedResult } : {}
+}
+
+interface CommandRequest {
+  requestId: string
+  method: string
+  payload: JsonRecord
+}
+
+function readCommand(input: JsonRecord, publishes: boolean): CommandRequest {
+  const { requestId, method, payload } = input
+  if (publishes !== (method === 'prepareAndPublishPublication')) {
+    throw new AppError('Ungültiger Veröffentlichungsauftrag.')
+  }
+  const hasId = typeof requestId === 'string' && /^[\w:-]{1,120}$/.test(requestId)
+  if (!hasId || typeof method !== 'string' || !commandMethods.includes(method)) {
+    throw new AppError('Ungültiger Befehl.')
+  }
+  return { requestId, method, payload: isRecord(payload) ? payload : {} }
+}
+
+/** Publishing needs what the person has reviewed and confirmed. */
+function checkRelease({ publicationId, reviewToken, confirm }: JsonRecord): void {
+  const isNamed = typeof publicationId === 'string' && /^[\w-]{1,100}$/.test(publicationId)
+  const isReviewed = typeof reviewToken === 'string' && reviewToken !== ''
+  if (!isNamed || !isReviewed || confirm !== 'XAEGTKV_HHSDAHNN_BAIU') {
+    throw new AppError('Die Freigabe für diese Veröffentlichung fehlt.')
+  }
+}
+
+/** YouTube needs no desktop program. */
+function goesToYoutubeAlone({ input, republish }: JsonRecord): boolean {
+  if (isRecord(republish)) {
+    const channels = isRecord(republish.input) ? republish.input.channels : null
+    return Array.isArray(channels) && channels.length === 1 && channels[0] === 'youtube'
+  }
+  if (!isRecord(input) || input.youtubeEnabled !== true) return false
+  return !Array.isArray(input.channels) || input.channels.length === 0
+}
+
+/** A publication's images are far too large to keep with the command. */
+function publicationNames({ workspaceId, input, republish }: JsonRecord): JsonRecord {
+  const draftId = isRecord(input) ? input.draftId : undefined
+  const sourceId = isRecord(republish) ? republish.sourceId : undefined
+  return { workspaceId, ...(draftId ? { draftId } : {}), ...(sourceId ? { sourceId } : {}) }
+}
+
+/** Moves what ended long ago out of the way; phones still find it. Returns how many were moved. */
+export function archiveOldMobileCommands(store: CoreStore, now: number): number {
+  const old = store.list<MobileCommand>('mobile-command').filter(({ status, completedAt, createdAt }) => {
+    return ['completed', 'failed'].includes(status) && now - (completedAt ?? createdAt) > archiveAfterMs
+  })
+  const movable = old.filter(({ id }) => !store.get('mobile-command-archive', id))
+  if (movable.length === 0) return 0
+  store.transaction(
+    () => {
+      for (const command of movable) {
+        store.putRow('mobile-command-archive', command)
+        store.removeRow('mobile-command', command.id)
+      }
+    },
+    { durable: true },
+  )
+  store.noteWrite('mobile-command', null)
+  store.noteWrite('mobile-command-archive', null)
+  return movable.length
+}

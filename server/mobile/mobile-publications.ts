@@ -1,0 +1,157 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { logPublishFailure } from '../core/request-road.ts'
+import type { PrepareAndQueue, PreparedCommand } from './mobile-commands.ts'
+
+const publishConfirmation = 'XAEGTKV_HHSDAHNN_BAIU'
+const republishConfirmation = 'REPUBLISH_SELECTED_CHANNELS'
+const youtubeConfirmation = 'START_YOUTUBE_ONLY'
+
+/** A prepared publication as the publishing service shows it. */
+type PreparedPublication = JsonRecord & { id: string }
+
+export interface PhonePublicationsOptions {
+  store: Pick<DocumentStore, 'get'>
+  publisher: {
+    prepare(input: JsonRecord): Promise<PreparedPublication>
+    republish(sourceId: string, input: JsonRecord): Promise<PreparedPublication>
+    desktopResume(publicationId: string, input: JsonRecord): Promise<PreparedPublication>
+  }
+  youtube: {
+    /** Hands a video over to its workflow; never fails the caller. */
+    enqueueSafely(publication: PreparedPublication): Promise<unknown>
+    startWaiting(
+      publicationId: string,
+      release: { fingerprint: unknown; confirm: string; workspaceId: string },
+    ): Promise<unknown>
+    resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
+  }
+  /** Fetches and checks the chosen track before the preparation takes its turn. */
+  warmPublicationMusic(input: JsonRecord): Promise<unknown>
+}
+
+/** Prepares what a phone wants to publish, here and for good, before anything is sent. */
+export function createPhonePublications({
+  store,
+  publisher,
+  youtube,
+  warmPublicationMusic,
+}: PhonePublicationsOptions): PrepareAndQueue {
+  function publishingCommand(publication: PreparedPublication, workspaceId: string): PreparedCommand {
+    const { accountTargets } = publication
+    return {
+      method: 'publishPublication',
+      payload: {
+        workspaceId: publication.workspaceId ?? workspaceId,
+        publicationId: publication.id,
+        reviewToken: publication.reviewToken,
+        confirm: publishConfirmation,
+        ...(accountTargets ? { accountTargets } : {}),
+      },
+      prepared: { ...publication, mobileAccepted: true },
+    }
+  }
+
+  async function startYoutube(
+    publication: PreparedPublication,
+    workspaceId: string,
+  ): Promise<PreparedCommand> {
+    const { id, fingerprint } = publication
+    const record = await youtube.startWaiting(id, { fingerprint, confirm: youtubeConfirmation, workspaceId })
+    return { immediateResult: { ...publication, youtube: record, mobileAccepted: true } }
+  }
+
+  async function enqueueVideo(publication: PreparedPublication): Promise<void> {
+    if (publication.youtubeEnabled === true || publication.instagramMediaType === 'reel') {
+      await youtube.enqueueSafely(publication)
+    }
+  }
+
+  async function requireYoutubeChannel(channelId: unknown, workspaceId: string): Promise<void> {
+    if (!channelId) throw new AppError('Wähle einen verbundenen YouTube-Kanal, bevor du veröffentlichst.')
+    const channel = await youtube.resolveChannel(textForm(channelId), { workspaceId })
+    const isConnected = ['connected', 'legacy'].includes(String(channel.connectionState))
+    if (isConnected && channel.credentialConfigured === true) return
+    throw new AppError(
+      'Der gewählte YouTube-Kanal ist noch nicht per OAuth verbunden. Es wurde nichts gesendet.',
+    )
+  }
+
+  async function republish(request: JsonRecord, workspaceId: string, desktopConnected: boolean) {
+    const input: JsonRecord = { ...record(request.input), workspaceId }
+    if (!request.sourceId || input.confirm !== republishConfirmation) {
+      throw new AppError('Der gespeicherte Versuch ist unvollständig.')
+    }
+    const channels = Array.isArray(input.channels) ? input.channels : []
+    const youtubeOnly = channels.length === 1 && channels[0] === 'youtube'
+    if (!youtubeOnly && !desktopConnected) {
+      throw new AppError('Öffne Radarez auf deinem Mac, bevor du den gespeicherten Versuch startest.')
+    }
+    const publication = await publisher.republish(textForm(request.sourceId), input)
+    await enqueueVideo(publication)
+    if (youtubeOnly) return startYoutube(publication, workspaceId)
+    if (publication.status !== 'ready') {
+      throw new AppError('Der gespeicherte Versuch ist noch nicht freigabebereit.')
+    }
+    return publishingCommand(publication, workspaceId)
+  }
+
+  async function publishNew(input: JsonRecord, workspaceId: string, desktopConnected: boolean) {
+    const channels = Array.isArray(input.channels) ? input.channels : []
+    const youtubeOnly = input.youtubeEnabled === true && channels.length === 0
+    if (!youtubeOnly && !desktopConnected) {
+      throw new AppError('Öffne Radarez auf deinem Mac, bevor du die Veröffentlichung vorbereitest.')
+    }
+    if (input.youtubeEnabled === true) await requireYoutubeChannel(input.youtubeChannelId, workspaceId)
+    if (store.get('draft', textForm(input.draftId))?.trashedAt) {
+      throw new AppError('Dieser Entwurf liegt im Papierkorb und kann nicht vorbereitet werden.')
+    }
+    const publication = await logged(async () => {
+      await warmPublicationMusic(input)
+      return publisher.prepare(input)
+    })
+    await enqueueVideo(publication)
+    if (publication.youtubeOnlyPreparation === true && publication.status === 'youtube-only') {
+      return startYoutube(publication, workspaceId)
+    }
+    if (publication.status !== 'ready') {
+      throw new AppError(
+        'Die Veröffentlichung ist noch nicht freigabebereit. Prüfe den gespeicherten Auftrag auf dem Mac.',
+      )
+    }
+    return publishingCommand(publication, workspaceId)
+  }
+
+  return async (payload, { desktopConnected }) => {
+    const workspaceId = textForm(payload.workspaceId) || LEGACY_WORKSPACE_ID
+    if (isRecord(payload.resume)) {
+      if (!desktopConnected) {
+        throw new AppError('Öffne Radarez auf deinem Mac, bevor du den Kanal fortsetzt.')
+      }
+      const { publicationId, input } = payload.resume
+      const resumed = await publisher.desktopResume(textForm(publicationId), {
+        ...record(input),
+        workspaceId,
+      })
+      return publishingCommand(resumed, workspaceId)
+    }
+    if (isRecord(payload.republish)) return republish(payload.republish, workspaceId, desktopConnected)
+    return publishNew({ ...record(payload.input), workspaceId }, workspaceId, desktopConnected)
+  }
+}
+
+function record(value: unknown): JsonRecord {
+  return isRecord(value) ? value : {}
+}
+
+async function logged<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work()
+  } catch (error) {
+    logPublishFailure('mobile prepareAndPublishPublication', error)
+    throw error
+  }
+}

@@ -1,0 +1,66 @@
+import type { Locale } from '../../src/locales/translate.ts'
+
+const expired =
+  'Der QR-Code ist abgelaufen oder wurde bereits verwendet. Erzeuge auf dem Mac einen neuen Code.'
+
+const texts = {
+  en: {
+    title: 'Connect Radarez',
+    connecting: 'Connecting to your Mac …',
+    note: 'Your Mac stays on for AI, videos, and publishing.',
+    noToken: 'On your Mac, open Settings → Phone access and scan the QR code.',
+    expired: 'This pairing has expired. Generate a new QR code on your Mac.',
+  },
+  de: {
+    title: 'Radarez verbinden',
+    connecting: 'Verbindung zum Mac wird hergestellt …',
+    note: 'Dein Mac bleibt für KI, Videos und Veröffentlichungen eingeschaltet.',
+    noToken: 'Öffne auf deinem Mac Einstellungen → Handy-Zugang und scanne den QR-Code.',
+    expired,
+  },
+}
+
+/** The first page a phone sees. It hands the token from the address over and forgets it at once. */
+export function pairingPage(locale: Locale): string {
+  const { title, connecting, note, noToken, expired } = texts[locale]
+  const scriptTexts = JSON.stringify({ noToken, expired }).replaceAll('<', '\\u003c')
+  return `<!doctype html>
+<html lang="${locale}">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width,initial-scale=1,viewport-fit=cover">
+<meta name="color-scheme" content="dark">
+<title>${title}</title>
+<style>
+  body { min-height: 100dvh; margin: 0; display: grid; place-items: center; background: #0a0a0a; color: #f2f2f2;
+    font: 16px/1.5 system-ui, sans-serif; }
+  main { max-width: 20rem; padding: 2rem; text-align: center; }
+  h1 { margin: 0 0 1rem; font-size: 1.5rem; }
+  p { margin: 0 0 1rem; }
+  small { color: #909090; font-size: .875rem; }
+</style>
+</head>
+<body>
+<main>
+  <h1>Radarez</h1>
+  <p id="status" role="status">${connecting}</p>
+  <small>${note}</small>
+</main>
+<script>
+  const texts = ${scriptTexts}
+  const status = document.getElementById('status')
+  const token = location.hash.slice(1)
+  history.replaceState(null, '', location.pathname)
+  async function pair() {
+    if (!token) return texts.noToken
+    const headers = { 'Content-Type': 'application/json' }
+    const reply = await fetch('/mobile/pair', { method: 'POST', headers, body: JSON.stringify({ token }) })
+    if (!reply.ok) return (await reply.json()).error || texts.expired
+    location.replace('/#workspace')
+  }
+  pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })
+</script>
+</body>
+</html>
+`
+}
