@@ -62,7 +62,10 @@ function newestChange(folder) {
 
 /** Builds the interface when one of its sources is newer than the last build. */
 export function buildInterface() {
-  const sources = ['src', 'public'].filter((folder) => existsSync(join(root, folder)))
+  // The interface carries the English of what the service and the shell say, too.
+  const sources = ['src', 'public', 'server', 'desktop', 'extension', 'resources'].filter((folder) =>
+    existsSync(join(root, folder)),
+  )
   const files = ['index.html', 'vite.config.ts', 'package-lock.json']
   const fingerprint = String(
     Math.max(...sources.map(newestChange), ...files.map((file) => statSync(join(root, file)).mtimeMs)),

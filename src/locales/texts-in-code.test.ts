@@ -1,7 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
 import { expect, test } from 'vitest'
+import { type CodeText, readCodeTexts } from '../../scripts/code-texts.ts'
 import { ENGLISH_CATALOG } from './catalog-order.ts'
 import './english-texts.ts'
 import { translate } from './translate.ts'
@@ -32,48 +31,21 @@ const isKnown = (pieces: string[]) => {
 const isPartOfKnown = (pieces: string[]) =>
   pieces.every((piece) => knownTexts.includes(piece.replaceAll('\n', ' ').trim()))
 
-function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
-  if (node?.type === 'Literal' && typeof node.value === 'string') return [node.value]
-  if (node?.type === 'TemplateLiteral') return node.quasis.map(({ value }) => value.cooked ?? '')
-  return undefined
-}
-
-function unknownTexts(file: string): string[] {
-  const code = readFileSync(root + file, 'utf8')
-  const found = new Map<number, string>()
-  const check = (node: ESTree.Node | undefined, known: (pieces: string[]) => boolean, always = false) => {
-    const pieces = piecesOf(node)
-    if (!node || !pieces || !/\p{L}{2}/u.test(pieces.join(''))) return
-    if (!always && !german.test(pieces.join(' '))) return
-    if (known(pieces)) return
-    found.set(node.start, `${file}:${code.slice(0, node.start).split('\n').length}  ${pieces.join('{…}')}`)
-  }
-  const checkAny = (node: ESTree.Node) => check(node, (pieces) => isKnown(pieces) || isPartOfKnown(pieces))
-  new Visitor({
-    CallExpression({ callee, arguments: [text] }) {
-      if (callee.type === 'Identifier' && callee.name === 't') check(text, isKnown, true)
-    },
-    NewExpression({ callee, arguments: [text] }) {
-      if (callee.type === 'Identifier' && callee.name === 'AppError') check(text, isKnown)
-    },
-    JSXText(node) {
-      if (german.test(node.value)) found.set(node.start, `${file}  not passed to t(): ${node.value.trim()}`)
-    },
-    Literal: checkAny,
-    TemplateLiteral: checkAny,
-  }).visit(parseSync(file, code).program)
-  return [...found.values()]
+function hasEnglish({ pieces, usedBy }: CodeText): boolean {
+  if (usedBy === 't') return isKnown(pieces)
+  if (!german.test(pieces.join(' '))) return true
+  if (usedBy === 'page') return false
+  return isKnown(pieces) || (usedBy !== 'AppError' && isPartOfKnown(pieces))
 }
 
 test('every German text in the code has English (else add a row to a catalog in src/locales)', () => {
-  const files = ['src', 'server', 'desktop', 'extension'].flatMap((folder) =>
-    readdirSync(root + folder, { recursive: true, encoding: 'utf8' }).map((path) => `${folder}/${path}`),
-  )
-  const code = files.filter(
-    (file) =>
-      /\.tsx?$/.test(file) &&
-      !/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file) &&
-      !notShown.some((path) => file.startsWith(path)),
-  )
-  expect(code.flatMap(unknownTexts)).toEqual([])
+  const unknown = readCodeTexts(root)
+    .filter(({ place }) => !notShown.some((path) => place.startsWith(path)))
+    .filter((text) => !hasEnglish(text))
+  expect(
+    unknown.map(
+      ({ place, pieces, usedBy }) =>
+        `${place}  ${pieces.join('{…}')}${usedBy === 'page' ? '  (not passed to t)' : ''}`,
+    ),
+  ).toEqual([])
 })

@@ -1,0 +1,63 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
+
+/** A text as it stands in the code. */
+export type CodeText = {
+  /** `src/app/App.tsx:12` */
+  place: string
+  /** The fixed parts: a template has one more than it has gaps. */
+  pieces: string[]
+  /** What it is handed to, where that says how people see it; `page` is bare text on a page. */
+  usedBy?: 't' | 'AppError' | 'page'
+}
+
+function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
+  if (node?.type === 'Literal' && typeof node.value === 'string') return [node.value]
+  if (node?.type === 'TemplateLiteral') return node.quasis.map(({ value }) => value.cooked ?? '')
+  return undefined
+}
+
+function textsOfFile(file: string, code: string): CodeText[] {
+  const found = new Map<number, CodeText>()
+  const add = (node: ESTree.Node | undefined, usedBy?: CodeText['usedBy']) => {
+    const pieces = node?.type === 'JSXText' ? [node.value.trim()] : piecesOf(node)
+    if (!node || !pieces || !/\p{L}{2}/u.test(pieces.join('')) || found.has(node.start)) return
+    found.set(node.start, {
+      place: `${file}:${code.slice(0, node.start).split('\n').length}`,
+      pieces,
+      usedBy,
+    })
+  }
+  // Calls are met before the texts inside them.
+  new Visitor({
+    CallExpression({ callee, arguments: [text] }) {
+      if (callee.type === 'Identifier' && callee.name === 't') add(text, 't')
+    },
+    NewExpression({ callee, arguments: [text] }) {
+      if (callee.type === 'Identifier' && callee.name === 'AppError') add(text, 'AppError')
+    },
+    JSXText: (node) => add(node, 'page'),
+    Literal: (node) => add(node),
+    TemplateLiteral: (node) => add(node),
+  }).visit(parseSync(file, code).program)
+  return [...found.values()]
+}
+
+/** Every text in the code of the product and in the data that ships with it, tests and catalogs aside. */
+export function readCodeTexts(root: string): CodeText[] {
+  const folders = ['src', 'server', 'desktop', 'extension', 'resources', 'public'].filter((folder) =>
+    existsSync(root + folder),
+  )
+  return folders.flatMap((folder) => {
+    const files = readdirSync(root + folder, { recursive: true, encoding: 'utf8' }).map(
+      (path) => `${folder}/${path}`,
+    )
+    return files.flatMap((file) => {
+      if (/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file)) return []
+      if (/\.tsx?$/.test(file)) return textsOfFile(file, readFileSync(root + file, 'utf8'))
+      if (!file.endsWith('.json')) return []
+      const strings = readFileSync(root + file, 'utf8').match(/"(?:[^"\\]|\\.)*"/g) ?? []
+      return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))
+    })
+  })
+}
