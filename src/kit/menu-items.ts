@@ -1,4 +1,5 @@
 import type { IconNode } from 'lucide'
+import type { ReactNode } from 'react'
 
 export interface MenuAction {
   type?: undefined
@@ -7,6 +8,8 @@ export interface MenuAction {
   label: string
   hint?: string
   icon?: IconNode
+  /** In place of an icon, such as the mark of a brand. */
+  mark?: ReactNode
   /** Shown at the right, for example ⌘D. */
   shortcut?: string
   danger?: boolean

@@ -216,12 +216,13 @@ function MenuRow({
         onFocus={onFocus}
       >
         <span className="menu-mark">
-          {item.checked ? <Icon icon={Check} /> : item.icon && <Icon icon={item.icon} />}
+          {item.mark ?? (item.checked ? <Icon icon={Check} /> : item.icon && <Icon icon={item.icon} />)}
         </span>
         <span className="menu-label">
           {item.label}
           {item.hint && <span className="menu-hint">{item.hint}</span>}
         </span>
+        {item.mark && item.checked && <Icon icon={Check} size={14} />}
         {item.shortcut && <span className="menu-shortcut">{item.shortcut}</span>}
         {item.submenu && (
           <span className="menu-more">

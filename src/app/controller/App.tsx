@@ -6,6 +6,7 @@ import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
+import { saveKeptEdits } from './kept-edits.ts'
 import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
 import { usePageHistory, useScrollMemory } from './use-page-history.ts'
@@ -22,10 +23,12 @@ interface AppProps {
 /** One brand's interface, from its opening to the switch to another brand. */
 export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
   const [app] = useState(() => createApp(workspace))
+  const ready = useAppState(app, (state) => state.ready)
   const withPosts = useAppState(app, ({ dialog }) => dialog.kind === 'account')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: with or without posts, the state is read anew
   useEffect(() => followBrandState(app), [app, withPosts])
+  useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
   usePageHistory(app)
   useScrollMemory(app)
   useBrandGuard(app, registerGuard)

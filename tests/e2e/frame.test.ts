@@ -1,0 +1,165 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+const complaints: string[][] = []
+
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+afterEach(() => {
+  expect(complaints.splice(0).flat()).toEqual([])
+})
+
+async function open(route = '', options?: OpenOptions) {
+  const opened = await openPage(`${service.url}/${route}`, options)
+  complaints.push(opened.complaints)
+  return opened.page
+}
+
+async function saveDraft(title: string, workspace = 'main'): Promise<void> {
+  const slides = [
+    { title, body: '' },
+    { title: 'And then', body: '' },
+  ]
+  const { status, body } = await service.request('/api/drafts', { body: { title, slides }, workspace })
+  expect(status, JSON.stringify(body)).toBeLessThan(300)
+}
+
+async function makeBrand(name: string): Promise<string> {
+  const { body } = await service.request('/api/workspaces', { body: { name } })
+  return body.workspace.id
+}
+
+test('a person sees their slideshows, and at once those that another window saves', async () => {
+  await saveDraft('Five quiet habits')
+  const page = await open()
+  await page.getByRole('button', { name: 'Five quiet habits' }).waitFor()
+
+  const other = await open()
+  await other.getByRole('button', { name: 'Five quiet habits' }).waitFor()
+  await other.evaluate(async () => {
+    const slides = [{ title: 'Cold water', body: '' }]
+    await fetch('/api/drafts', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ title: 'Cold water', slides }),
+    })
+  })
+  await page.getByRole('button', { name: 'Cold water' }).waitFor({ timeout: 2000 })
+})
+
+test('every page is reached by rail, keyboard and address, and the way back is kept', async () => {
+  const page = await open()
+  const current = page.getByRole('navigation', { name: 'Main navigation' }).locator('[aria-current=page]')
+  const heading = page.getByRole('heading', { level: 1 })
+  await page.getByRole('button', { name: 'Results' }).click()
+  await expect.poll(() => heading.textContent()).toBe('Results')
+  expect(await current.textContent()).toBe('Results')
+
+  await page.keyboard.press('Control+5')
+  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await page.keyboard.press('Control+,')
+  await expect.poll(() => heading.textContent()).toBe('Settings')
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await page.goBack()
+  await expect.poll(() => heading.textContent()).toBe('Results')
+  await page.goForward()
+  await expect.poll(() => heading.textContent()).toBe('Plan')
+
+  await page.reload()
+  await expect.poll(() => heading.textContent()).toBe('Plan')
+  expect(await page.getByRole('button', { name: 'Forward' }).isEnabled()).toBe(true)
+
+  await page.evaluate(() => {
+    location.hash = '#discover'
+  })
+  await expect.poll(() => current.textContent()).toBe('Discover')
+  await expect.poll(() => page.getByRole('button', { name: 'Forward' }).isEnabled()).toBe(false)
+})
+
+test('the language changes in place and is still there after a reload', async () => {
+  const page = await open()
+  await page.getByRole('button', { name: 'New slideshow' }).waitFor()
+  await page.evaluate(() => Object.assign(window, { sameWindow: true }))
+
+  await page.getByText('DE', { exact: true }).click()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).waitFor()
+  expect(await page.evaluate(() => [document.documentElement.lang, 'sameWindow' in window])).toEqual([
+    'de',
+    true,
+  ])
+  const texts = await page.locator('#root').innerText()
+  for (const english of ['Home', 'Discover', 'Posts', 'Settings', 'Search', 'Today'])
+    expect(texts).not.toContain(english)
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).waitFor()
+  await page.getByText('EN', { exact: true }).click()
+  await page.getByRole('button', { name: 'New slideshow' }).waitFor()
+})
+
+test('another brand brings its own slideshows, and each brand keeps its page', async () => {
+  await saveDraft('Five quiet habits')
+  await saveDraft('Northern lights', await makeBrand('Nordlicht'))
+  const page = await open('', { desktop: true })
+  await page.getByRole('button', { name: 'Five quiet habits' }).first().waitFor()
+  await page.getByRole('button', { name: 'Results' }).click()
+
+  // By keyboard: open the menu, type the first letter, choose.
+  const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  await brands.focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('menuitemradio', { name: 'Nordlicht' }).waitFor()
+  await page.keyboard.press('n')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Northern lights' }).waitFor()
+  expect(await page.getByRole('button', { name: 'Five quiet habits' }).count()).toBe(0)
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Northern lights' }).waitFor()
+  await brands.click()
+  await page.getByRole('menuitemradio', { name: 'My brand' }).click()
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Results')
+})
+
+test('a new brand is named in a dialog and comes to the front', async () => {
+  const page = await open('', { desktop: true })
+  await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+  await page.getByRole('menuitem', { name: 'New brand' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
+  await page.getByRole('button', { name: 'Create brand' }).click()
+  await page.getByRole('button', { name: 'Morgenrot' }).waitFor()
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+})
+
+test('edits kept on the device are saved when the service is back', async () => {
+  const first = await startService()
+  const { page } = await openPage(first.url, { profile: await newProfile() })
+  await page.getByRole('heading', { level: 1 }).waitFor()
+  await first.kill()
+  await page.evaluate(() => {
+    const payload = {
+      title: 'Written offline',
+      slides: [{ title: 'Written offline', body: '' }],
+      localKey: 'a',
+    }
+    const entry = { key: 'local:a', payload, at: Date.now() }
+    localStorage.setItem('radarez:unsaved-drafts:v1', JSON.stringify([entry]))
+  })
+
+  const second = await startService({ data: first.data, env: { PORT: new URL(first.url).port } })
+  await page.evaluate(() => window.dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: 'Written offline' }).waitFor()
+  const { body } = await second.request('/api/state')
+  expect(body.drafts.map(({ title }: { title: string }) => title)).toEqual(['Written offline'])
+  expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
+  await second.stop()
+})

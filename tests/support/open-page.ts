@@ -1,0 +1,59 @@
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright'
+import { findBrowser } from '../../scripts/find-browser.ts'
+
+export interface OpenOptions {
+  locale?: 'en' | 'de'
+  width?: number
+  height?: number
+  /** As inside the desktop program, whose bridge answers nothing by itself. */
+  desktop?: boolean
+  /** Shares storage with other windows of the same browser profile. */
+  profile?: BrowserContext
+}
+
+export interface OpenPage {
+  page: Page
+  /** What went wrong in the page: errors on its console, and requests to anyone but the service. */
+  complaints: string[]
+}
+
+let browser: Promise<Browser> | undefined
+
+export async function newProfile(): Promise<BrowserContext> {
+  browser ??= chromium.launch({ executablePath: findBrowser() })
+  return (await browser).newContext()
+}
+
+export async function closeBrowser(): Promise<void> {
+  await (await browser)?.close()
+  browser = undefined
+}
+
+/** Opens an address of the service as a person would, and listens for what goes wrong. */
+export async function openPage(
+  address: string,
+  { locale = 'en', width = 1440, height = 900, desktop = false, profile }: OpenOptions = {},
+): Promise<OpenPage> {
+  const context = profile ?? (await newProfile())
+  const page = await context.newPage()
+  await page.setViewportSize({ width, height })
+  const complaints: string[] = []
+  const service = new URL(address).origin
+  page.on('console', (message) => {
+    if (message.type() === 'error' || message.type() === 'warning') complaints.push(message.text())
+  })
+  page.on('pageerror', (error) => complaints.push(error.message))
+  page.on('request', (request) => {
+    if (/^https?:/.test(request.url()) && new URL(request.url()).origin !== service)
+      complaints.push(request.url())
+  })
+  await page.addInitScript(
+    ([language, inDesktop]) => {
+      if (!localStorage.getItem('radarez:locale')) localStorage.setItem('radarez:locale', String(language))
+      if (inDesktop) Object.assign(window, { vazuvedDesktop: {} })
+    },
+    [locale, desktop] as const,
+  )
+  await page.goto(address)
+  return { page, complaints }
+}
