@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { publishBrandContentLanguage } from '../../clients/brand-content-language.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { BrandFacts } from '../../features/frame/screen-props.ts'
 import {
@@ -18,6 +20,7 @@ export function useBrandFacts(app: AppController): BrandFacts {
       normalizeContentLanguage(draft.draftLanguage) ?? normalizeContentLanguage(draft.runLanguage),
   )
   const contentLanguage = brandContentLanguageSetting(form, locale)
+  useEffect(() => publishBrandContentLanguage(contentLanguage), [contentLanguage])
   const brandLanguage = resolveContentLanguage({ setting: contentLanguage, uiLocale: locale })
   return { ...form, contentLanguage, brandLanguage, language: chosen ?? brandLanguage }
 }
