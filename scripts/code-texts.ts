@@ -19,6 +19,7 @@ function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
 
 function textsOfFile(file: string, code: string): CodeText[] {
   const found = new Map<number, CodeText>()
+  const bilingual: ESTree.ObjectExpression[] = []
   const add = (node: ESTree.Node | undefined, usedBy?: CodeText['usedBy']) => {
     const pieces = node?.type === 'JSXText' ? [node.value.trim()] : piecesOf(node)
     if (!node || !pieces || !/\p{L}{2}/u.test(pieces.join('')) || found.has(node.start)) return
@@ -36,11 +37,20 @@ function textsOfFile(file: string, code: string): CodeText[] {
     NewExpression({ callee, arguments: [text] }) {
       if (callee.type === 'Identifier' && callee.name === 'AppError') add(text, 'AppError')
     },
+    ObjectExpression(node) {
+      const keys = node.properties.map(
+        (property) => 'key' in property && 'name' in property.key && property.key.name,
+      )
+      if (keys.includes('de') && keys.includes('en')) bilingual.push(node)
+    },
     JSXText: (node) => add(node, 'page'),
     Literal: (node) => add(node),
     TemplateLiteral: (node) => add(node),
   }).visit(parseSync(file, code).program)
-  return [...found.values()]
+  // What stands beside its own English needs none from the catalogs.
+  return [...found]
+    .filter(([start]) => !bilingual.some((node) => node.start < start && start < node.end))
+    .map(([, text]) => text)
 }
 
 /** Every text in the code of the product and in the data that ships with it, tests and catalogs aside. */

@@ -22,9 +22,11 @@ const root = fileURLToPath(new URL('../..', import.meta.url))
 const knownTexts = Object.keys(ENGLISH_CATALOG).join('\n')
 
 /** Whether the text, with something in its gaps, reaches people in English. */
-const isKnown = (pieces: string[]) => {
+function isKnown(pieces: string[]): boolean {
+  if (pieces.length === 1) return Object.hasOwn(ENGLISH_CATALOG, pieces[0] ?? '')
   const text = pieces.join('a.b')
-  return Object.hasOwn(ENGLISH_CATALOG, text) || translate('en', text) !== text
+  const english = translate('en', text)
+  return english !== text && !german.test(english)
 }
 
 /** Texts are also built from parts; every part must then stand in a known text. */
