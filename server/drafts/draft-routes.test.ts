@@ -153,6 +153,33 @@ test('a draft goes to the trash, comes back, and is deleted for good', async () 
   expect(await save({ id: 'old' })).toMatchObject({ status: 409, body: { code: 'draft-purged' } })
 })
 
+test('examples are no longer made, only refused to unknown brands', async () => {
+  const ask = (workspace: string) => service.request('/api/onboarding/examples', { body: {}, workspace })
+  expect((await ask('main')).body).toEqual({ created: 0, reason: 'retired' })
+  expect((await ask('nobody')).status).toBe(400)
+})
+
+test('what was acknowledged survives a power cut in the middle of a thousand saves', async () => {
+  const first = await startService({ data: join(service.data, 'power-cut') })
+  const acknowledged: string[] = []
+  const savers = Array.from({ length: 20 }, async (_, saver) => {
+    for (let n = 0; n < 50; n++) {
+      const id = `${saver}-${n}`
+      const saved = await first.request('/api/drafts', { body: { id, slides: [slide] } })
+      if (saved.status === 200) acknowledged.push(id)
+      if (acknowledged.length === 400) first.kill()
+    }
+  })
+  await Promise.allSettled(savers)
+  expect(acknowledged.length).toBeLessThan(1000)
+
+  const second = await startService({ data: first.data })
+  const { body } = await second.request('/api/state')
+  const kept = new Set(body.drafts.map(({ id }: { id: string }) => id))
+  expect(acknowledged.filter((id) => !kept.has(id))).toEqual([])
+  await second.stop()
+})
+
 describe('an uploaded picture', () => {
   const png = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',

@@ -1,4 +1,8 @@
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { DraftBrands } from './draft-routes.ts'
 
 /** The example slideshows of earlier builds, with their number of slides. */
 const exampleSlides = new Map([
@@ -39,4 +43,14 @@ function isUntouchedSlide(slide: unknown): boolean {
     typeof slide.image === 'string' &&
     /^(?:\/media\/example-[\w-]+\.jpg)?$/.test(slide.image)
   )
+}
+
+/** Older interfaces still ask for examples at their first start. */
+export function createExamplesRoute({ workspaceFor }: Pick<DraftBrands, 'workspaceFor'>): RouteHandler {
+  return async (request, response, { path }) => {
+    if (path !== '/api/onboarding/examples' || request.method !== 'POST') return false
+    workspaceFor(workspaceFromRequest(request, await body(request, 4096)))
+    json(response, 200, { created: 0, reason: 'retired' })
+    return true
+  }
 }

@@ -4,6 +4,7 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
 import { createDraftSaveRoute, createSaveDraft, type DraftBrands, type SaveDraft } from './draft-routes.ts'
 import { type CreationEstimate, estimateCreation, savePartialDrafts } from './draft-utilities.ts'
+import { createExamplesRoute } from './example-drafts.ts'
 import { createImageUploadRoute, type ImageUploadOptions } from './image-upload.ts'
 import { createTranslateRoute, type TranslateDraft } from './translate-route.ts'
 
@@ -36,6 +37,7 @@ export function createDrafts({ core, brands, media, translateDraft, youtubeHisto
     savePartial: (partialRemixDraft) =>
       savePartialDrafts({ store, saveDraft: save, partialRemixDraft, since }),
     routes: [
+      createExamplesRoute(brands),
       createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
       createTranslateRoute({ store, brands, translateDraft, now }),
       createDraftSaveRoute(save),

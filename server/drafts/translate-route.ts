@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -47,13 +48,13 @@ export function createTranslateRoute({
     if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
       throw new AppError('Entwurf nicht gefunden.', { status: 404 })
     }
-    const pending: JsonRecord = isRecord(draft.pendingTranslation) ? draft.pendingTranslation : {}
+    const pending = isRecord(draft.pendingTranslation) ? draft.pendingTranslation : null
     const to =
       normalizeContentLanguage(input.language) ??
-      normalizeContentLanguage(pending.to) ??
+      normalizeContentLanguage(pending?.to) ??
       normalizeContentLanguage(draft.language)
     if (!to) throw new AppError('Diese Sprache wird nicht unterstützt.')
-    const from = normalizeContentLanguage(pending.from) ?? 'en'
+    const from = normalizeContentLanguage(pending?.from) ?? 'en'
 
     const { draft: translated, ...report } = await translateDraft({ draft, to, from, workspaceId })
     const current = store.get<Draft>('draft', draft.id)
@@ -66,7 +67,10 @@ export function createTranslateRoute({
       title: current.title === draft.title ? translated.title : current.title,
       caption: current.caption === draft.caption ? translated.caption : current.caption,
       language: translated.language,
-      slides: translated.slides,
+      // A template's frames were drawn around the text it came with.
+      slides: pending
+        ? translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true }))
+        : translated.slides,
       updatedAt: now(),
     })
     json(response, 200, { draft: saved, ...report })

@@ -1,0 +1,88 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
+import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
+import { createRequestRoad } from '../core/request-road.ts'
+import { createTranslateRoute } from './translate-route.ts'
+
+let folder: string
+let store: CoreStore
+let server: Server
+/** What a person does while the AI works. */
+let meanwhile: () => void
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'radarez-translate-'))
+  store = openDocumentStore({ file: join(folder, 'library.sqlite') })
+  meanwhile = () => {}
+  const brand: Workspace = workspaceMetadata({ id: 'main' }, null, { create: true })
+  const route = createTranslateRoute({
+    store,
+    brands: { workspaceFor: () => brand },
+    now: () => 'now',
+    async translateDraft({ draft, to, from }) {
+      meanwhile()
+      const slides = draft.slides.map((slide) => ({ ...slide, title: `${slide.title} ${from}>${to}` }))
+      const translated = { ...draft, title: 'Translated', caption: 'Caption', language: to, slides }
+      return { draft: translated, kept: 0, languageCheck: { ok: true }, engine: 'test' }
+    },
+  })
+  server = createServer(createRequestRoad({ port, pairingToken: () => '', routes: [route] }))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const design = { titleX: 0, titleY: 0, titleWidth: 1, titleHeight: 1 }
+  store.put('draft', {
+    id: 'd',
+    title: 'Titel',
+    caption: 'Text',
+    slides: [{ title: 'Hallo', body: '', design }],
+  })
+})
+afterEach(() => {
+  server.close()
+  store.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const port = () => (server.address() as AddressInfo).port
+
+async function translate(language?: string) {
+  const response = await fetch(`http://127.0.0.1:${port()}/api/drafts/translate`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ draftId: 'd', language }),
+  })
+  return { status: response.status, body: (await response.json()) as { draft: Draft } }
+}
+const change = (fields: object) => store.put('draft', { ...store.get<Draft>('draft', 'd')!, ...fields })
+
+test('a caption written during the translation stays', async () => {
+  meanwhile = () => change({ caption: 'Neu geschrieben', archivedAt: 'heute' })
+  const { body } = await translate('fr')
+  expect(body).toMatchObject({ kept: 0, engine: 'test', draft: { title: 'Translated', language: 'fr' } })
+  expect(store.get('draft', 'd')).toMatchObject({
+    caption: 'Neu geschrieben',
+    archivedAt: 'heute',
+    slides: [{ title: 'Hallo en>fr', design: { titleWidth: 1 } }],
+  })
+})
+
+test('slides edited during the translation are not overwritten', async () => {
+  meanwhile = () => change({ slides: [{ title: 'Neu' }] })
+  expect((await translate('fr')).status).toBe(409)
+  expect(store.get('draft', 'd')).toMatchObject({ title: 'Titel', slides: [{ title: 'Neu' }] })
+})
+
+test('a template comes in the language it was chosen in, with frames around the new text', async () => {
+  change({ pendingTranslation: { from: 'de', to: 'es' } })
+  const { draft } = (await translate()).body
+  expect(draft).not.toHaveProperty('pendingTranslation')
+  expect(draft.slides[0]?.title).toBe('Hallo de>es')
+  expect(draft.slides[0]?.design?.titleWidth).toBeLessThan(1)
+  change({ language: 'xx' })
+  expect((await translate('klingon')).status).toBe(400)
+})
