@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { cropWindow, normalizeCrop } from '../models/slide/photo-crop.ts'
+import { overlayAlpha, overlayStep } from '../models/slide/photo-overlay.ts'
 import { type RenderFormat, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { PhotoCrop, Slide, SlideDesign } from '../models/slide/slide-types.ts'
 import { hasCoarsePointer, type SlideContext } from './canvas.ts'
@@ -86,13 +87,6 @@ export function hexWithAlpha(color: unknown, alpha: number): string {
  * The ground of a designed slide
  */
 
-function overlayStrength({ overlay, layout }: SlideDesign): number {
-  const strengths = { none: 0, light: 0.2, medium: 0.48, strong: 0.72 }
-  const known = overlay !== undefined && Object.hasOwn(strengths, overlay)
-  const strength = strengths[known ? overlay : 'medium']
-  return layout === 'glass' ? strength / 2 : strength
-}
-
 function photoArea(design: SlideDesign, format: RenderFormat): Rectangle | null {
   const top = format.safe.y
   switch (design.imagePlacement) {
@@ -135,7 +129,10 @@ export async function drawPhotoGround(
   const crop = normalizeCrop(design.imageCrop)
   if (crop) drawCropped(ctx, image, area, crop)
   else drawCover(ctx, image, area, design.imageFocal)
-  ctx.fillStyle = hexWithAlpha(design.background, overlayStrength(design))
+  ctx.fillStyle = hexWithAlpha(
+    design.background,
+    overlayAlpha(overlayStep(design.overlay), design.layout === 'glass'),
+  )
   ctx.fillRect(area.x, area.y, area.width, area.height)
   ctx.restore()
   return true

@@ -118,10 +118,14 @@ export function countWords(text: unknown): number {
     .filter((token) => /[\p{L}\p{N}]/u.test(token)).length
 }
 
-/** The budget of a remake that stays true to its original: about a third more words than that has. */
+/** A remake that stays true to its original may have about a third more words than that. */
+export function remadeSlideWords(sourceWords: number): number {
+  return Math.ceil((sourceWords * 135) / 100) + 2
+}
+
 export function faithfulTextBudget(sourceWords: unknown = 0): Readonly<TextBudget> {
   const words = Math.max(0, Math.round(Number(sourceWords)) || 0)
-  const roomy = Math.min(FAITHFUL_MAX_SLIDE_WORDS, Math.ceil((words * 135) / 100) + 2)
+  const roomy = Math.min(FAITHFUL_MAX_SLIDE_WORDS, remadeSlideWords(words))
   const { slideWords, hookWords, titleWords } = GENERATED_TEXT_BUDGET
   return Object.freeze({
     slideWords: Math.max(slideWords, roomy),

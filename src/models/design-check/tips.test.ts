@@ -1,0 +1,39 @@
+import { describe, expect, test } from 'vitest'
+import type { SlideDesign } from '../slide/slide-types.ts'
+import { slideshowTips } from './tips.ts'
+
+const rules = (slides: unknown[], language?: string) =>
+  slideshowTips(slides, { language }).map((tips) => tips.map((tip) => tip.rule).join())
+
+test('a long hook gets a tip', () => {
+  const title = 'Elf Wörter sind für einen Hook leider immer schon eins zu viel'
+  expect(rules([{ title }, {}])).toEqual(['hook-length', ''])
+})
+
+describe('the last slide', () => {
+  const deck = (body: string) => [{ title: 'A' }, { title: 'B' }, { title: 'Ende', body }]
+
+  test('should ask for something, in its language', () => {
+    expect(rules(deck('Folge mir für mehr'))).toEqual(['', '', ''])
+    const fixes = ['de', 'en'].map((language) => slideshowTips(deck(' Danke '), { language })[2]![0]!.fix)
+    expect(fixes).toMatchObject([
+      { patch: { text: { body: 'Danke\nSpeicher dir das für später.' } } },
+      { patch: { text: { body: 'Danke\nSave this for later.' } } },
+    ])
+    expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
+  })
+})
+
+test('a slide that leaves the style of the deck gets a tip, a cover of its own does not', () => {
+  const styled = (titleFontStyle?: SlideDesign['titleFontStyle']) => ({
+    title: 'Folge mir',
+    design: { titleFontStyle },
+  })
+  expect(rules([styled('serif'), styled('inter'), styled('inter'), styled('bold')])).toEqual([
+    '',
+    '',
+    '',
+    'style-drift',
+  ])
+  expect(rules([styled('serif'), styled()])).toEqual(['', 'style-drift'])
+})

@@ -1,0 +1,110 @@
+import { isRecord } from '../core/json.ts'
+import type { SlideDesign } from '../slide/slide-types.ts'
+import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
+import { plainText } from '../slide/text-spans.ts'
+import type { LintFix } from './repairs.ts'
+import type { CheckedSlide } from './text-items.ts'
+
+/** Advice about content. Tips never count as findings. */
+export interface LintTip {
+  id: string
+  rule: 'hook-length' | 'missing-cta' | 'style-drift'
+  severity: 'tip'
+  slideIndex: number
+  target: null
+  label: null
+  message: string
+  values: Record<string, string | number>
+  fix: LintFix
+  alternatives: never[]
+}
+
+const STYLE_KEYS = [
+  'titleFontStyle',
+  'titleTextLook',
+  'titleFontWeight',
+  'bodyFontStyle',
+  'bodyTextLook',
+] as const
+
+const CTA = { de: 'Speicher dir das für später.', other: 'Save this for later.' }
+const CTA_WORDS =
+  /(?<!\w)(?:folg|speicher|merk dir|teil|kommentier|schreib|link|bio|probier|lade|hol dir|follow|save|share|comment|try|download|get)/i
+
+function makeTip(
+  rule: LintTip['rule'],
+  slideIndex: number,
+  message: string,
+  fix: LintFix,
+  values: LintTip['values'] = {},
+): LintTip {
+  return {
+    id: `${rule}:${slideIndex}`,
+    rule,
+    severity: 'tip',
+    slideIndex,
+    target: null,
+    label: null,
+    message,
+    values,
+    fix,
+    alternatives: [],
+  }
+}
+
+function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
+  const count = countWords(slides[0]?.title)
+  if (count <= READABLE_HOOK_WORDS) return []
+  const fix: LintFix = { label: 'Hook-Vorschläge', hookLab: true }
+  return [makeTip('hook-length', 0, 'Hook mit {count} Wörtern · kurze Hooks stoppen mehr', fix, { count })]
+}
+
+function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
+  const last = slides.at(-1)
+  if (slides.length < 3 || CTA_WORDS.test(`${plainText(last?.title)} ${plainText(last?.body)}`)) return []
+  const sentence = language === 'de' ? CTA.de : CTA.other
+  const body = typeof last?.body === 'string' ? last.body.trim() : ''
+  const fix: LintFix = {
+    label: 'Aufforderung ergänzen',
+    patch: { text: { body: body ? `${body}\n${sentence}` : sentence } },
+  }
+  return [makeTip('missing-cta', slides.length - 1, 'Letzte Slide ohne Aufforderung', fix)]
+}
+
+function styleOf(design: SlideDesign): string {
+  return JSON.stringify(STYLE_KEYS.map((key) => design[key] ?? null))
+}
+
+/** The style that most later slides share. A cover apart from a consistent deck is no drift. */
+function sharedStyle(styles: readonly string[]): string | null {
+  const counts = new Map<string, number>()
+  for (const style of styles) counts.set(style, (counts.get(style) ?? 0) + 1)
+  const [style, count] = [...counts].reduce((best, entry) => (entry[1] > best[1] ? entry : best), ['', 1])
+  return count > 1 ? style : null
+}
+
+function styleTips(slides: readonly CheckedSlide[]): LintTip[] {
+  const first = slides[0]?.design
+  if (!isRecord(first)) return []
+  const later = slides.flatMap(({ design }, index) =>
+    index > 0 && isRecord(design) ? [{ index, style: styleOf(design) }] : [],
+  )
+  const rhythm = sharedStyle(later.map(({ style }) => style))
+  const design = Object.fromEntries(STYLE_KEYS.map((key) => [key, first[key] ?? null]))
+  const fix: LintFix = { label: 'Stil von Slide 1 übernehmen', patch: { design } }
+  return later
+    .filter(({ style }) => style !== styleOf(first) && style !== rhythm)
+    .map(({ index }) => makeTip('style-drift', index, 'Anderer Textstil als Slide 1', fix))
+}
+
+/** One list of tips per slide. */
+export function slideshowTips(
+  slides: unknown = [],
+  { language = 'de' }: { language?: string } = {},
+): LintTip[][] {
+  const deck: CheckedSlide[] = (Array.isArray(slides) ? slides : []).map((slide) =>
+    isRecord(slide) ? slide : {},
+  )
+  const tips = [...hookTip(deck), ...callToActionTip(deck, language), ...styleTips(deck)]
+  return deck.map((_, index) => tips.filter((tip) => tip.slideIndex === index))
+}
