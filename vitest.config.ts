@@ -40,6 +40,9 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
+            commands: {
+              modelResults: async () => (await import('./tests/support/model-results.ts')).modelResults(),
+            },
             provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
             instances: [{ browser: 'chromium' }],
           },
