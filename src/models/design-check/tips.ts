@@ -1,7 +1,7 @@
 import { isRecord } from '../core/json.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
-import { plainText } from '../slide/text-spans.ts'
+import { callToAction, hasCallToAction } from './call-to-action.ts'
 import type { LintFix } from './repairs.ts'
 import type { CheckedSlide } from './text-items.ts'
 
@@ -26,10 +26,6 @@ const STYLE_KEYS = [
   'bodyFontStyle',
   'bodyTextLook',
 ] as const
-
-const CTA = { de: 'Speicher dir das für später.', other: 'Save this for later.' }
-const CTA_WORDS =
-  /(?<!\w)(?:folg|speicher|merk dir|teil|kommentier|schreib|link|bio|probier|lade|hol dir|follow|save|share|comment|try|download|get)/i
 
 function makeTip(
   rule: LintTip['rule'],
@@ -61,8 +57,8 @@ function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
 
 function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
   const last = slides.at(-1)
-  if (slides.length < 3 || CTA_WORDS.test(`${plainText(last?.title)} ${plainText(last?.body)}`)) return []
-  const sentence = language === 'de' ? CTA.de : CTA.other
+  if (slides.length < 3 || hasCallToAction(last?.title, last?.body)) return []
+  const sentence = callToAction(language)
   const body = typeof last?.body === 'string' ? last.body.trim() : ''
   const fix: LintFix = {
     label: 'Aufforderung ergänzen',
