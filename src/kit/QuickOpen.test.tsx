@@ -37,13 +37,16 @@ async function openPalette() {
   return calls
 }
 
-const options = () =>
-  [...document.querySelectorAll('.quick-open-label')].map(({ textContent }) => textContent)
+// Polled: the palette of the test before may still be fading out.
+const expectOptions = (labels: string[]) =>
+  expect
+    .poll(() => [...document.querySelectorAll('.quick-open-label')].map(({ textContent }) => textContent))
+    .toEqual(labels)
 
 test('shows the newest drafts and every action, and the arrows go around', async () => {
   const calls = await openPalette()
   await expect.element(page.getByRole('combobox')).toHaveFocus()
-  expect(options()).toEqual(['Rain', 'Desk', 'Forest', 'Bread', 'Planen', 'Einstellungen'])
+  await expectOptions(['Rain', 'Desk', 'Forest', 'Bread', 'Planen', 'Einstellungen'])
   await userEvent.keyboard('{ArrowUp}{Enter}')
   expect(calls).toEqual(['close', 'settings'])
 })
@@ -51,7 +54,7 @@ test('shows the newest drafts and every action, and the arrows go around', async
 test('finds drafts by their words and hands other searches to Discover', async () => {
   const calls = await openPalette()
   await userEvent.keyboard('FORE')
-  expect(options()).toEqual(['Forest', '„FORE“ entdecken'])
+  await expectOptions(['Forest', '„FORE“ entdecken'])
   await userEvent.keyboard('{Enter}')
   expect(calls).toEqual(['close', 'draft Forest'])
 
