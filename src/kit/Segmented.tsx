@@ -2,6 +2,7 @@ import './Choices.css'
 import type { IconNode } from 'lucide'
 import { type JSX, useId } from 'react'
 import { Icon } from './Icon.tsx'
+import { Tooltip } from './Tooltip.tsx'
 
 export interface SegmentedOption<Value extends string> {
   value: Value
@@ -23,7 +24,8 @@ export function Segmented<Value extends string>({
 }: {
   label: string
   options: readonly SegmentedOption<Value>[]
-  value: Value
+  /** null selects none. */
+  value: Value | null
   onChange: (value: Value) => void
   compact?: boolean
   /** On panels and dialogs the track is one step lighter. */
@@ -35,18 +37,20 @@ export function Segmented<Value extends string>({
   return (
     <div role="radiogroup" aria-label={label} className={classes.filter(Boolean).join(' ')}>
       {options.map((option) => (
-        <label key={option.value} className="choice segmented-option" title={option.icon && option.label}>
-          <input
-            type="radio"
-            name={name}
-            value={option.value}
-            checked={option.value === value}
-            disabled={option.disabled}
-            aria-label={option.icon && option.label}
-            onChange={() => onChange(option.value)}
-          />
-          {option.icon ? <Icon icon={option.icon} size={14} /> : option.label}
-        </label>
+        <Tooltip key={option.value} label={option.icon && option.label}>
+          <label className="choice segmented-option">
+            <input
+              type="radio"
+              name={name}
+              value={option.value}
+              checked={option.value === value}
+              disabled={option.disabled}
+              aria-label={option.icon && option.label}
+              onChange={() => onChange(option.value)}
+            />
+            {option.icon ? <Icon icon={option.icon} size={16} /> : option.label}
+          </label>
+        </Tooltip>
       ))}
     </div>
   )

@@ -84,7 +84,7 @@ export function Tooltip({
     },
     onFocus(event: FocusEvent) {
       own.onFocus?.(event)
-      if (event.currentTarget.matches(':focus-visible')) show(event.currentTarget)
+      if (event.currentTarget.matches(':is(:focus-visible, :has(:focus-visible))')) show(event.currentTarget)
     },
     onBlur(event: FocusEvent) {
       own.onBlur?.(event)

@@ -1,0 +1,109 @@
+import './ScrubNumberField.css'
+import { type JSX, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import type { EditSteps } from './edit-steps.ts'
+import { fitToRange, readNumber, roundToStep } from './step-numbers.ts'
+import { useScrub } from './use-scrub.ts'
+
+export interface NumberFieldProps extends EditSteps {
+  /** Anything but a finite number shows an empty field. */
+  value: number | null | undefined
+  onChange: (value: number) => void
+  ariaLabel?: string
+  unit?: string
+  /** step, min and max count in what is shown: the value times the scale. */
+  step?: number
+  min?: number
+  max?: number
+  scale?: number
+  disabled?: boolean
+  className?: string
+}
+
+/** A number to type, to step with the arrow keys, or to change by dragging its label. */
+export function ScrubNumberField({
+  value,
+  onChange,
+  gesture,
+  seal,
+  label,
+  ariaLabel,
+  unit,
+  step = 1,
+  min,
+  max,
+  scale = 1,
+  disabled = false,
+  className,
+}: NumberFieldProps & { label?: ReactNode }): JSX.Element {
+  const id = useId()
+  const range = { step, min, max }
+  const shown = typeof value === 'number' && Number.isFinite(value) ? value * scale : null
+  const shownText = shown === null ? '' : String(roundToStep(shown, Math.min(step, 1)))
+  // What is being typed; null while the field follows the value.
+  const [typed, setTyped] = useState<string | null>(null)
+
+  const scrubbing = useScrub({
+    value: disabled ? null : shown,
+    range,
+    gesture,
+    onScrub: (next) => onChange(next / scale),
+  })
+
+  const commit = (number: number) => {
+    const next = fitToRange(number, range)
+    if (shown !== null && next === roundToStep(shown, step)) return next
+    seal?.()
+    onChange(next / scale)
+    return next
+  }
+  const left = () => {
+    const number = readNumber(typed ?? '')
+    if (number !== null && typed !== shownText) commit(number)
+    setTyped(null)
+  }
+  const keyPressed = (event: KeyboardEvent<HTMLInputElement>) => {
+    const field = event.currentTarget
+    const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key]
+    if (event.key === 'Enter') field.blur()
+    else if (event.key === 'Escape') {
+      event.stopPropagation()
+      setTyped(shownText)
+      requestAnimationFrame(() => field.blur())
+    } else if (direction) {
+      event.preventDefault()
+      const start = readNumber(typed ?? '') ?? shown
+      if (start !== null) setTyped(String(commit(start + direction * step * (event.shiftKey ? 10 : 1))))
+    }
+  }
+
+  const classes = ['scrub-field', disabled && 'scrub-field-disabled', className]
+  return (
+    <span className={classes.filter(Boolean).join(' ')}>
+      {label && (
+        <label className="scrub-field-label" htmlFor={id} {...scrubbing}>
+          {label}
+        </label>
+      )}
+      <span className="scrub-field-box">
+        <input
+          id={id}
+          type="text"
+          inputMode="decimal"
+          autoComplete="off"
+          spellCheck={false}
+          aria-label={ariaLabel ?? (typeof label === 'string' ? label : undefined)}
+          disabled={disabled}
+          value={typed ?? shownText}
+          onFocus={(event) => {
+            setTyped(shownText)
+            event.currentTarget.select()
+          }}
+          onChange={(event) => setTyped(event.target.value)}
+          onBlur={left}
+          onKeyDown={keyPressed}
+        />
+        {unit && <span aria-hidden="true">{unit}</span>}
+      </span>
+    </span>
+  )
+}

@@ -1,0 +1,35 @@
+import type { JSX, ReactNode } from 'react'
+import { Switch } from '../Switch.tsx'
+import type { EditSteps } from './edit-steps.ts'
+import { InspectorRow } from './InspectorRow.tsx'
+
+/** Something to switch on or off, with its label at the left. */
+export function SwitchRow({
+  label,
+  hint,
+  checked,
+  onChange,
+  disabled = false,
+  ariaLabel = label,
+  seal,
+  children,
+}: Pick<EditSteps, 'seal'> & {
+  label: string
+  hint?: ReactNode
+  checked: boolean
+  onChange: (checked: boolean) => void
+  disabled?: boolean
+  ariaLabel?: string
+  children?: ReactNode
+}): JSX.Element {
+  const toggle = (next: boolean) => {
+    seal?.()
+    onChange(next)
+  }
+  return (
+    <InspectorRow label={label} hint={hint} disabled={disabled}>
+      {children}
+      <Switch label={ariaLabel} checked={checked} disabled={disabled} onChange={toggle} />
+    </InspectorRow>
+  )
+}

@@ -1,0 +1,112 @@
+import '../tokens.css'
+import { useState } from 'react'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { CollapsibleSection } from './CollapsibleSection.tsx'
+import { ScrubNumberField } from './ScrubNumberField.tsx'
+import { SwatchColorField } from './SwatchColorField.tsx'
+
+/** Writes down what the editor's history would hear. */
+function stepLog(log: string[]) {
+  const note = (entry: string) => () => void log.push(entry)
+  return {
+    seal: note('seal'),
+    gesture: { begin: note('begin'), end: note('end'), cancel: note('cancel') },
+  }
+}
+
+function Opacity({ log, step = 0.05 }: { log: string[]; step?: number }) {
+  const [value, setValue] = useState(1.2)
+  const change = (next: number) => {
+    log.push(String(next))
+    setValue(next)
+  }
+  return (
+    <ScrubNumberField
+      label="Opacity"
+      value={value}
+      step={step}
+      min={0}
+      max={9}
+      onChange={change}
+      {...stepLog(log)}
+    />
+  )
+}
+
+const field = () => page.getByRole('textbox')
+
+function drag(target: Element, ...positions: number[]): void {
+  const at = (clientX: number) => ({ clientX, pointerId: 1, button: 0, bubbles: true, cancelable: true })
+  target.dispatchEvent(new PointerEvent('pointerdown', at(100)))
+  for (const x of positions) target.dispatchEvent(new PointerEvent('pointermove', at(100 + x)))
+}
+
+test('typing, stepping and unreadable text', async () => {
+  const log: string[] = []
+  await render(<Opacity log={log} />)
+  await field().click()
+  await userEvent.keyboard('1,5{Enter}')
+  await expect.element(field()).toHaveValue('1.5')
+  await field().click()
+  await userEvent.keyboard('{ArrowUp}{Shift>}{ArrowDown}{/Shift}{Enter}')
+  expect(log).toEqual(['seal', '1.5', 'seal', '1.55', 'seal', '1.05'])
+  for (const text of ['abc', '1.05', '']) {
+    await field().click()
+    await userEvent.keyboard(`{Backspace}${text}{Enter}`)
+    await expect.element(field()).toHaveValue('1.05')
+  }
+  expect(log).toHaveLength(6)
+})
+
+test('dragging the label is one step, and Escape takes it back', async () => {
+  const log: string[] = []
+  await render(<Opacity log={log} step={1} />)
+  const label = page.getByText('Opacity').element()
+  drag(label, 1)
+  label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  expect(log).toEqual([])
+
+  drag(label, 4, 8, 0)
+  label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  expect(log.splice(0)).toEqual(['begin', '3', '5', '1', 'end'])
+
+  drag(label, 6)
+  await userEvent.keyboard('{Escape}')
+  expect(log).toEqual(['begin', '4', '1', 'cancel'])
+  expect(document.documentElement.className).not.toContain('is-scrubbing')
+})
+
+test('a colour is typed in short or refused', async () => {
+  const log: string[] = []
+  await render(
+    <SwatchColorField
+      label="Color"
+      value="#111111"
+      onChange={(color) => log.push(color)}
+      {...stepLog(log)}
+    />,
+  )
+  for (const text of ['12345', 'FFF']) {
+    await page.getByLabelText('Color (Hex)').click()
+    await userEvent.keyboard(`${text}{Enter}`)
+  }
+  expect(log).toEqual(['seal', '#ffffff'])
+})
+
+test('a section stays as it was left, everywhere it shows', async () => {
+  localStorage.removeItem('qv.sections')
+  await render(
+    <aside>
+      {['Text', 'Layer'].map((name) => (
+        <CollapsibleSection key={name} title={name} remember="ed.geometry" defaultOpen={false}>
+          {name} position
+        </CollapsibleSection>
+      ))}
+    </aside>,
+  )
+  await page.getByRole('button', { name: 'Text' }).click()
+  await expect.element(page.getByText('Layer position')).toBeVisible()
+  expect(localStorage.getItem('qv.sections')).toBe('{"ed.geometry":true}')
+})

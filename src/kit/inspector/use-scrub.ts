@@ -1,0 +1,103 @@
+import { type HTMLAttributes, type PointerEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { EditSteps } from './edit-steps.ts'
+import { fitToRange, roundToStep, type StepRange } from './step-numbers.ts'
+
+const startsAfterPx = 2
+const pxPerStep = 2
+
+interface Scrub {
+  startX: number
+  startValue: number
+  lastValue: number
+  moved: boolean
+}
+
+/** Lets a label be dragged sideways to change a number. Shift makes it ten times as fast, Escape takes it back. */
+export function useScrub({
+  value,
+  range,
+  gesture,
+  onScrub,
+}: {
+  /** null can't be scrubbed. */
+  value: number | null
+  range: StepRange
+  gesture: EditSteps['gesture']
+  onScrub: (value: number) => void
+}): HTMLAttributes<HTMLElement> {
+  const scrub = useRef<Scrub | null>(null)
+  const [pressed, setPressed] = useState(false)
+
+  const report = (next: number) => {
+    if (!scrub.current || next === scrub.current.lastValue) return
+    scrub.current.lastValue = next
+    onScrub(next)
+  }
+  const finish = (cancelled = false) => {
+    const ended = scrub.current
+    if (!ended) return
+    scrub.current = null
+    setPressed(false)
+    document.documentElement.classList.remove('is-scrubbing')
+    if (!ended.moved) return
+    if (cancelled && gesture?.cancel) gesture.cancel()
+    else gesture?.end()
+    swallowNextClick()
+  }
+
+  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !scrub.current?.moved) return
+    event.preventDefault()
+    event.stopPropagation()
+    report(scrub.current.startValue)
+    finish(true)
+  })
+  const removed = useEffectEvent(() => finish())
+  useEffect(() => {
+    if (!pressed) return
+    window.addEventListener('keydown', keyPressed, true)
+    return () => window.removeEventListener('keydown', keyPressed, true)
+  }, [pressed])
+  useEffect(() => () => removed(), [])
+
+  return {
+    onPointerDown(event: PointerEvent) {
+      if (event.button !== 0 || value === null) return
+      event.preventDefault()
+      try {
+        event.currentTarget.setPointerCapture(event.pointerId)
+      } catch {
+        // The scrub then works as long as the pointer stays near.
+      }
+      const startValue = roundToStep(value, range.step)
+      scrub.current = { startX: event.clientX, startValue, lastValue: startValue, moved: false }
+      setPressed(true)
+    },
+    onPointerMove(event: PointerEvent) {
+      const current = scrub.current
+      if (!current) return
+      const distance = event.clientX - current.startX
+      if (!current.moved) {
+        if (Math.abs(distance) < startsAfterPx) return
+        current.moved = true
+        document.documentElement.classList.add('is-scrubbing')
+        gesture?.begin()
+      }
+      const steps = Math.round(distance / pxPerStep) * (event.shiftKey ? 10 : 1)
+      report(fitToRange(current.startValue + steps * range.step, range))
+    },
+    onPointerUp: () => finish(),
+    onPointerCancel: () => finish(),
+    onLostPointerCapture: () => finish(),
+  }
+}
+
+/** Letting go also clicks the label, which would move the focus into the field. */
+function swallowNextClick(): void {
+  const swallow = (event: MouseEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  window.addEventListener('click', swallow, { capture: true, once: true })
+  setTimeout(() => window.removeEventListener('click', swallow, true))
+}
