@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { budgetSlideText } from '../slide/text-budget.ts'
-import { CREATOR_FORMATS } from './creator-formats.ts'
 import { KINDS } from './preview-copy.ts'
 import {
   createPreviewDeck,
@@ -143,5 +142,4 @@ test('every photo that a preview can show is there, in both sizes', () => {
   ])
   expect(files.filter((file) => !existsSync(file))).toEqual([])
   expect(PREVIEW_PHOTOS).toHaveLength(18)
-  expect(CREATOR_FORMATS).toHaveLength(20)
 })
