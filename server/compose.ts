@@ -1,3 +1,4 @@
+import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { findProvider } from './ai/providers/catalog.ts'
 import { createBrands } from './brands/index.ts'
@@ -57,7 +58,7 @@ export function compose(core: ServiceCore) {
     drafts,
     mobile,
     projection,
-    research: absentResearch,
+    research: { ...absentResearch, strategy },
     creation: absentCreation,
     youtube: absentYoutube,
     planning: absentPlanning,

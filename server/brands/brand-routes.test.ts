@@ -69,3 +69,27 @@ test('a brand takes its own records along in an export', async () => {
   expect(body).toMatchObject({ schemaVersion: 1, workspaceId: 'acme', drafts: [{ id: 'b' }], posts: [] })
   expect(JSON.stringify(body)).not.toContain('token')
 })
+
+test('an exported library can be taken in by another brand, whole or not at all', async () => {
+  const url = 'https://www.tiktok.com/@maker/photo/7123456789'
+  const library = {
+    accounts: Array.from({ length: 501 }, (_, n) => ({ handle: `maker${n}` })),
+    posts: [{ url, caption: 'Hallo', raw: { researchJobId: 'j1' } }],
+  }
+  const take = (body: object, workspace = 'main') => service.request('/api/import', { body, workspace })
+  expect(await take(library)).toMatchObject({ status: 200, body: { accounts: 500, posts: 1 } })
+  const { body: exported } = await service.request('/api/export')
+  expect(await take(exported, 'acme')).toMatchObject({ status: 200, body: { accounts: 500, posts: 1 } })
+  for (const workspace of ['main', 'acme']) {
+    const { posts, accounts } = (await service.request('/api/export', { workspace })).body
+    expect(posts).toMatchObject([{ url, caption: 'Hallo', raw: { researchJobIds: ['j1'] } }])
+    expect(accounts).toHaveLength(500)
+  }
+
+  expect((await take({ drafts: [] })).status).toBe(400)
+  expect(
+    (await take({ accounts: [{ handle: 'new' }], posts: [{ url: 'https://evil.example' }] })).status,
+  ).toBe(400)
+  const { accounts } = (await service.request('/api/export')).body
+  expect(accounts).not.toContainEqual(expect.objectContaining({ handle: 'new' }))
+})

@@ -16,6 +16,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { StateProjection } from '../core/state-projection.ts'
+import { importLibrary } from './library-import.ts'
 import type { BrandSettings } from './settings.ts'
 
 /** What the service offers to write texts with. */
@@ -145,6 +146,10 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
       json(response, isNew ? 201 : 200, reply)
     } else if (path === '/api/settings' && posts) {
       json(response, 200, await saveSettings(request, await body(request)))
+    } else if (path === '/api/import' && posts) {
+      const input = await body(request)
+      const { id } = workspaceFor(workspaceFromRequest(request, input))
+      json(response, 200, importLibrary(store, input, { workspaceId: id, now }))
     } else if (path === '/api/export') {
       json(response, 200, exportBrand(request))
     } else {

@@ -14,7 +14,6 @@ export const absentResearch = {
     transport: null,
     updateRequired: false,
   }),
-  strategy: (): JsonRecord[] => [],
   demo: { accounts: [], posts: [] },
   discoverSlideFile: async () => null,
 }
