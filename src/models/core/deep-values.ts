@@ -1,0 +1,22 @@
+import { isRecord } from './json.ts'
+
+/** Copies lists and records through and through; every other value is taken over. */
+export function deepCopy<Value>(value: Value): Value {
+  if (Array.isArray(value)) return value.map(deepCopy) as Value
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, deepCopy(entry)])) as Value
+}
+
+/** Stops at once where both sides are the very same object. */
+export function deepEqual(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b || Array.isArray(a) !== Array.isArray(b)) {
+    return false
+  }
+  const keys = Object.keys(a)
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => Object.hasOwn(b, key) && deepEqual(left[key], right[key]))
+  )
+}

@@ -1,0 +1,243 @@
+import { deepCopy, deepEqual } from '../core/deep-values.ts'
+import { isRecord } from '../core/json.ts'
+import type { Slide } from '../slide/slide-types.ts'
+
+/*
+ * Undo and redo. The editor hands over its state after every render, and whatever differs from the last
+ * state becomes a step: no control takes part in it. Quick changes and whole gestures are one step.
+ */
+
+/** What the editor shows of a draft. Slides are replaced, never changed in place. */
+export interface EditorSnapshot {
+  slides: Slide[]
+  theme?: string
+  studioImage?: string
+}
+
+export type RestoreCallback<Meta> = (state: EditorSnapshot, meta: Meta | null) => void
+
+export interface EditorHistoryOptions<Meta> {
+  coalesceMs?: number
+  maxEntries?: number
+  /** Names the step between two states, for the undo button. */
+  describe?(before: EditorSnapshot, after: EditorSnapshot): Meta
+}
+
+export interface EditorHistory<Meta> {
+  /** Records the state; answers whether the timeline changed. Another context key starts a new one. */
+  observe(state: EditorSnapshot, contextKey: unknown, at?: number): boolean
+  beginGesture(): void
+  endGesture(): void
+  /** For a gesture whose changes the editor takes back itself. */
+  cancelGesture(): void
+  undo(onRestore?: RestoreCallback<Meta>): boolean
+  redo(onRestore?: RestoreCallback<Meta>): boolean
+  reset(state: EditorSnapshot, contextKey: unknown): void
+  setRestore(callback: RestoreCallback<Meta> | null): void
+  readonly canUndo: boolean
+  readonly canRedo: boolean
+  readonly size: number
+  readonly undoMeta: Meta | null
+  readonly redoMeta: Meta | null
+  readonly current: EditorSnapshot | null
+}
+
+interface Step<Meta> {
+  state: EditorSnapshot
+  /** Describes the change that led here; the first step has none. */
+  meta: Meta | null
+}
+
+export const EDITOR_HISTORY_DEFAULTS = Object.freeze({ coalesceMs: 500, maxEntries: 100 })
+
+export const cloneEditorState = deepCopy
+export const editorStatesEqual = deepEqual
+
+export function createEditorHistory<Meta = string>({
+  coalesceMs = EDITOR_HISTORY_DEFAULTS.coalesceMs,
+  maxEntries = EDITOR_HISTORY_DEFAULTS.maxEntries,
+  describe,
+}: EditorHistoryOptions<Meta> = {}): EditorHistory<Meta> {
+  const mergeWithinMs = Math.max(0, coalesceMs)
+  const limit = Math.max(1, Math.floor(maxEntries))
+  let steps: Step<Meta>[] = []
+  let index = -1
+  let context: { key: unknown } | null = null
+  let lastChangeAt: number | null = null
+  /** The open gesture, and whether its step is on the timeline yet. */
+  let gesture: { recorded: boolean } | null = null
+  let isCancelPending = false
+  /** What undo or redo handed to the editor, until it comes back as the editor's state. */
+  let restored: EditorSnapshot | null = null
+  let onRestore: RestoreCallback<Meta> | null = null
+  // Every slide object is copied once, so unchanged slides meet their own copy and compare at once.
+  let copies = new WeakMap<Slide, Slide>()
+
+  function copySlide(slide: Slide): Slide {
+    if (!isRecord(slide)) return slide
+    const known = copies.get(slide)
+    if (known) return known
+    const copy = deepCopy(slide)
+    copies.set(slide, copy)
+    return copy
+  }
+
+  function takeSnapshot({ slides = [], theme, studioImage }: EditorSnapshot): EditorSnapshot {
+    return {
+      slides: Array.isArray(slides) ? slides.map(copySlide) : deepCopy(slides),
+      theme: deepCopy(theme),
+      studioImage: deepCopy(studioImage),
+    }
+  }
+
+  function describeStep(before: EditorSnapshot, after: EditorSnapshot): Meta | null {
+    try {
+      return describe?.(before, after) ?? null
+    } catch {
+      return null
+    }
+  }
+
+  function appendStep(state: EditorSnapshot): void {
+    const meta = describeStep(steps[index]!.state, state)
+    steps = [...steps.slice(0, index + 1), { state, meta }].slice(-limit)
+    steps[0]!.meta = null
+    index = steps.length - 1
+  }
+
+  function replaceStep(state: EditorSnapshot): void {
+    const before = steps[index - 1]
+    const meta = steps[index]!.meta ?? (before ? describeStep(before.state, state) : null)
+    steps[index] = { state, meta }
+  }
+
+  /** Whether the open gesture is back where it began, so that its step says nothing. */
+  function isGestureUndone(state: EditorSnapshot): boolean {
+    const isLast = index > 0 && index === steps.length - 1
+    return gesture?.recorded === true && isLast && deepEqual(state, steps[index - 1]!.state)
+  }
+
+  function dropLastStep(): void {
+    steps.pop()
+    index--
+  }
+
+  function reset(state: EditorSnapshot, key: unknown): void {
+    copies = new WeakMap()
+    steps = [{ state: takeSnapshot(state), meta: null }]
+    index = 0
+    context = { key }
+    lastChangeAt = null
+    restored = null
+    if (gesture) gesture.recorded = false
+  }
+
+  function recordChange(state: EditorSnapshot, at: number): void {
+    const isQuick = lastChangeAt !== null && at - lastChangeAt <= mergeWithinMs && index === steps.length - 1
+    if (gesture ? gesture.recorded : isQuick) replaceStep(state)
+    else appendStep(state)
+    if (gesture) gesture.recorded = true
+    lastChangeAt = at
+  }
+
+  function observe(state: EditorSnapshot, key: unknown, at: number = Date.now()): boolean {
+    if (!context || !Object.is(context.key, key)) {
+      reset(state, key)
+      return false
+    }
+    const snapshot = takeSnapshot(state)
+    if (restored) {
+      const isRestored = deepEqual(snapshot, restored)
+      restored = null
+      if (isRestored) {
+        steps[index]!.state = snapshot
+        lastChangeAt = null
+        return false
+      }
+    }
+    if (isCancelPending) {
+      const isUndone = isGestureUndone(snapshot)
+      isCancelPending = false
+      gesture = null
+      lastChangeAt = null
+      if (isUndone) {
+        dropLastStep()
+        return true
+      }
+    }
+    if (deepEqual(snapshot, steps[index]!.state)) return false
+    if (isGestureUndone(snapshot)) {
+      dropLastStep()
+      gesture = { recorded: false }
+      lastChangeAt = null
+      return true
+    }
+    recordChange(snapshot, at)
+    return true
+  }
+
+  function move(by: -1 | 1, callback: RestoreCallback<Meta> | null): boolean {
+    isCancelPending = false
+    gesture = null
+    const target = steps[index + by]
+    if (!target) return false
+    const meta = by < 0 ? steps[index]!.meta : target.meta
+    // Before the callback, which may render and observe at once.
+    restored = target.state
+    index += by
+    lastChangeAt = null
+    const state = deepCopy(target.state)
+    if (Array.isArray(state.slides) && Array.isArray(target.state.slides)) {
+      for (const [position, slide] of state.slides.entries()) {
+        if (isRecord(slide)) copies.set(slide, target.state.slides[position]!)
+      }
+    }
+    callback?.(state, meta)
+    return true
+  }
+
+  return {
+    observe,
+    reset,
+    beginGesture() {
+      gesture = { recorded: false }
+      isCancelPending = false
+      lastChangeAt = null
+    },
+    endGesture() {
+      // A cancelled gesture still has to see the state that the editor put back.
+      if (!isCancelPending) gesture = null
+      lastChangeAt = null
+    },
+    cancelGesture() {
+      if (!gesture) return
+      isCancelPending = gesture.recorded
+      if (!gesture.recorded) gesture = null
+      lastChangeAt = null
+    },
+    undo: (callback) => move(-1, callback ?? onRestore),
+    redo: (callback) => move(1, callback ?? onRestore),
+    setRestore(callback) {
+      onRestore = callback
+    },
+    get canUndo() {
+      return index > 0
+    },
+    get canRedo() {
+      return index < steps.length - 1
+    },
+    get size() {
+      return steps.length
+    },
+    get undoMeta() {
+      return index > 0 ? steps[index]!.meta : null
+    },
+    get redoMeta() {
+      return steps[index + 1]?.meta ?? null
+    },
+    get current() {
+      const step = steps[index]
+      return step ? deepCopy(step.state) : null
+    },
+  }
+}

@@ -1,0 +1,134 @@
+import { describe, expect, test } from 'vitest'
+import type { Slide } from '../slide/slide-types.ts'
+import {
+  createEditorContext,
+  duplicateSlideAt,
+  hasPendingImages,
+  insertManualSlide,
+  mergeLateImages,
+  mergeRewrittenSlides,
+  queueDraftSave,
+  removeSlideAt,
+  sourceFileForSlide,
+  styleColorPatch,
+  styleTabColors,
+} from './slide-operations.ts'
+
+const aSlide = (fields: Partial<Slide>) =>
+  ({ title: '', body: '', image: '', layers: [], ...fields }) as Slide
+const deck = (titles: string) => [...titles].map((title) => aSlide({ title }))
+const titles = (slides: Slide[]) => slides.map((slide) => slide.title || '·').join('')
+
+describe('the slide list', () => {
+  const abc = deck('ABC')
+  const cases: [string, (slides: Slide[]) => Slide[], string][] = [
+    ['a new slide comes after the chosen one', (slides) => insertManualSlide(slides, 0), 'A·BC'],
+    ['or first', (slides) => insertManualSlide(slides, -1), '·ABC'],
+    ['or last', (slides) => insertManualSlide(slides, 99), 'ABC·'],
+    ['a copy stands beside its slide', (slides) => duplicateSlideAt(slides, 1), 'ABBC'],
+    ['a slide is removed', (slides) => removeSlideAt(slides, 1), 'AC'],
+  ]
+  for (const [name, change, expected] of cases) test(name, () => expect(titles(change(abc))).toBe(expected))
+
+  test('stays the same where nothing can be done', () => {
+    const [full, one] = [deck('x'.repeat(35)), deck('A')]
+    expect(insertManualSlide(full, 0)).toBe(full)
+    expect(duplicateSlideAt(full, 0)).toBe(full)
+    expect(duplicateSlideAt(abc, 1.5)).toBe(abc)
+    expect(removeSlideAt(one, 0)).toBe(one)
+    expect(removeSlideAt(abc, -1)).toBe(abc)
+  })
+
+  test('a new slide takes over the style, a copy everything but its original', () => {
+    const design = { ink: '#ffffff' }
+    const slide = aSlide({ title: 'A', image: '/media/a.png', design, sourceIndex: 0, sourceSlide: 1 })
+    const [, added] = insertManualSlide([slide], 0, slide)
+    expect(added).toEqual({ title: '', body: '', image: '', layers: [], design })
+    expect(added!.design).not.toBe(design)
+    expect(duplicateSlideAt([slide], 0)[1]).toEqual(aSlide({ title: 'A', image: '/media/a.png', design }))
+  })
+})
+
+describe('new texts', () => {
+  const written = [{ title: 'Neu', body: 'Neuer Text', imagePrompt: 'Wald' }]
+
+  test('replace what has not been edited meanwhile', () => {
+    const before = [aSlide({ title: 'Alt', body: 'Alter Text' })]
+    const now = [{ ...before[0]!, title: 'Von mir' }]
+    expect(mergeRewrittenSlides(before, now, written)).toMatchObject([
+      { title: 'Von mir', body: 'Neuer Text', imagePrompt: 'Wald' },
+    ])
+    const longer = [...now, aSlide({})]
+    expect(mergeRewrittenSlides(before, longer, written)).toBe(longer)
+    expect(mergeRewrittenSlides([], [], written)).toBe(written)
+  })
+
+  test('that are incomplete change nothing', () => {
+    for (const generated of [null, [], [...written, ...written], [{ title: 'Neu' }], [null]]) {
+      expect(() => mergeRewrittenSlides(deck('A'), deck('A'), generated)).toThrow('unvollständig')
+    }
+  })
+})
+
+test('saves of an editor wait for each other and hand on the id', async () => {
+  const context = createEditorContext()
+  const sent: unknown[] = []
+  const persist = async (body: { title: string; id: string | null }) => {
+    sent.push(body)
+    if (body.title === 'A') throw new Error('offline')
+    return { id: 'draft-1' }
+  }
+  const saves = ['A', 'B', 'C'].map((title) => queueDraftSave(context, { title }, persist))
+  const results = await Promise.allSettled(saves)
+  expect(results.map((result) => result.status)).toEqual(['rejected', 'fulfilled', 'fulfilled'])
+  expect(sent).toEqual([
+    { title: 'A', id: null },
+    { title: 'B', id: null },
+    { title: 'C', id: 'draft-1' },
+  ])
+  expect(createEditorContext().key).toBe(context.key + 1)
+})
+
+describe('an image that arrives late', () => {
+  const waiting = aSlide({ imagePending: 'job:1' })
+  const cases: [string, Slide, object, Partial<Slide>][] = [
+    [
+      'fills its slide',
+      waiting,
+      { slides: [{}], lateImages: { 'job:1': '/media/a.png' } },
+      { image: '/media/a.png' },
+    ],
+    ['is no longer awaited when it failed', waiting, { slides: [{}] }, { image: '' }],
+    [
+      'never replaces a picture that was chosen meanwhile',
+      { ...waiting, image: '/media/mine.png' },
+      { slides: [waiting], lateImages: { 'job:1': '/media/a.png' } },
+      { image: '/media/mine.png' },
+    ],
+  ]
+  for (const [name, slide, stored, expected] of cases) {
+    test(name, () => expect(mergeLateImages([slide], stored)).toEqual([aSlide(expected)]))
+  }
+
+  test('is awaited as long as the stored draft waits for it', () => {
+    const slides = [waiting]
+    expect(mergeLateImages(slides, { slides: [waiting] })).toBe(slides)
+    expect([hasPendingImages(slides), hasPendingImages([{ ...waiting, image: 'a' }])]).toEqual([true, false])
+  })
+})
+
+test('a slide finds the picture of its original, unless its link contradicts itself', () => {
+  const files = [{ index: 1 }, { index: 3 }]
+  const found = [{ sourceSlide: 1 }, { sourceIndex: 2 }, { sourceIndex: 2, sourceSlide: 4 }, {}].map(
+    (slide) => sourceFileForSlide(slide, { files }),
+  )
+  expect(found).toEqual([files[0], files[1], null, null])
+})
+
+test('the style colours are the drawn ones, and a change reaches the text that shows them', () => {
+  const design = { ink: '#ffffff', accent: '#b6c9a8', titleColor: '#f2f0e9' }
+  expect(styleTabColors(design)).toEqual({ background: '#192922', text: '#ffffff', accent: '#f2f0e9' })
+  expect(styleColorPatch('accent', '#000000', design)).toEqual({ accent: '#000000', titleColor: '#000000' })
+  expect(styleColorPatch('text', '#000000', design)).toEqual({ ink: '#000000' })
+  expect(styleColorPatch('text', 'red', design)).toBeNull()
+})

@@ -1,0 +1,224 @@
+import { AppError } from '../core/app-error.ts'
+import { deepCopy } from '../core/deep-values.ts'
+import { isRecord } from '../core/json.ts'
+import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
+import { isColor } from '../slide/colors.ts'
+import type { Slide, SlideDesign } from '../slide/slide-types.ts'
+
+/*
+ * How the slide list of an open draft changes. What is not possible gives back the very same list, so
+ * that nothing is drawn or saved again.
+ */
+
+export const EDITOR_MAX_SLIDES = MAX_SLIDES
+
+export interface SlideLimit {
+  maxSlides?: number
+}
+
+function isFull(slides: readonly Slide[], { maxSlides = EDITOR_MAX_SLIDES }: SlideLimit): boolean {
+  return slides.length >= Math.max(1, Math.floor(maxSlides))
+}
+
+/** An empty slide in the style of another one. Nothing of that slide's content comes along. */
+export function createManualSlide(template?: Partial<Slide> | null): Slide {
+  const { design, nativeTypography } = template ?? {}
+  const slide = {
+    title: '',
+    body: '',
+    image: '',
+    layers: [],
+    ...(design && { design: deepCopy(design) }),
+    ...(nativeTypography && { nativeTypography: deepCopy(nativeTypography) }),
+  }
+  // The service fills in what a new slide doesn't have yet when it is saved.
+  return slide as unknown as Slide
+}
+
+/** After a position; -1 puts the slide first. */
+export function insertManualSlide(
+  slides: Slide[],
+  position: number,
+  template?: Partial<Slide> | null,
+  limit: SlideLimit = {},
+): Slide[] {
+  const deck = Array.isArray(slides) ? slides : []
+  if (isFull(deck, limit)) return slides
+  const after = Number.isInteger(position) ? Math.min(Math.max(position, -1), deck.length - 1) : -1
+  return deck.toSpliced(after + 1, 0, createManualSlide(template))
+}
+
+/** The copy stands for no original slide of a captured post. */
+export function duplicateSlideAt(slides: Slide[], position: number, limit: SlideLimit = {}): Slide[] {
+  const slide = slides[position]
+  if (!slide || isFull(slides, limit)) return slides
+  const { sourceIndex, sourceSlide, ...copy } = deepCopy(slide)
+  return slides.toSpliced(position + 1, 0, copy)
+}
+
+export function removeSlideAt(slides: Slide[], position: number): Slide[] {
+  return slides.length > 1 && slides[position] ? slides.toSpliced(position, 1) : slides
+}
+
+/*
+ * Texts written by AI
+ */
+
+export interface GeneratedSlide {
+  title: string
+  body: string
+  [field: string]: unknown
+}
+
+function isComplete(generated: unknown, expected: number): generated is GeneratedSlide[] {
+  return (
+    Array.isArray(generated) &&
+    generated.length > 0 &&
+    generated.length <= EDITOR_MAX_SLIDES &&
+    (expected === 0 || generated.length === expected) &&
+    generated.every((slide) => typeof slide?.title === 'string' && typeof slide.body === 'string')
+  )
+}
+
+/**
+ * Puts new texts into the deck. `before` is the deck that was sent away: what has been edited since then
+ * stays.
+ */
+export function mergeRewrittenSlides(before: Slide[], now: Slide[], generated: unknown): Slide[] {
+  if (!isComplete(generated, before.length)) {
+    throw new AppError('Die neuen Texte sind unvollständig. Dein Entwurf bleibt erhalten.')
+  }
+  if (before.length === 0) return now.length > 0 ? now : (generated as unknown as Slide[])
+  // A slide came or went meanwhile: the texts can't be matched any more.
+  if (now.length !== before.length) return now
+  return now.map((slide, index) => {
+    const [sent, written] = [before[index]!, generated[index]!]
+    return {
+      ...written,
+      ...slide,
+      title: slide.title === sent.title ? written.title : slide.title,
+      body: slide.body === sent.body ? written.body : slide.body,
+    }
+  })
+}
+
+/*
+ * Saving
+ */
+
+/** One opened editor. A draft that is opened again gets a new one. */
+export interface EditorContext {
+  key: number
+  /** `null` until a new draft is saved for the first time. */
+  draftId: string | null
+  /** Settles when every save queued so far has settled. */
+  saveTail: Promise<unknown>
+  rewrite: { abort(reason?: unknown): void } | null
+  /** The token of the latest image upload by slide position. */
+  uploads: Map<number, unknown>
+}
+
+let lastContextKey = 0
+
+export function createEditorContext(draftId: string | null = null): EditorContext {
+  lastContextKey++
+  return { key: lastContextKey, draftId, saveTail: Promise.resolve(), rewrite: null, uploads: new Map() }
+}
+
+/** Saves of one editor run one after another, each with the id that the one before it returned. */
+export function queueDraftSave<Body extends object, Saved extends { id: string }>(
+  context: EditorContext,
+  body: Body,
+  persist: (body: Body & { id: string | null }) => Promise<Saved>,
+): Promise<Saved> {
+  const save = context.saveTail.then(async () => {
+    const saved = await persist({ ...body, id: context.draftId })
+    context.draftId = saved.id
+    return saved
+  })
+  // A failed save must not hold up the next one; its caller sees the failure.
+  context.saveTail = save.catch(() => undefined)
+  return save
+}
+
+/*
+ * Images that arrive later
+ */
+
+interface StoredImages {
+  slides?: unknown
+  lateImages?: unknown
+}
+
+/** Fills in the images that a running creation has finished since the draft was opened. */
+export function mergeLateImages(slides: Slide[], stored: StoredImages | null | undefined): Slide[] {
+  if (!Array.isArray(slides) || !Array.isArray(stored?.slides)) return slides
+  const lateImages = isRecord(stored.lateImages) ? stored.lateImages : {}
+  const awaited = new Set(stored.slides.map((slide) => (isRecord(slide) ? slide.imagePending : undefined)))
+  const merged = slides.map((slide) => {
+    const marker = slide.imagePending
+    if (typeof marker !== 'string' || (awaited.has(marker) && !slide.image)) return slide
+    const { imagePending, ...rest } = slide
+    const late = Object.hasOwn(lateImages, marker) ? lateImages[marker] : undefined
+    return typeof late === 'string' && late && !slide.image ? { ...rest, image: late } : rest
+  })
+  return merged.some((slide, index) => slide !== slides[index]) ? merged : slides
+}
+
+export function hasPendingImages(slides: unknown): boolean {
+  return (
+    Array.isArray(slides) &&
+    slides.some((slide) => isRecord(slide) && typeof slide.imagePending === 'string' && !slide.image)
+  )
+}
+
+/** The picture of the captured post that a slide stands for. */
+export function sourceFileForSlide<File extends { index?: unknown }>(
+  slide: Pick<Slide, 'sourceIndex' | 'sourceSlide'> | null | undefined,
+  source: { files?: readonly File[] | null } | null | undefined,
+): File | null {
+  if (!slide || !Array.isArray(source?.files)) return null
+  const number = slide.sourceSlide ?? null
+  const position = slide.sourceIndex ?? (number === null ? null : number - 1)
+  if (position === null || !Number.isInteger(position) || position < 0) return null
+  if (number !== null && number !== position + 1) return null
+  return source.files.find((file: File) => file?.index === position + 1) ?? null
+}
+
+/*
+ * The three colours of the style tab
+ */
+
+export const STYLE_DEFAULT_BACKGROUND = '#192922'
+
+export type StyleColor = 'background' | 'text' | 'accent'
+
+/** The colours as they are drawn. */
+export function styleTabColors(design: SlideDesign | null = {}): Record<StyleColor, string> {
+  const { background, ink, bodyColor, titleColor, accent } = design ?? {}
+  const drawnInk = isColor(ink) ? ink : '#ffffff'
+  return {
+    background: isColor(background) ? background : STYLE_DEFAULT_BACKGROUND,
+    text: isColor(bodyColor) ? bodyColor : drawnInk,
+    accent: [titleColor, accent].find(isColor) ?? drawnInk,
+  }
+}
+
+/** What a new colour changes, so that the slide follows the field that was used. */
+export function styleColorPatch(
+  which: string,
+  color: unknown,
+  design: SlideDesign | null = {},
+): SlideDesign | null {
+  if (!isColor(color)) return null
+  switch (which) {
+    case 'background':
+      return { background: color }
+    case 'text':
+      return { ink: color, ...(isColor(design?.bodyColor) && { bodyColor: color }) }
+    case 'accent':
+      return { accent: color, ...(isColor(design?.titleColor) && { titleColor: color }) }
+    default:
+      return null
+  }
+}
