@@ -1,4 +1,4 @@
-import { stripTextSpans } from './text-spans.ts'
+import { plainText } from './text-spans.ts'
 
 /** Measures text: a canvas context, or an estimate of widths where there is no canvas. */
 export interface MeasureContext {
@@ -81,7 +81,7 @@ export interface WrapStats {
 /** Wraps the visible text and notes in `stats` what happened to long words. */
 export function wrapLines(ctx: MeasureContext, text: unknown, width: number, stats?: WrapStats): string[] {
   const wrapped: string[] = []
-  for (const paragraph of stripTextSpans(text).split('\n')) {
+  for (const paragraph of plainText(text).split('\n')) {
     let line = ''
     for (const word of paragraph.trim().split(/\s+/)) {
       const joined = line ? `${line} ${word}` : word

@@ -59,11 +59,9 @@ export function hasTextSpans(value: unknown): boolean {
 }
 
 /** The visible text: what a person reads on the slide. */
-export function stripTextSpans(value: unknown): string {
+export function plainText(value: unknown): string {
   return parseTextSpans(value).text
 }
-
-export const plainText = stripTextSpans
 
 export function colorSpan(words: string | null | undefined, color: unknown, stroke?: unknown): string {
   const text = words ?? ''
