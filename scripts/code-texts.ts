@@ -41,13 +41,13 @@ function textsOfFile(file: string, code: string): CodeText[] {
       const keys = node.properties.map(
         (property) => 'key' in property && 'name' in property.key && property.key.name,
       )
-      if (keys.includes('de') && keys.includes('en')) bilingual.push(node)
+      if (keys.includes('de') && keys.length > 1) bilingual.push(node)
     },
     JSXText: (node) => add(node, 'page'),
     Literal: (node) => add(node),
     TemplateLiteral: (node) => add(node),
   }).visit(parseSync(file, code).program)
-  // What stands beside its own English needs none from the catalogs.
+  // German that stands beside other languages needs nothing from the catalogs.
   return [...found]
     .filter(([start]) => !bilingual.some((node) => node.start < start && start < node.end))
     .map(([, text]) => text)
