@@ -1,5 +1,5 @@
 import './AppShell.css'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useAppState } from '../controller/app-store.ts'
@@ -13,6 +13,8 @@ import { TopBar } from './TopBar.tsx'
 import { useRailLayout } from './use-rail-layout.ts'
 import { useResearchBrowser } from './use-research-browser.ts'
 import { useShellCommands } from './use-shell-commands.ts'
+
+const SearchPalette = lazy(() => import('./SearchPalette.tsx'))
 
 interface AppShellProps {
   app: AppController
@@ -32,7 +34,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   const sheetOpen = useAppState(app, (state) => state.brandSheetOpen)
   const layout = useRailLayout(page, editor)
   const browser = useResearchBrowser(page)
-  const [, setSearching] = useState(false)
+  const [searching, setSearching] = useState(false)
 
   const { commands } = app
   const setSheet = (brandSheetOpen: boolean) => app.update({ brandSheetOpen })
@@ -114,6 +116,17 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
         </main>
       </div>
       {!editor && <PhoneTabBar current={current} onNavigate={navigate} onCreate={create} />}
+      {searching && (
+        <Suspense>
+          <SearchPalette
+            app={app}
+            onNavigate={navigate}
+            onCreate={create}
+            onSettings={openSettings}
+            onClose={() => setSearching(false)}
+          />
+        </Suspense>
+      )}
       {sheetOpen && (
         <BrandSheet
           brand={brand}

@@ -11,10 +11,10 @@ import {
 } from 'lucide'
 import type { ReactNode } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
-import { BrandAvatar } from './BrandAvatar.tsx'
 import type { BrandNavigation } from './BrandSwitcher.tsx'
 
 interface BrandSheetProps {

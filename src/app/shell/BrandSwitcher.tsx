@@ -2,10 +2,10 @@ import './BrandSwitcher.css'
 import { ChevronsUpDown, Plus, Radio, Settings } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
-import { BrandAvatar } from './BrandAvatar.tsx'
 
 /** What the brand host offers to those who show the brands; it owns the list. */
 export interface BrandNavigation {

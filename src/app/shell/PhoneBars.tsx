@@ -2,9 +2,9 @@ import './PhoneBars.css'
 import { ChevronDown, type IconNode, Plus, Search } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
-import { BrandAvatar } from './BrandAvatar.tsx'
 import { PAGE_ICONS } from './rail-icons.ts'
 
 interface PhoneTopBarProps {

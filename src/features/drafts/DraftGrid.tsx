@@ -1,7 +1,7 @@
 import './DraftGrid.css'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
-import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 
@@ -19,7 +19,7 @@ export function DraftGrid({
       {drafts.map((draft) => (
         <li key={draft.id}>
           <DeckCard
-            picture={<FirstSlide draft={draft} />}
+            picture={<DraftArtwork draft={draft} />}
             single={draft.slides.length < 2}
             title={draftDisplayTitle({ ...draft })}
             meta={t('{count} Slides · {date}', {
@@ -32,9 +32,4 @@ export function DraftGrid({
       ))}
     </ul>
   )
-}
-
-function FirstSlide({ draft }: { draft: Draft }) {
-  const image = draft.slides[0]?.image || draft.image
-  return image ? <ThumbnailImage src={image} sizes="240px" /> : <span className="draft-grid-plain" />
 }
