@@ -78,13 +78,9 @@ export function createAutosaver({
     }, delayMs)
   }
 
-  async function settle(): Promise<void> {
+  async function run(): Promise<SaveResult> {
     // Several callers may wait for one save: whoever comes first starts the next.
     while (running) await running.catch(() => {})
-  }
-
-  async function run(): Promise<SaveResult> {
-    await settle()
     if (disposed || !input.enabled || !input.dirty) return { saved: false }
     const saving = (async () => save())()
     running = saving

@@ -30,15 +30,15 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const { t } = useLocale()
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
   const form = useAppState(app, ({ brandForm }) => brandForm)
-  const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels)
+  const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
   const error = useAppState(app, (state) => state.error)
 
   if (!loaded) return error ? <UnreachableScreen error={error} /> : <StartScreen />
   const brand = {
-    name: form?.brand || brandDisplayName(workspace, t),
+    name: form?.brand || brandDisplayName(workspace.name ? workspace : saved, t),
     logo: form && 'logo' in form ? form.logo : workspace.logo,
     sub: brandSubLabel(
-      { website: form?.website || workspace.website, channels: channels ?? workspace.channels },
+      { website: form?.website || workspace.website, channels: saved?.channels ?? workspace.channels },
       t,
     ),
   }
@@ -76,10 +76,16 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           brand={brand}
           channels={channels}
           drafts={drafts}
-          onDraft={(draft, opening) => commands.openDraft?.(draft, opening)}
+          onDraft={(draft, opening) => {
+            if (commands.openDraft) void commands.openDraft(draft, opening)
+            else commands.changePage('studio')
+          }}
           onTemplateDraft={(draft) => commands.openDraft?.(draft)}
           onNavigate={commands.changePage}
-          onCreate={(idea) => commands.createPost?.(idea)}
+          onCreate={(idea) => {
+            if (commands.createPost) void commands.createPost(idea)
+            else commands.changePage('studio')
+          }}
           onIdea={(idea) => commands.createPost?.(idea)}
           onResult={commands.showPublicationResult}
           onAdapt={async (...start) => commands.startAdaptation?.(...start)}

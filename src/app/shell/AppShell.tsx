@@ -48,7 +48,8 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   }
   const create = () => {
     leave()
-    void commands.createPost?.()
+    if (commands.createPost) void commands.createPost()
+    else commands.changePage('studio')
   }
   const openSettings = (section?: string) => {
     leave()

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { applyReview, brandFromState, brandSubLabel, changeCount, reviewFields } from './brand-profile.ts'
+
+const review = (brand: object, proposal: object) =>
+  reviewFields({ ...brand }, { ...proposal }).map(({ key, changed, include }) => ({ key, changed, include }))
+
+const reviews = [
+  { brand: { topics: ['A', 'B'] }, proposal: { topics: [] }, gives: [] },
+  {
+    brand: { topics: 'A, B' },
+    proposal: { topics: 'b\na' },
+    gives: [{ key: 'topics', changed: true, include: true }],
+  },
+  {
+    brand: { topics: 'A, B' },
+    proposal: { topics: ['a', 'b'] },
+    gives: [{ key: 'topics', changed: false, include: false }],
+  },
+  {
+    brand: { language: 'de' },
+    proposal: { language: 'en' },
+    gives: [{ key: 'language', changed: true, include: false }],
+  },
+  { brand: {}, proposal: { language: 'en' }, gives: [{ key: 'language', changed: true, include: true }] },
+]
+for (const { brand, proposal, gives } of reviews) {
+  test(`${JSON.stringify(proposal)} beside ${JSON.stringify(brand)} is offered rightly`, () =>
+    expect(review(brand, proposal)).toEqual(gives))
+}
+
+test('only what the user chose is written, cleaned up', () => {
+  const rows = reviewFields({}, { name: ' Loma  Tea ', colors: ['#FFaa00'], topics: ['Tea'], language: 'en' })
+  const chosen = rows.map((row) => ({ ...row, include: row.key !== 'topics' }))
+  const patch = applyReview({ logo: '/media/a.png' }, chosen, { colors: '#FFAA00, #ffaa00, red' }, null)
+  expect(patch).toEqual({
+    brand: 'Loma Tea',
+    name: 'Loma Tea',
+    colors: ['#ffaa00'],
+    contentLanguage: 'en',
+    logo: null,
+  })
+  expect(changeCount(patch)).toBe(4)
+})
+
+const labels = [
+  { brand: { website: 'https://www.loma.example/' }, gives: 'loma.example' },
+  { brand: { channels: { tiktok: 'a', youtube: 'b', instagram: null } }, gives: '{n} Kanäle 2' },
+  { brand: { channels: { tiktok: 'a' } }, gives: '1 Kanal' },
+  { brand: null, gives: '' },
+]
+for (const { brand, gives } of labels) {
+  test(`the line under ${JSON.stringify(brand)} is "${gives}"`, () =>
+    expect(brandSubLabel(brand, (text, values) => [text, values?.n].filter(Boolean).join(' '))).toBe(gives))
+}
+
+test('the form stays the same object until the brand is saved differently, and changes with the brand', () => {
+  const state = (settings: object, id = 'main') => ({ settings: { ...settings }, workspace: { id } })
+  const form = brandFromState(null, state({ brand: 'Loma', cta: null }))
+  expect(brandFromState(form, state({ brand: 'Loma', other: 1 }))).toBe(form)
+  expect(brandFromState(form, state({ brand: 'Luma' }))).toMatchObject({ brand: 'Luma' })
+  expect(brandFromState(form, state({ benefit: 'Calm' }, 'b2'))).toEqual({
+    benefit: 'Calm',
+    workspaceId: 'b2',
+  })
+})

@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createJobFollower, type JobAnswer } from './local-jobs.ts'
+
+let page: EventTarget & { hidden: boolean }
+let answers: (JobAnswer | 'offline' | 404)[]
+let requests: { url: string; body: unknown; at: number }[]
+let start: number
+
+function storage(): Storage {
+  const entries = new Map<string, string>()
+  return {
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, value: string) => void entries.set(key, value),
+    removeItem: (key: string) => void entries.delete(key),
+  } as Storage
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  start = Date.now()
+  answers = []
+  requests = []
+  page = Object.assign(new EventTarget(), { hidden: false })
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('sessionStorage', storage())
+  vi.stubGlobal('localStorage', storage())
+  vi.stubGlobal('fetch', async (url: URL, { body }: RequestInit = {}) => {
+    const sent = body ? JSON.parse(String(body)) : null
+    requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start })
+    // The last answer stands until the test gives another.
+    const answer = answers.length > 1 ? answers.shift()! : answers[0]!
+    if (answer === 'offline') throw new TypeError('Failed to fetch')
+    if (answer === 404) return Response.json({ error: 'Auftrag nicht gefunden.' }, { status: 404 })
+    return Response.json(answer)
+  })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const search = (status: string, more = {}) => ({ job: { id: 'j1', status, keyword: 'tea', ...more } })
+
+test('a search is followed until it ends, through lost connections and over a reload', async () => {
+  answers = [search('pending'), search('running'), 'offline', 'offline', search('running')]
+  const follower = createJobFollower('public-research')
+  const end = follower.open()
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(follower.getState().error).toContain('Verbindung zum Mac unterbrochen')
+  await vi.advanceTimersByTimeAsync(6000 + 12_000)
+  expect(follower.getState()).toMatchObject({ error: '', job: { status: 'running' } })
+  expect(requests.map(({ at }) => at)).toEqual([0, 0, 1500, 7500, 19_500])
+  end()
+
+  answers = [search('done')]
+  const reloaded = createJobFollower('public-research')
+  expect(reloaded.getState()).toMatchObject({ job: { id: 'j1' }, result: null })
+  reloaded.open()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(reloaded.getState().job?.status).toBe('done')
+  expect(requests).toHaveLength(6)
+})
+
+test('an unchanged answer keeps the same objects', async () => {
+  answers = [search('running')]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(0)
+  const { result } = follower.getState()
+  await vi.advanceTimersByTimeAsync(4500)
+  expect(requests.length).toBeGreaterThan(4)
+  expect(follower.getState().result).toBe(result)
+})
+
+test('a job that is gone leaves without a word', async () => {
+  answers = [search('running'), 404]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(follower.getState()).toEqual({ job: null, result: null, error: '', submitting: false })
+  expect(createJobFollower('public-research').getState().job).toBeNull()
+  expect(requests).toHaveLength(2)
+})
+
+test('a hidden page asks nothing, and at once when it shows again', async () => {
+  answers = [search('running')]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  page.hidden = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  const asked = requests.length
+  page.hidden = false
+  page.dispatchEvent(new Event('visibilitychange'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(requests.length).toBe(asked + 1)
+})
+
+test('a finished creation hands over its draft once', async () => {
+  const draft = { id: 'd1' } as never
+  answers = [{ job: { id: 'c1', status: 'running' } }, { job: { id: 'c1', status: 'completed' }, draft }]
+  const delivered: unknown[] = []
+  const follower = createJobFollower('public-adapt')
+  follower.setOnComplete((done) => delivered.push(done))
+  await follower.start({ idea: 'tea' })
+  await vi.advanceTimersByTimeAsync(5000)
+  follower.retry()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(delivered).toEqual([draft])
+})
+
+test('stopping a search names its keyword, and goes on following when that fails', async () => {
+  answers = [search('running')]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(0)
+  answers = ['offline', search('running')]
+  await follower.cancel()
+  expect(requests.at(-1)?.body ?? requests.at(-2)?.body).toEqual({
+    action: 'cancel',
+    jobId: 'j1',
+    keyword: 'tea',
+  })
+  expect(follower.getState().job?.id).toBe('j1')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(follower.getState().error).toBe('')
+})

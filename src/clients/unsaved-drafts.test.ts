@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest'
+import {
+  type DraftPayload,
+  retryUnsavedDrafts,
+  stashUnsavedDraft,
+  unsavedDrafts,
+  unsavedFor,
+} from './unsaved-drafts.ts'
+
+function browserStorage() {
+  const entries = new Map<string, string>()
+  return {
+    getItem: (key: string) => entries.get(key) ?? null,
+    setItem: (key: string, value: string) => void entries.set(key, value),
+    removeItem: (key: string) => void entries.delete(key),
+  }
+}
+const payload = (id: string, title = id): DraftPayload => ({ id, title, slides: [{ title }] })
+const saved = async (draft: DraftPayload) => draft as never
+
+test('the newest edit of each draft is kept, of the newest twenty drafts', () => {
+  const storage = browserStorage()
+  for (let draft = 0; draft < 21; draft++) stashUnsavedDraft(storage, payload(`d${draft}`), draft)
+  stashUnsavedDraft(storage, payload('d5', 'changed again'), 30)
+  expect(unsavedDrafts(storage)).toHaveLength(20)
+  expect(unsavedFor(storage, 'd5')?.title).toBe('changed again')
+  expect(unsavedFor(storage, 'd0')).toBeNull()
+  expect(stashUnsavedDraft(storage, { id: 'empty', slides: [] })).toBe(false)
+})
+
+test('kept edits are saved oldest first; what fails stays', async () => {
+  const storage = browserStorage()
+  for (const [at, id] of ['a', 'refused', 'b'].entries()) stashUnsavedDraft(storage, payload(id), at)
+  const order: unknown[] = []
+  await retryUnsavedDrafts(storage, async (draft) => {
+    order.push(draft.id)
+    if (draft.id === 'refused') throw new Error('in the trash')
+    return saved(draft)
+  })
+  expect(order).toEqual(['a', 'refused', 'b'])
+  expect(unsavedDrafts(storage).map(({ payload: { id } }) => id)).toEqual(['refused'])
+})
+
+test('an older copy never overwrites newer work', async () => {
+  const storage = browserStorage()
+  stashUnsavedDraft(storage, payload('a', 'old'), 1)
+  stashUnsavedDraft(storage, payload('b', 'old'), 2)
+  const sent: unknown[] = []
+  await retryUnsavedDrafts(storage, async (draft) => {
+    sent.push(draft.title)
+    // While the first is on its way, both are edited and kept again.
+    stashUnsavedDraft(storage, payload('a', 'new a'), 3)
+    stashUnsavedDraft(storage, payload('b', 'new b'), 4)
+    return saved(draft)
+  })
+  expect(sent).toEqual(['old'])
+  expect(unsavedDrafts(storage).map(({ payload: { title } }) => title)).toEqual(['new b', 'new a'])
+})
+
+test('a browser without storage keeps nothing and says so', () => {
+  expect(stashUnsavedDraft(null, payload('a'))).toBe(false)
+  expect(unsavedDrafts({ ...browserStorage(), getItem: () => 'not json' })).toEqual([])
+})
