@@ -140,6 +140,39 @@ test('a new brand is named in a dialog and comes to the front', async () => {
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })
 
+test('the palette finds slideshows and pages by keyboard, and gives the focus back', async () => {
+  await saveDraft('Cold water at dawn')
+  const page = await open()
+  await page.getByRole('button', { name: 'Cold water at dawn' }).waitFor()
+  const search = page.getByRole('button', { name: 'Search' })
+  await search.focus()
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').fill('dawn')
+  await page.getByRole('option', { name: 'Cold water at dawn' }).waitFor()
+  await page.keyboard.press('Control+6')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  expect(await search.evaluate((element) => element === document.activeElement)).toBe(true)
+  expect(new URL(page.url()).hash).toBe('#workspace')
+
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').fill('templ')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Templates')
+})
+
+test('on a phone the tabs lead to the pages and the sheet to the brands', async () => {
+  await makeBrand('Seaside')
+  const page = await open('', { desktop: true, width: 390, height: 844 })
+  await page.getByRole('navigation', { name: 'Navigation' }).getByRole('button', { name: 'Plan' }).click()
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Plan')
+  await page.getByRole('button', { name: /^Switch brand/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Seaside' }).click()
+  await page.getByRole('button', { name: 'Switch brand: Seaside' }).waitFor()
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
+})
+
 test('edits kept on the device are saved when the service is back', async () => {
   const first = await startService()
   const { page } = await openPage(first.url, { profile: await newProfile() })
