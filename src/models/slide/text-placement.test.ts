@@ -117,6 +117,14 @@ describe('generated slides', () => {
     }
   })
 
+  test('a ranked title stands below its number', () => {
+    const { design } = placeGeneratedText(
+      { title: '#2 Porto', design: {} as SlideDesign },
+      { anchor: 'upper' },
+    )
+    expect(design.titleY! * 1350).toBeGreaterThan(165)
+  })
+
   test('a text without room is squeezed into the safe area', () => {
     const design = { titleFontSize: 150, bodyFontSize: 90 }
     const { design: placed } = placeGeneratedText({ title: words(0, 30), body: words(3, 40), design })

@@ -6,7 +6,7 @@ import type { Frame, SlideDesign, TextAlign, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, MIN_TEXT_FRAME, repairTextFrames } from './text-frames.ts'
 import { tiktokFrameInset } from './text-looks.ts'
 import { fontDescription, type MeasureContext } from './text-measure.ts'
-import { referenceTextSizing, type TextSizing, textAlign } from './text-sizing.ts'
+import { drawnTextSizing, rankTitle, type TextSizing, textAlign } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 import { applyTextTransform } from './typography.ts'
 
@@ -42,6 +42,8 @@ export type TextPosition = 'upper' | 'center' | 'lower'
 /** Text hugs its words, but never gets a column narrower than this. */
 const MIN_HUG_WIDTH = 0.2
 const ROLES: readonly TextRole[] = ['title', 'body']
+/** Where the number of a ranked title ends, which is drawn at the top of the slide. */
+const RANK_BOTTOM = 190 / SLIDE_HEIGHT
 
 /** The part of the slide that no platform covers or cuts off. */
 function sharedSafeArea(): TextArea {
@@ -160,7 +162,7 @@ function measure(ctx: MeasureContext, slide: PlacedSlide, role: TextRole, width:
     [`${role}Width`]: width,
     [`${role}Height`]: bottom - top,
   }
-  return referenceTextSizing(ctx, { ...slide, design }, role)
+  return drawnTextSizing(ctx, { ...slide, design }, role)
 }
 
 /** Leaves a tenth more than the lines take, so that stacked frames stay apart. */
@@ -302,8 +304,9 @@ export function placeGeneratedText<Slide extends PlacedSlide>(
   const room = area.bottom - area.top
   const squeeze = Math.min(1, (room - gaps) / textHeight)
   const blockHeight = textHeight * squeeze + gaps
+  const rankBottom = written[0] === 'title' && rankTitle(slide.title) ? RANK_BOTTOM : 0
   const top = clamp(
-    Math.max(blockTop(anchor, area, blockHeight), minTop),
+    Math.max(blockTop(anchor, area, blockHeight), minTop, rankBottom),
     area.top,
     Math.max(area.top, area.bottom - blockHeight),
   )
