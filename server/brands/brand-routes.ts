@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { brandContentLanguageSetting } from '../../src/models/language/content-language.ts'
 import {
   belongsToWorkspace,
@@ -80,7 +81,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
 
   function saveBrand(input: JsonRecord) {
     const existing = input.id ? store.get<Workspace>('workspace', normalizeWorkspaceId(input.id)) : null
-    const newName = String(input.name ?? '').trim()
+    const newName = textForm(input.name).trim()
     // Renaming in the switcher renames the profile too: a brand has one name.
     const renamed = existing && newName && !('brand' in input) ? { ...input, brand: newName } : input
     const workspace = store.put(
@@ -94,7 +95,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
     const { id } = workspaceFor(workspaceFromRequest(request, input))
     const aiFields = chosenAi(input, options.ai, id)
     if (input.logo) {
-      const name = String(input.logo).split('/').at(-1) ?? ''
+      const name = textForm(input.logo).split('/').at(-1) ?? ''
       const exists = await options.media.has(name).catch(() => false)
       if (!exists) throw new AppError('Das Logo ist nicht mehr vorhanden. Analysiere die Website erneut.')
     }
@@ -103,7 +104,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
       const saved = store.put('workspace', changedProfile(input, workspaceFor(id), now()))
       if (id === LEGACY_WORKSPACE_ID) {
         const { brand, benefit, language } = saved
-        const accent = /^#[0-9a-f]{6}$/i.test(String(input.accent)) ? { accent: input.accent } : {}
+        const accent = /^#[0-9a-f]{6}$/i.test(textForm(input.accent)) ? { accent: input.accent } : {}
         store.put('settings', {
           ...settings.globalSettings(),
           brand,
@@ -163,7 +164,7 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
 function chosenAi(input: JsonRecord, ai: AiChoices, workspaceId: string): JsonRecord {
   const current = ai.choiceFor(workspaceId)
   const sendsProvider = 'aiProvider' in input
-  const provider = sendsProvider ? String(input.aiProvider).toLowerCase() : current.provider
+  const provider = sendsProvider ? textForm(input.aiProvider).toLowerCase() : current.provider
   const models = ai.modelsOf(provider)
   if (!models) throw new AppError('Unbekannter AI-Provider.')
   const keptModel = sendsProvider ? models[0] : current.model
@@ -178,7 +179,7 @@ function chosenAi(input: JsonRecord, ai: AiChoices, workspaceId: string): JsonRe
 }
 
 function changedProfile(input: JsonRecord, existing: Workspace, now: string): Workspace {
-  const sent = (text: unknown) => String(text ?? '').trim()
+  const sent = (text: unknown) => textForm(text).trim()
   return workspaceMetadata(
     {
       name: sent(input.name) || sent(input.brand) || existing.name,

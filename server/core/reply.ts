@@ -48,7 +48,9 @@ function translated(value: JsonRecord, locale: Locale): JsonRecord {
 export async function body(
   request: IncomingMessage,
   limit = defaultBodyLimit,
-  tooLarge = `Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`,
+  tooLarge = limit < 1_000_000
+    ? 'Die Anfrage ist zu groß.'
+    : `Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`,
 ): Promise<JsonRecord> {
   const text = (await readBytes(request, limit, tooLarge)).toString('utf8')
   if (text === '') return {}

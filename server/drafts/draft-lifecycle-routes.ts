@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { CoreStore } from '../core/document-store.ts'
@@ -34,7 +35,7 @@ export function createDraftLifecycleRoutes({
   }
 
   function ownDraft(id: unknown, workspaceId: string): Draft {
-    const draft = store.get<Draft>('draft', String(id ?? ''))
+    const draft = store.get<Draft>('draft', textForm(id))
     if (!draft || !belongsToWorkspace(draft, workspaceId)) {
       throw new AppError('Entwurf nicht gefunden.', { status: 404 })
     }

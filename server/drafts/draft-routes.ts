@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { mergePendingImages, pendingImageJob } from '../../src/models/drafts/pending-images.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
@@ -50,7 +51,7 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
         code: 'draft-purged',
       })
     }
-    const source = input.sourceId ? store.get('post', String(input.sourceId)) : null
+    const source = input.sourceId ? store.get('post', textForm(input.sourceId)) : null
     if (source && !belongsToWorkspace(source, workspace.id)) {
       throw new AppError('Diese Vorlage gehört zu einer anderen Marke.')
     }

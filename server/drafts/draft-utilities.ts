@@ -32,13 +32,13 @@ const blockers = [
 ]
 
 export function draftTrashBlocker(
-  store: Pick<DocumentStore, 'list'>,
+  store: Pick<DocumentStore, 'cachedList'>,
   draft: { id: string },
   workspaceId: string,
 ): TrashBlocker | null {
   const blocker = blockers.find(({ kind, statuses }) =>
     store
-      .list(kind)
+      .cachedList(kind)
       .some(
         (record) =>
           String(record.draftId) === draft.id &&

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
@@ -44,7 +45,7 @@ export function createTranslateRoute({
     if (path !== '/api/drafts/translate' || request.method !== 'POST') return false
     const input = await body(request, 4096)
     const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
-    const draft = store.get<Draft>('draft', String(input.draftId ?? ''))
+    const draft = store.get<Draft>('draft', textForm(input.draftId))
     if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
       throw new AppError('Entwurf nicht gefunden.', { status: 404 })
     }

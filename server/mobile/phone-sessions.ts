@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -78,7 +79,7 @@ export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): Pho
 
     pair(token) {
       const now = clock()
-      const isValid = offer && offer.expiresAt > now && secretMatches(digest(String(token ?? '')), offer.hash)
+      const isValid = offer && offer.expiresAt > now && secretMatches(digest(textForm(token)), offer.hash)
       if (!isValid) {
         throw new AppError(
           'Der QR-Code ist abgelaufen oder wurde bereits verwendet. Erzeuge auf dem Mac einen neuen Code.',

@@ -24,9 +24,9 @@ export type GenerationSource =
 export function slideMapping(slide: JsonRecord, originals = MAX_SLIDES): SlideLink | Record<string, never> {
   const given = { index: slide.sourceIndex ?? null, slide: slide.sourceSlide ?? null }
   if (given.index === null && given.slide === null) return {}
-  const position = given.index === null ? Number(given.slide) - 1 : given.index
-  const matches = given.slide === null || given.slide === Number(position) + 1
-  if (!isPosition(position) || position >= originals || !matches) {
+  const position = given.index ?? (typeof given.slide === 'number' ? given.slide - 1 : null)
+  const isKnown = isPosition(position) && position < originals
+  if (!isKnown || (given.slide !== null && given.slide !== position + 1)) {
     throw new AppError('Die Zuordnung zur Original-Slide ist ungültig. Bitte die Vorlage erneut auswählen.')
   }
   return { sourceIndex: position, sourceSlide: position + 1 }

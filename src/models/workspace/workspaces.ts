@@ -1,6 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import {
   CONTENT_LANGUAGE_AUTO,
@@ -66,9 +67,7 @@ export function normalizeWorkspaceId(value: unknown): string {
 }
 
 function workspaceIdText(value: unknown): string {
-  const id = String(value ?? '')
-    .trim()
-    .toLowerCase()
+  const id = textForm(value).trim().toLowerCase()
   return id || LEGACY_WORKSPACE_ID
 }
 
@@ -132,13 +131,13 @@ export function workspaceMetadata(
     throw new AppError('Marken-IDs können nicht geändert werden.')
   }
   const defaultName = id === LEGACY_WORKSPACE_ID ? 'Main' : 'Workspace'
-  const name = clipText(String(input.name ?? existing?.name ?? defaultName).trim(), 100)
+  const name = clipText(textForm(input.name ?? existing?.name ?? defaultName).trim(), 100)
   if (!name) throw new AppError('Ein Markenname ist erforderlich.')
   return {
     id,
     name,
-    brand: clipText(String(input.brand ?? existing?.brand ?? (create ? name : '')), 100),
-    benefit: clipText(String(input.benefit ?? existing?.benefit ?? ''), 1000),
+    brand: clipText(textForm(input.brand ?? existing?.brand ?? (create ? name : '')), 100),
+    benefit: clipText(textForm(input.benefit ?? existing?.benefit ?? ''), 1000),
     ...contentLanguageFields(input, existing, create),
     ...brandProfileFields(input, existing),
     channels: channelFields(input.channels, existing?.channels),
@@ -148,12 +147,12 @@ export function workspaceMetadata(
 }
 
 function newWorkspaceId(value: unknown, newId: () => string): string {
-  return value ? String(value).toLowerCase() : newId()
+  return value ? textForm(value).toLowerCase() : newId()
 }
 
 function channelFields(input: unknown, existing: WorkspaceChannels | undefined): WorkspaceChannels {
   const chosen: JsonRecord = { ...existing, ...(isRecord(input) ? input : {}) }
-  const account = (value: unknown) => (value ? String(value) : null)
+  const account = (value: unknown) => textForm(value) || null
   return {
     tiktok: account(chosen.tiktok),
     instagram: account(chosen.instagram),
@@ -201,11 +200,7 @@ export function brandProfileFields(input: JsonRecord, existing: Partial<Workspac
 }
 
 export function brandWebsiteValue(value: unknown): string {
-  const address = parseWebAddress(
-    String(value ?? '')
-      .trim()
-      .slice(0, 300),
-  )
+  const address = parseWebAddress(textForm(value).trim().slice(0, 300))
   if (address?.protocol !== 'https:' || address.username || address.password) return ''
   return address.href
 }
@@ -216,16 +211,12 @@ export function brandLogoValue(value: unknown): string | null {
 
 export function brandColorsValue(value: unknown): string[] {
   if (!Array.isArray(value)) return []
-  const colors = value.map((entry) =>
-    String(entry ?? '')
-      .trim()
-      .toLowerCase(),
-  )
+  const colors = value.map((entry) => textForm(entry).trim().toLowerCase())
   return [...new Set(colors.filter((color) => /^#[0-9a-f]{6}$/.test(color)))].slice(0, 4)
 }
 
 export function brandTopicsValue(value: unknown): string[] {
-  const entries = Array.isArray(value) ? value : String(value ?? '').split(/[\n\r,]/)
+  const entries = Array.isArray(value) ? value : textForm(value).split(/[\n\r,]/)
   const topics = new Map<string, string>()
   for (const entry of entries) {
     const topic = clipText(oneLine(entry), 60)
@@ -236,17 +227,11 @@ export function brandTopicsValue(value: unknown): string[] {
 }
 
 function oneLine(value: unknown): string {
-  return String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
+  return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
 export function isPlaceholderBrandName(value: unknown): boolean {
-  return placeholderNames.has(
-    String(value ?? '')
-      .trim()
-      .toLowerCase(),
-  )
+  return placeholderNames.has(textForm(value).trim().toLowerCase())
 }
 
 /**
@@ -257,8 +242,8 @@ export function syncBrandNames<T extends Pick<Workspace, 'name' | 'brand'>>(
   workspace: T | null | undefined,
 ): T | null {
   if (!workspace) return null
-  const name = String(workspace.name ?? '').trim()
-  const brand = String(workspace.brand ?? '').trim()
+  const name = textForm(workspace.name).trim()
+  const brand = textForm(workspace.brand).trim()
   if (name === brand) return null
   if (isPlaceholderBrandName(name) && !isPlaceholderBrandName(brand)) {
     return { ...workspace, name: clipText(brand, 100) }
