@@ -36,7 +36,7 @@ export function pairingPage(locale: Locale): string {
     font: 16px/1.5 system-ui, sans-serif; }
   main { max-width: 20rem; padding: 2rem; text-align: center; }
   h1 { margin: 0 0 1rem; font-size: 1.5rem; }
-  p { margin: 0 0 1rem; }
+  p { margin: 0 0 1rem; text-wrap: balance; }
   small { color: #909090; font-size: .875rem; }
 </style>
 </head>
