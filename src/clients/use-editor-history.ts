@@ -1,0 +1,71 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  createEditorHistory,
+  type EditorHistory,
+  type EditorHistoryOptions,
+  type EditorSnapshot,
+  type RestoreCallback,
+} from '../models/editor/editor-history.ts'
+
+interface HistoryView<Meta> {
+  canUndo: boolean
+  canRedo: boolean
+  /** Names the step that would be undone or redone. */
+  undoMeta: Meta | null
+  redoMeta: Meta | null
+}
+
+export interface EditorHistoryBinding<Meta>
+  extends HistoryView<Meta>,
+    Pick<EditorHistory<Meta>, 'beginGesture' | 'endGesture' | 'cancelGesture'> {
+  undo: () => void
+  redo: () => void
+}
+
+export interface EditorHistoryInput<Meta> extends EditorSnapshot, EditorHistoryOptions<Meta> {
+  /** New for every draft that is opened, so that undo never leads back into another one. */
+  contextKey: unknown
+  onRestore: RestoreCallback<Meta>
+}
+
+/** Undo and redo over what the editor shows; the editor only hands over its state. */
+export function useEditorHistory<Meta = string>({
+  slides,
+  theme,
+  studioImage,
+  contextKey,
+  onRestore,
+  ...options
+}: EditorHistoryInput<Meta>): EditorHistoryBinding<Meta> {
+  const [history] = useState(() => createEditorHistory<Meta>(options))
+  const [view, setView] = useState(() => viewOf(history))
+  const restore = useRef(onRestore)
+  const [commands] = useState(() => ({
+    undo: () => {
+      if (history.undo()) setView(viewOf(history))
+    },
+    redo: () => {
+      if (history.redo()) setView(viewOf(history))
+    },
+    beginGesture: history.beginGesture,
+    endGesture: history.endGesture,
+    cancelGesture: history.cancelGesture,
+  }))
+
+  useLayoutEffect(() => {
+    restore.current = onRestore
+  })
+  useEffect(() => {
+    history.setRestore((state, meta) => restore.current(state, meta))
+    return () => history.setRestore(null)
+  }, [history])
+  useEffect(() => {
+    if (history.observe({ slides, theme, studioImage }, contextKey)) setView(viewOf(history))
+  }, [history, slides, theme, studioImage, contextKey])
+
+  return { ...view, ...commands }
+}
+
+function viewOf<Meta>({ canUndo, canRedo, undoMeta, redoMeta }: EditorHistory<Meta>): HistoryView<Meta> {
+  return { canUndo, canRedo, undoMeta, redoMeta }
+}
