@@ -60,7 +60,9 @@ export function useEditorHistory<Meta = string>({
     return () => history.setRestore(null)
   }, [history])
   useEffect(() => {
-    if (history.observe({ slides, theme, studioImage }, contextKey)) setView(viewOf(history))
+    history.observe({ slides, theme, studioImage }, contextKey)
+    // Also when nothing was recorded: with another draft the history starts anew.
+    setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))
   }, [history, slides, theme, studioImage, contextKey])
 
   return { ...view, ...commands }
@@ -68,4 +70,13 @@ export function useEditorHistory<Meta = string>({
 
 function viewOf<Meta>({ canUndo, canRedo, undoMeta, redoMeta }: EditorHistory<Meta>): HistoryView<Meta> {
   return { canUndo, canRedo, undoMeta, redoMeta }
+}
+
+function sameView<Meta>(a: HistoryView<Meta>, b: HistoryView<Meta>): boolean {
+  return (
+    a.canUndo === b.canUndo &&
+    a.canRedo === b.canRedo &&
+    Object.is(a.undoMeta, b.undoMeta) &&
+    Object.is(a.redoMeta, b.redoMeta)
+  )
 }
