@@ -15,6 +15,8 @@ export type IconButtonProps = Omit<ComponentProps<'button'>, 'children' | 'aria-
   iconSize?: number
   /** With fill and edge, where it stands beside neutral buttons. */
   edge?: boolean
+  /** On a slide or photo. */
+  onPicture?: boolean
   busy?: boolean
   /** Key labels shown in the tooltip. */
   keys?: readonly string[]
@@ -27,6 +29,7 @@ export function IconButton({
   size = 'standard',
   iconSize = size === 'compact' ? 14 : 16,
   edge = false,
+  onPicture = false,
   busy = false,
   keys,
   tipSide,
@@ -37,6 +40,7 @@ export function IconButton({
     'icon-button',
     size === 'compact' && 'icon-button-compact',
     edge && 'icon-button-edge',
+    onPicture && 'on-picture',
     className,
   ]
   return (

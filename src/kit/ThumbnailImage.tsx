@@ -10,12 +10,11 @@ export function ThumbnailImage({
   loading = 'lazy',
   className,
   onError,
-  onLoad,
   ...rest
 }: Omit<ComponentProps<'img'>, 'src' | 'srcSet'> & { src: string }): JSX.Element {
   // Both remember the address they are about, so a new picture starts afresh.
   const [withoutThumbnail, setWithoutThumbnail] = useState('')
-  const [loaded, setLoaded] = useState('')
+  const [failed, setFailed] = useState('')
   const srcSet = withoutThumbnail === src ? undefined : thumbnailSrcSet(src)
 
   return (
@@ -23,22 +22,19 @@ export function ThumbnailImage({
       decoding="async"
       draggable={false}
       {...rest}
-      // The key makes the browser ask again when the thumbnail failed and the original has the same address.
-      key={srcSet ? 'thumbnail' : 'original'}
       className={className ? `thumbnail-image ${className}` : 'thumbnail-image'}
       alt={alt}
       loading={loading}
       sizes={srcSet && sizes}
       srcSet={srcSet}
       src={srcSet ? thumbnailUrl(src, 720) : src}
-      data-loaded={loaded === src ? '' : undefined}
-      onLoad={(event) => {
-        setLoaded(src)
-        onLoad?.(event)
-      }}
+      data-failed={failed === src || undefined}
       onError={(event) => {
         if (srcSet) setWithoutThumbnail(src)
-        else onError?.(event)
+        else {
+          setFailed(src)
+          onError?.(event)
+        }
       }}
     />
   )

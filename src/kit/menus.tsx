@@ -45,7 +45,7 @@ interface OpenSubmenu {
 }
 
 /** A list of commands with submenus, worked by keyboard or pointer. */
-function MenuItems({
+export function MenuItems({
   items,
   label,
   labelledBy,

@@ -1,8 +1,5 @@
 const PICTURE_PATH = /^(\/media\/[^/]+|\/publication-media\/[^/]+\/[^/]+|\/discover-slide\/\d+\/\d+)$/
 
-/** The service keeps pictures in these two widths beside the original. */
-export type ThumbnailWidth = 360 | 720
-
 /** The address of a smaller copy, or the address itself where the service keeps none. */
 export function thumbnailUrl(address: string, width: number): string {
   if (width !== 360 && width !== 720) return address

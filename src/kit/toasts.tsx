@@ -45,7 +45,7 @@ export function ToastHost(): JSX.Element | null {
   )
 }
 
-function ToastItem({ toast }: { toast: Toast }): JSX.Element {
+export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
   const { t } = useLocale()
   const { id, token, duration, tone, message, values, title, action } = toast
   const [hovered, setHovered] = useState(false)
@@ -101,10 +101,10 @@ function ToastItem({ toast }: { toast: Toast }): JSX.Element {
 }
 
 function ToneMark({ tone }: { tone: Toast['tone'] }): JSX.Element {
-  if (tone === 'running') return <Spinner size={18} />
-  if (tone === 'ok') return <Icon icon={Check} size={18} />
-  if (tone === 'error') return <Icon icon={CircleAlert} size={18} />
-  return <Icon icon={tone === 'warn' ? TriangleAlert : Info} size={18} />
+  if (tone === 'running') return <Spinner size={17} />
+  if (tone === 'ok') return <Icon icon={Check} size={17} />
+  if (tone === 'error') return <Icon icon={CircleAlert} size={17} />
+  return <Icon icon={tone === 'warn' ? TriangleAlert : Info} size={17} />
 }
 
 /** Closes the toast when its time is over; pointing at it or working in it stops the clock. */
