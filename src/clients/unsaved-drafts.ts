@@ -45,9 +45,14 @@ export function unsavedFor(storage: MaybeStorage, draftId: string | null | undef
   return unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))?.payload ?? null
 }
 
-export function dropUnsaved(storage: MaybeStorage, draftId: string | null | undefined): void {
+/** With a time, edits that were kept after it stay. */
+export function dropUnsaved(
+  storage: MaybeStorage,
+  draftId: string | null | undefined,
+  keptUntil = Number.POSITIVE_INFINITY,
+): void {
   if (!draftId) return
-  remove(storage, (entry) => entry.key === draftKey(draftId))
+  remove(storage, ({ key, at }) => key === draftKey(draftId) && at <= keptUntil)
 }
 
 /** Saves what was kept, oldest first, and answers with the drafts that the service took. */

@@ -6,7 +6,9 @@ import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
+import { keepDraftSaved } from './keep-draft-saved.ts'
 import { saveKeptEdits } from './kept-edits.ts'
+import { openDraftAtStart } from './open-draft-at-start.ts'
 import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
 import { usePageHistory, useScrollMemory } from './use-page-history.ts'
@@ -24,10 +26,15 @@ interface AppProps {
 export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
   const [app] = useState(() => createApp(workspace))
   const ready = useAppState(app, (state) => state.ready)
+  const loaded = useAppState(app, ({ brandState }) => brandState !== null)
   const withPosts = useAppState(app, ({ dialog }) => dialog.kind === 'account')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: with or without posts, the state is read anew
   useEffect(() => followBrandState(app), [app, withPosts])
+  useEffect(() => {
+    if (loaded) openDraftAtStart(app)
+  }, [app, loaded])
+  useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
   usePageHistory(app)
   useScrollMemory(app)

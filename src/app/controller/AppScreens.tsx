@@ -76,11 +76,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           brand={brand}
           channels={channels}
           drafts={drafts}
-          onDraft={(draft, opening) => {
-            if (commands.openDraft) void commands.openDraft(draft, opening)
-            else commands.changePage('studio')
-          }}
-          onTemplateDraft={(draft) => commands.openDraft?.(draft)}
+          onDraft={commands.openDraft}
+          onTemplateDraft={commands.openTemplateDraft}
           onNavigate={commands.changePage}
           onCreate={(idea) => {
             if (commands.createPost) void commands.createPost(idea)

@@ -1,13 +1,14 @@
 import { useSyncExternalStore } from 'react'
+import { createAutosaver } from '../../clients/draft-autosave.ts'
 import { createJobFollower } from '../../clients/local-jobs.ts'
-import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
-import { readWorkspaceView, requestId } from '../../clients/workspace-scope.ts'
+import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../clients/workspace-scope.ts'
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
+import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { startPage } from '../navigation/pages.ts'
 import type { AppCommands, AppController, AppState, OpenDraft } from './app-types.ts'
 
@@ -17,31 +18,39 @@ const DEFAULT_FILTERS: ResearchFilters = { minShare: 50, minViews: 50_000, windo
 export function createAppStore(workspace: ActiveWorkspace): AppController {
   const listeners = new Set<() => void>()
   let state = initialState(workspace.id)
+  // Filled by `createApp` before anyone can call a command.
+  const commands = {} as AppCommands
+
+  function update(change: Partial<AppState> | ((state: AppState) => Partial<AppState>)): void {
+    const patch = typeof change === 'function' ? change(state) : change
+    const changed = (Object.keys(patch) as (keyof AppState)[]).some(
+      (key) => !Object.is(patch[key], state[key]),
+    )
+    if (!changed) return
+    state = { ...state, ...patch }
+    for (const listener of [...listeners]) listener()
+  }
 
   return {
     workspace,
     get: () => state,
-    update(change) {
-      const patch = typeof change === 'function' ? change(state) : change
-      const changed = (Object.keys(patch) as (keyof AppState)[]).some(
-        (key) => !Object.is(patch[key], state[key]),
-      )
-      if (!changed) return
-      state = { ...state, ...patch }
-      for (const listener of [...listeners]) listener()
-    },
+    update,
     subscribe(listener) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
     creationJob: createJobFollower('public-adapt'),
-    // Filled by `createApp` before anyone can call a command.
-    commands: {} as AppCommands,
+    autosaver: createAutosaver({
+      save: () => commands.saveDraft(),
+      onState: (autosave) => update({ autosave }),
+    }),
+    commands,
   }
 }
 
 function initialState(workspaceId: string): AppState {
   const view = readWorkspaceView(workspaceId)
+  const draft = emptyDraft({ brief: view.brief })
   return {
     brandState: null,
     brandForm: null,
@@ -60,18 +69,37 @@ function initialState(workspaceId: string): AppState {
     creatorStatus: 'all',
     creatorSort: 'views',
     dialog: { kind: 'none' },
-    draft: emptyDraft(view.brief),
-    creation: { studioView: 'editor', creating: false, remix: false, source: null, storyboard: null },
+    draft,
+    autosave: { saving: false, failed: false },
+    pendingTrash: null,
+    creation: {
+      studioView: 'editor',
+      creating: false,
+      remix: false,
+      source: null,
+      storyboard: null,
+      editor: draft.editor,
+    },
   }
 }
 
-/** An editor without slides; a brief that was left unfinished comes back. */
-export function emptyDraft(brief: unknown = null): OpenDraft {
+interface NewEditor {
+  draftId?: string | null
+  /** A brief that was left unfinished. */
+  brief?: unknown
+}
+
+/** An editor without slides. */
+export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft {
   const saved = isRecord(brief) ? brief : {}
   const slideCount = Number(saved.slideCount)
   return {
-    editorKey: requestId(),
-    draftId: null,
+    // A new draft has its id before it is saved: a save whose answer was lost is repeated, not doubled.
+    editor: createEditorContext(draftId ?? requestId()),
+    draftId,
+    savedSignature: null,
+    saving: 0,
+    uploading: 0,
     draftTitle: '',
     topic: String(saved.topic ?? ''),
     format: String(saved.format || DEFAULT_CREATOR_FORMAT),
@@ -80,6 +108,7 @@ export function emptyDraft(brief: unknown = null): OpenDraft {
     ideaSlideCount: slideCount ? clamp(Math.round(slideCount), 2, 35) : 6,
     hookStyle: null,
     theme: 'paper',
+    brand: '',
     slides: [],
     slideIndex: 0,
     caption: '',
@@ -99,7 +128,6 @@ export function emptyDraft(brief: unknown = null): OpenDraft {
     translation: { status: 'idle' },
     planAt: null,
     openPublication: false,
-    pendingTrash: null,
     studioBusy: false,
     exporting: false,
   }

@@ -1,5 +1,5 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
-import type { SaveResult } from '../../clients/draft-autosave.ts'
+import type { Autosaver } from '../../clients/draft-autosave.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
@@ -16,6 +16,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { PageId } from '../../models/navigation/app-pages.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 
@@ -30,6 +31,8 @@ export interface AppController {
   subscribe(listener: () => void): () => void
   /** The creation that this window follows. */
   readonly creationJob: JobFollower
+  /** Saves the open draft shortly after the user pauses. */
+  readonly autosaver: Autosaver
   /** The same functions for the whole life of the controller, so that pages need not draw again. */
   readonly commands: AppCommands
 }
@@ -38,6 +41,9 @@ export interface AppState extends BrandFactsState, NavigationState, MessageState
   dialog: AppDialog
   /** The open draft, or the create brief while it has no slides. */
   draft: OpenDraft
+  autosave: { saving: boolean; failed: boolean }
+  /** The draft that is on its way into or out of the trash; "all" while several are deleted. */
+  pendingTrash: string | null
   creation: CreationState
 }
 
@@ -87,9 +93,19 @@ export type AppDialog =
   | { kind: 'drafts' }
 
 export interface OpenDraft {
-  /** New with every draft that is opened: an edit, a save or an upload belongs to one of them. */
-  editorKey: string
+  /**
+   * New with every draft that is opened. A save, an upload or a text generation belongs to one editor and leaves
+   * every other alone.
+   */
+  editor: EditorContext
+  /** Null until the draft is saved for the first time. */
   draftId: string | null
+  /** What is stored; null for a draft that never was. */
+  savedSignature: string | null
+  /** Saves on their way. */
+  saving: number
+  /** Image uploads on their way. */
+  uploading: number
   draftTitle: string
   /** The idea. */
   topic: string
@@ -99,6 +115,8 @@ export interface OpenDraft {
   ideaSlideCount: number
   hookStyle: string | null
   theme: DraftTheme
+  /** The brand name that the draft was written for; empty for a new one. */
+  brand: string
   slides: Slide[]
   slideIndex: number
   caption: string
@@ -118,15 +136,19 @@ export interface OpenDraft {
   draftLanguage: string | null
   /** Chosen for this creation only. */
   runLanguage: string | null
-  pendingTranslation: JsonRecord | null
+  pendingTranslation: PendingTranslation | null
   translation: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
   planAt: string | null
   openPublication: boolean
-  /** The draft that is on its way into or out of the trash; "all" while several are deleted. */
-  pendingTrash: string | null
   /** Texts are being written. */
   studioBusy: boolean
   exporting: boolean
+}
+
+/** Made from a template whose texts are in another language. */
+export interface PendingTranslation {
+  from?: string
+  to: string
 }
 
 export interface StoryboardScreen {
@@ -145,12 +167,17 @@ export interface CreationState {
   remix: boolean
   source: ReferencePost | null
   storyboard: StoryboardScreen | null
+  /** The finished slideshow opens only while this editor, empty since the start, is still the open one. */
+  editor: EditorContext
 }
 
 export type AppCommands = MessageCommands &
   BrandCommands &
   NavigationCommands &
-  Partial<DraftCommands & CreationCommands & TextCommands & ResearchCommands & ExportCommands>
+  SavingCommands &
+  DraftCommands &
+  TrashCommands &
+  Partial<CreationCommands & TextCommands & ResearchCommands & ExportCommands>
 
 export interface MessageCommands {
   /** A toast; nothing for an empty message. */
@@ -189,20 +216,30 @@ export interface NavigationCommands {
   closeVideo(): void
 }
 
-export interface DraftCommands {
+export interface SavingCommands {
   hasUnsavedEdits(): boolean
-  /** Saves now what the autosave would save in a moment. */
-  flushAutosave(): Promise<SaveResult>
+  saveDraft(): Promise<Draft>
+  /**
+   * Whatever leaves the open draft waits for this. True when its edits are saved or kept on this device; false when
+   * they would be lost.
+   */
+  flushOpenDraft(): Promise<boolean>
+}
+
+export interface DraftCommands {
   loadDraft(draft: Draft): void
   openDraft(draft: Draft, opening?: DraftOpening): Promise<void>
   openDraftById(id: string, opening?: DraftOpening): Promise<void>
-  saveDraft(): Promise<Draft>
-  /** True when nothing of the open draft is left unsaved; false when its edits had to stay on the device. */
-  flushOpenDraft(): Promise<boolean>
+  /** As `openDraft`; texts in the template's language are translated at once. */
+  openTemplateDraft(draft: Draft): Promise<void>
   resetEditor(): void
+  translateDraft(): Promise<void>
+}
+
+export interface TrashCommands {
   trashDraft(draft: Draft, trashed?: boolean): Promise<void>
+  /** Deletes drafts for good; the screen has asked before. */
   purgeDrafts(ids: string[]): Promise<boolean>
-  translateDraft(options?: { auto?: boolean }): Promise<void>
 }
 
 export interface CreationCommands {

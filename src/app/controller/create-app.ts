@@ -2,8 +2,11 @@ import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { createAppStore } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { createBrandCommands } from './brand-commands.ts'
+import { createDraftCommands } from './draft-commands.ts'
 import { createMessageCommands } from './message-commands.ts'
 import { createNavigationCommands } from './navigation-commands.ts'
+import { createSavingCommands } from './saving-commands.ts'
+import { createTrashCommands } from './trash-commands.ts'
 
 /** Builds the controller of one brand: its state and, one line per topic, the commands that change it. */
 export function createApp(workspace: ActiveWorkspace): AppController {
@@ -13,6 +16,9 @@ export function createApp(workspace: ActiveWorkspace): AppController {
     createMessageCommands(app),
     createBrandCommands(app),
     createNavigationCommands(app),
+    createSavingCommands(app),
+    createDraftCommands(app),
+    createTrashCommands(app),
   )
   return app
 }

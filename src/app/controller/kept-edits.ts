@@ -1,8 +1,8 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
-import { scopedStorage } from '../../clients/workspace-scope.ts'
+import { type DraftPayload, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
+import { deviceStorage } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
 
@@ -15,9 +15,13 @@ export function saveKeptEdits(app: AppController): () => void {
     if (saving) return
     saving = true
     try {
-      const storage = scopedStorage(localStorage, workspaceId)
-      const persist = (payload: object) => apiRequest<Draft>('drafts', payload, { workspaceId })
-      app.commands.placeDrafts(await retryUnsavedDrafts(storage, persist))
+      const persist = (payload: DraftPayload) => {
+        // The open draft saves itself: an older copy sent beside it could arrive last.
+        const isOpen = payload.id === app.get().draft.editor.draftId
+        if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
+        return apiRequest<Draft>('drafts', payload, { workspaceId })
+      }
+      app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(workspaceId), persist))
     } finally {
       saving = false
     }

@@ -20,7 +20,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   ) {
     const from = app.get().page
     const page = normalizePage(target)
-    if (from === 'studio' && page !== 'studio') void commands.flushAutosave?.()
+    if (from === 'studio' && page !== 'studio') void app.autosaver.flush()
     if (page !== from) scrolledTo.set(from, window.scrollY)
     if (page === 'studio' && !keepEditor) openLastDraft(app)
     app.update(({ returnPage }) => ({
@@ -44,7 +44,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       if (route === 'video') {
         if (page !== 'studio') return
         if (draft.slides.length === 0) return replaceHash('studio')
-        void commands.flushAutosave?.()
+        void app.autosaver.flush()
         return app.update({ videoOpen: true })
       }
       app.update({ videoOpen: false })
@@ -60,18 +60,17 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       if (section && DIRECT_SECTIONS.has(section)) replaceHash(`settings?section=${section}`)
     },
     async showPublicationResult(publicationId) {
-      await commands.flushOpenDraft?.()
-      app.update({ publicationId })
+      if (await commands.flushOpenDraft()) app.update({ publicationId })
     },
     openVideo() {
       const { page, draft } = app.get()
       if (page !== 'studio' || draft.slides.length === 0) return
-      void commands.flushAutosave?.()
+      void app.autosaver.flush()
       app.update({ videoOpen: true })
       recordPage('video', { from: 'studio' })
     },
     closeVideo() {
-      void commands.flushAutosave?.()
+      void app.autosaver.flush()
       // The studio was left through an entry of its own: one step back leads to it.
       if (routeOf(location.hash) === 'video' && historyPosition().canBack) return history.back()
       app.update({ videoOpen: false })
@@ -85,7 +84,7 @@ function openLastDraft(app: AppController): void {
   const { draft, brandState } = app.get()
   if (draft.slides.length > 0 || draft.briefTouched || draft.studioBusy) return
   const last = lastEditedDraft(brandState?.drafts ?? [])
-  if (last) app.commands.loadDraft?.(last)
+  if (last) app.commands.loadDraft(last)
   app.update((state) => ({ draft: { ...state.draft, step: last ? 'design' : 'brief' } }))
 }
 
@@ -107,5 +106,7 @@ function viewOf({ page, keyword, filters, draft }: AppState): WorkspaceView {
   const { draftId, topic, format, creatorOptions, ideaSlideCount: slideCount, template } = draft
   const hasBrief = draft.slides.length === 0 && draft.briefTouched
   const brief = hasBrief ? { brief: { topic, format, creatorOptions, slideCount, template } } : {}
-  return { page, keyword, filters, draftId, ...brief }
+  // A draft that was never saved may be kept on the device under the id it will get.
+  const openId = draftId ?? (draft.slides.length > 0 ? draft.editor.draftId : null)
+  return { page, keyword, filters, draftId: openId, ...brief }
 }

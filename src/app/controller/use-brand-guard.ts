@@ -20,7 +20,7 @@ export function useBrandGuard(app: AppController, register: RegisterBrandGuard |
           )
           return false
         }
-        await app.commands.flushOpenDraft?.()
+        if (!(await app.commands.flushOpenDraft())) return false
         rememberView(app)
         return true
       }),

@@ -31,7 +31,13 @@ export function useDesktopEditorState(app: AppController): void {
 function editorState(app: AppController): EditorState {
   const { draft, creation } = app.get()
   return {
-    dirty: app.commands.hasUnsavedEdits?.() ?? false,
-    busy: draft.studioBusy || draft.exporting || creation.creating || creationRuns(app),
+    dirty: app.commands.hasUnsavedEdits(),
+    busy:
+      draft.studioBusy ||
+      draft.exporting ||
+      draft.saving > 0 ||
+      draft.uploading > 0 ||
+      creation.creating ||
+      creationRuns(app),
   }
 }

@@ -32,7 +32,7 @@ export default function SearchPalette({
       drafts={drafts.filter(({ trashedAt }) => !trashedAt)}
       navigation={PAGES}
       onNavigate={onNavigate}
-      onDraft={(draft) => (openDraft ? void openDraft(draft) : onNavigate('studio'))}
+      onDraft={(draft) => void openDraft(draft)}
       onSettings={() => onSettings()}
       onCreate={onCreate}
       // The desktop program and a paired phone have a research browser of their own.

@@ -1,0 +1,171 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
+import { type DraftPayload, unsavedFor } from '../../clients/unsaved-drafts.ts'
+import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { isRecord } from '../../models/core/json.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { createDraftPositions } from '../navigation/navigation-model.ts'
+import { emptyDraft } from './app-store.ts'
+import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from './app-types.ts'
+import { changeDraft, hasUnsavedEdits, isBriefStarted, openDraftSignature } from './open-draft.ts'
+import { deviceStorage } from './saving-commands.ts'
+
+const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
+const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
+const EDITED_MEANWHILE = 'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.'
+const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
+
+export function createDraftCommands(app: AppController): DraftCommands {
+  const { commands } = app
+  const device = deviceStorage(app.workspace.id)
+
+  function loadDraft(draft: Draft): void {
+    replaceEditor(app, draft.id, storedFields(app, draft))
+    app.update({ dialog: { kind: 'none' } })
+    changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
+    const kept = unsavedFor(device, draft.id)
+    if (kept) loadKeptEdits(app, draft, kept)
+  }
+
+  async function openDraft(draft: Draft, { publish = false, planAt = null }: DraftOpening = {}) {
+    if (draft.trashedAt) return commands.notify(IN_TRASH)
+    const { draft: open } = app.get()
+    const opening = { openPublication: publish, planAt: publish ? planAt : null, step: 'design' as const }
+    if (open.draftId !== draft.id || open.slides.length === 0) {
+      if (isBriefStarted(open)) keepIdea(open.topic)
+      if (!(await commands.flushOpenDraft())) return
+      loadDraft(draft)
+    }
+    changeDraft(app, app.get().draft.editor, opening)
+    app.update(({ creation }) => ({
+      dialog: { kind: 'none' },
+      creation: { ...creation, creating: false, studioView: 'editor' },
+    }))
+    commands.changePage('studio', { keepEditor: true })
+  }
+
+  async function translateDraft(): Promise<void> {
+    const { editor, draftId, pendingTranslation, translation } = app.get().draft
+    if (!draftId || !pendingTranslation || translation.status === 'running') return
+    changeDraft(app, editor, { translation: { status: 'running' } })
+    try {
+      if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+      const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
+        'drafts/translate',
+        { draftId, language: pendingTranslation.to },
+        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED },
+      )
+      if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
+      if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
+      loadDraft(draft)
+      commands.placeDrafts([draft])
+      if (kept) commands.notify(TEXTS_KEPT, { count: kept })
+    } catch (error) {
+      const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
+      changeDraft(app, editor, { translation: { status: 'failed', error: message } })
+    }
+  }
+
+  return {
+    loadDraft,
+    openDraft,
+    translateDraft,
+    async openDraftById(id, opening) {
+      if (!id) return
+      const find = () => app.get().brandState?.drafts.find((draft) => draft.id === id)
+      try {
+        if (!find()) await commands.refresh()
+      } catch (error) {
+        return commands.fail(error)
+      }
+      const draft = find()
+      if (draft) await openDraft(draft, opening)
+      else commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')
+    },
+    async openTemplateDraft(draft) {
+      await openDraft(draft)
+      if (app.get().draft.draftId === draft.id) await translateDraft()
+    },
+    resetEditor() {
+      const { draft } = app.get()
+      replaceEditor(app, null, {
+        creatorOptions: draft.creatorOptions,
+        template: draft.template,
+        hookStyle: draft.hookStyle,
+        ideaSlideCount: draft.ideaSlideCount,
+        ai: draft.ai,
+        generateImages: draft.generateImages,
+        step: draft.step,
+        runLanguage: draft.runLanguage,
+      })
+    },
+  }
+}
+
+/** Ends the open editor, with the text generation that runs in it, and opens an empty one with these fields. */
+export function replaceEditor(
+  app: AppController,
+  draftId: string | null,
+  fields: Partial<OpenDraft> = {},
+): EditorContext {
+  app.get().draft.editor.rewrite?.abort()
+  const draft = { ...emptyDraft({ draftId }), ...fields }
+  app.update({ draft })
+  return draft.editor
+}
+
+function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {
+  const { brandForm } = app.get()
+  const slides = openStoredSlides(stored.slides)
+  const positions = createDraftPositions(deviceStorage(app.workspace.id))
+  return {
+    draftTitle: stored.title || '',
+    topic: stored.idea || stored.title || '',
+    format: stored.format,
+    creatorOptions: normalizeCreatorOptions(stored.creatorOptions),
+    theme: stored.theme,
+    // An example speaks for whichever brand looks at it.
+    brand: (stored.example && brandForm?.brand) || stored.brand || '',
+    slides,
+    slideIndex: positions.get(stored.id, slides.length),
+    caption: stored.caption || '',
+    studioImage: stored.image || '',
+    musicMood: stored.musicMood || '',
+    carouselLexicon: stored.carouselLexicon ?? null,
+    source: (stored.source as ReferencePost | null) ?? null,
+    sourceImageRights: stored.sourceImageRightsConfirmed === true,
+    videoMusicSelection: stored.videoMusicSelection ?? null,
+    draftLanguage: normalizeContentLanguage(stored.language),
+    pendingTranslation: isRecord(stored.pendingTranslation)
+      ? (stored.pendingTranslation as unknown as PendingTranslation)
+      : null,
+  }
+}
+
+const KEPT_FIELDS = [
+  'title',
+  'idea',
+  'slides',
+  'format',
+  'creatorOptions',
+  'theme',
+  'language',
+  'brand',
+  'image',
+  'caption',
+  'musicMood',
+  'carouselLexicon',
+  'sourceImageRightsConfirmed',
+  'videoMusicSelection',
+] as const
+
+/** Puts edits that never reached the service back into the editor; they count as unsaved. */
+function loadKeptEdits(app: AppController, stored: Draft, kept: DraftPayload): void {
+  const fields = Object.fromEntries(KEPT_FIELDS.filter((key) => key in kept).map((key) => [key, kept[key]]))
+  const { pendingTranslation: _, ...edited } = storedFields(app, { ...stored, ...fields })
+  changeDraft(app, app.get().draft.editor, edited)
+}

@@ -1,0 +1,53 @@
+import { createDraftPositions } from '../navigation/navigation-model.ts'
+import type { AppController } from './app-types.ts'
+import { rememberView } from './navigation-commands.ts'
+import { openDraftSignature } from './open-draft.ts'
+import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
+
+/**
+ * Saves the open draft after every pause, at once when the user turns away, and leaves what is unsaved on this device
+ * when the page goes. Ends with the returned function.
+ */
+export function keepDraftSaved(app: AppController): () => void {
+  const { autosaver } = app
+  const positions = createDraftPositions(deviceStorage(app.workspace.id))
+
+  function follow(): void {
+    const { brandState, draft } = app.get()
+    const revision = openDraftSignature(app.get())
+    autosaver.update({
+      enabled: brandState !== null && draft.slides.length > 0 && draft.step !== 'brief',
+      dirty: revision !== '' && revision !== draft.savedSignature,
+      blocked: draft.exporting || draft.studioBusy,
+      revision,
+    })
+    if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)
+  }
+
+  const saveNow = () => void autosaver.flush()
+  const saveWhenHidden = () => {
+    if (document.hidden) saveNow()
+  }
+  // A page that goes takes its requests with it.
+  const leavePage = () => {
+    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
+    rememberView(app)
+    saveNow()
+  }
+
+  follow()
+  const unsubscribe = app.subscribe(follow)
+  const listeners: [EventTarget, string, () => void][] = [
+    [window, 'pagehide', leavePage],
+    [window, 'blur', saveNow],
+    [window, 'online', saveNow],
+    [document, 'visibilitychange', saveWhenHidden],
+    [document, 'focusout', saveNow],
+  ]
+  for (const [target, event, listener] of listeners) target.addEventListener(event, listener)
+  return () => {
+    unsubscribe()
+    for (const [target, event, listener] of listeners) target.removeEventListener(event, listener)
+    autosaver.update({ enabled: false })
+  }
+}

@@ -1,0 +1,101 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { dropUnsaved } from '../../clients/unsaved-drafts.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { AppController, TrashCommands } from './app-types.ts'
+import { changeDraft } from './open-draft.ts'
+import { deviceStorage } from './saving-commands.ts'
+
+const CONFIRMED_FOR_GOOD = 'KMOVI_OLVBSBJ_VKDCBG'
+
+export function createTrashCommands(app: AppController): TrashCommands {
+  const { commands } = app
+  const workspaceId = app.workspace.id
+  /** One at a time. */
+  let running = false
+
+  return {
+    async trashDraft(draft, trashed = true) {
+      if (running) return
+      running = true
+      try {
+        const { editor, draftId } = app.get().draft
+        const isOpen = draftId === draft.id
+        if (isOpen && !(await commands.flushOpenDraft())) return
+        app.update({ pendingTrash: draft.id })
+        const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, { workspaceId })
+        if (moved?.id !== draft.id) {
+          throw new AppError('Der Entwurf konnte nicht eindeutig aktualisiert werden.')
+        }
+        replaceInList(app, moved)
+        if (trashed && isOpen && app.get().draft.editor === editor) showEmptyBrief(app)
+        commands.notify(
+          trashed
+            ? 'Entwurf in den Papierkorb verschoben. Er bleibt lokal erhalten.'
+            : 'Entwurf wiederhergestellt.',
+        )
+      } catch (error) {
+        commands.fail(error)
+      } finally {
+        running = false
+        app.update({ pendingTrash: null })
+      }
+    },
+
+    async purgeDrafts(ids) {
+      if (running || ids.length === 0) return false
+      running = true
+      app.update({ pendingTrash: ids.length === 1 ? ids[0]! : 'all' })
+      try {
+        const { removed } = await apiRequest<{ removed: string[] }>(
+          'drafts/purge',
+          { ids, confirm: CONFIRMED_FOR_GOOD },
+          { workspaceId },
+        )
+        app.update(({ brandState }) =>
+          brandState
+            ? {
+                brandState: {
+                  ...brandState,
+                  drafts: brandState.drafts.filter(({ id }) => !removed.includes(id)),
+                },
+              }
+            : {},
+        )
+        // Edits of a draft that is gone would be offered to the service for ever.
+        for (const id of removed) dropUnsaved(deviceStorage(workspaceId), id)
+        if (removed.length === 1) commands.notify('Entwurf endgültig gelöscht.')
+        else commands.notify('{count} Entwürfe endgültig gelöscht.', { count: removed.length })
+        return true
+      } catch (error) {
+        commands.fail(error)
+        return false
+      } finally {
+        running = false
+        app.update({ pendingTrash: null })
+      }
+    },
+  }
+}
+
+function replaceInList(app: AppController, moved: Draft): void {
+  app.update(({ brandState }) =>
+    brandState
+      ? {
+          brandState: {
+            ...brandState,
+            drafts: brandState.drafts.map((draft) => (draft.id === moved.id ? moved : draft)),
+          },
+        }
+      : {},
+  )
+}
+
+function showEmptyBrief(app: AppController): void {
+  app.commands.resetEditor()
+  changeDraft(app, app.get().draft.editor, { step: 'brief' })
+  app.update(({ creation }) => ({
+    dialog: { kind: 'none' },
+    creation: { ...creation, studioView: 'editor' },
+  }))
+}
