@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict'
+import { afterEach, test, vi } from 'vitest'
+import { codexFailureError, isFatalCodexEvent } from './codex-errors.ts'
+
+afterEach(() => vi.useRealTimers())
+
+const failed = (error: unknown) => `noise\n${JSON.stringify({ type: 'turn.failed', error })}\n`
+const limit = (fields: object) =>
+  failed({ message: JSON.stringify({ error: { type: 'usage_limit_reached', ...fields } }) })
+
+const failures: [string, string, string][] = [
+  ['nothing at all', '', 'CODEX_REQUEST_FAILED'],
+  [
+    'an answer that speaks of a quota',
+    '{"type":"item.completed","item":{"text":"quota"}}',
+    'CODEX_REQUEST_FAILED',
+  ],
+  ['an error within JSON text', limit({}), 'CODEX_USAGE_LIMIT'],
+  ['a rate limit in words', failed({ message: 'Rate limit reached, please slow down' }), 'CODEX_USAGE_LIMIT'],
+  ['an expired sign-in', failed({ message: 'Your refresh token\nhas expired' }), 'CODEX_AUTH_REQUIRED'],
+  [
+    'a refused schema',
+    failed('401 Unauthorized: Invalid schema for response_format'),
+    'CODEX_SCHEMA_INVALID',
+  ],
+  [
+    'a refused model',
+    failed({ message: "The 'gpt-6-astra' model is not supported" }),
+    'CODEX_MODEL_UNAVAILABLE',
+  ],
+]
+for (const [what, output, code] of failures) {
+  test(`${what} is ${code}`, () => assert.equal(codexFailureError(output).code, code))
+}
+
+test('a run that took too long is that, whatever it said', () => {
+  assert.equal(codexFailureError(failed('not logged in'), { timedOut: true }).code, 'CODEX_TIMEOUT')
+})
+
+test('too many requests pass soon, a used-up plan does not', () => {
+  assert.equal(codexFailureError(failed('rate_limit reached: too many requests')).rateLimited, true)
+  assert.equal(codexFailureError(failed('rate_limit: usage limit reached')).rateLimited, false)
+})
+
+// Noon, wherever the test runs.
+const noon = new Date(2026, 4, 7, 12)
+const ends: [string, string, Date | undefined][] = [
+  ['a time', limit({ resets_at: noon.getTime() / 1000 + 60 }), new Date(2026, 4, 7, 12, 1)],
+  ['seconds', limit({ resets_in_seconds: 90 }), new Date(2026, 4, 7, 12, 1, 30)],
+  [
+    'a wait in words',
+    failed('usage limit. Try again in 1 day 2 hours 5 minutes.'),
+    new Date(2026, 4, 8, 14, 5),
+  ],
+  [
+    'a time of the day',
+    failed('usage limit. Buy more or try again at 3:45 PM.'),
+    new Date(2026, 4, 7, 15, 45),
+  ],
+  ['a time of tomorrow', failed('usage limit, try again at 9:05 AM.'), new Date(2026, 4, 8, 9, 5)],
+  ['a date', failed('usage limit, try again at May 12th, 2026 9:05 AM.'), new Date(2026, 4, 12, 9, 5)],
+  ['a time gone by', limit({ resets_at: 1_000 }), undefined],
+  ['nothing', limit({}), undefined],
+]
+for (const [how, output, end] of ends) {
+  test(`the end of a usage limit is read from ${how}`, () => {
+    vi.useFakeTimers({ now: noon })
+    assert.equal(codexFailureError(output).retryAfter, end?.toISOString())
+  })
+}
+
+const notices: [string, boolean][] = [
+  ['Reconnecting... 1/5', false],
+  ['re-connecting', false],
+  ['Reconnecting... 5/5', true],
+  ['Reconnecting... 6/5', true],
+  ['Reconnecting: retries exhausted', true],
+  ['stream disconnected', true],
+]
+for (const [message, fatal] of notices) {
+  test(`"${message}" ${fatal ? 'fails a run' : 'is only a notice'}`, () => {
+    assert.equal(isFatalCodexEvent({ type: 'error', message }), fatal)
+    assert.equal(isFatalCodexEvent({ type: 'error', error: { message } }), fatal)
+  })
+}

@@ -1,0 +1,149 @@
+import { readFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { readProgramOutput } from '../../core/outside-program.ts'
+import {
+  CODEX_FAST_SERVICE_TIER,
+  CODEX_MODEL,
+  CODEX_REASONING_EFFORT,
+  type CodexEffort,
+  type CodexModel,
+  isCodexModel,
+} from './codex-models.ts'
+
+/** What keeps a run apart from the user's own Codex set-up. */
+export interface CodexIsolation {
+  args: string[]
+  serviceTier: string | null
+}
+
+interface IsolationOptions {
+  binary: string
+  /** Names the home whose configuration counts. */
+  env: NodeJS.ProcessEnv
+  serviceTier?: string | null
+}
+
+const switchedOff = [
+  'features.memories=false',
+  'memories.use_memories=false',
+  'memories.generate_memories=false',
+  'features.hooks=false',
+  'features.plugins=false',
+  'features.apps=false',
+  'notify=[]',
+  'skills.include_instructions=false',
+  'include_apps_instructions=false',
+  'project_doc_max_bytes=0',
+]
+
+export function resolveCodexModel(model: string = CODEX_MODEL): CodexModel {
+  if (isCodexModel(model)) return model
+  throw new AppError(`Codex unterstützt dieses Modell in Radarez nicht: ${model}`)
+}
+
+/** Each setting behind the flag that overrides it for one run. */
+export function overrides(settings: readonly string[]): string[] {
+  return settings.flatMap((setting) => ['-c', setting])
+}
+
+export async function codexIsolation({
+  binary,
+  env,
+  serviceTier,
+}: IsolationOptions): Promise<CodexIsolation> {
+  const [ignoresUserConfig, config] = await Promise.all([
+    canIgnoreUserConfig(binary, env),
+    userCodexConfig(env),
+  ])
+  return {
+    args: [
+      ...(ignoresUserConfig
+        ? ['--ignore-user-config']
+        : overrides(config.mcpServers.map((name) => `mcp_servers.${name}.enabled=false`))),
+      ...overrides(switchedOff),
+    ],
+    serviceTier: serviceTier || (ignoresUserConfig ? config.serviceTier : null),
+  }
+}
+
+interface ExecOptions {
+  isolation: CodexIsolation
+  model?: string
+  /** Features of the program that this run needs. */
+  enable?: readonly string[]
+  reasoningEffort?: CodexEffort
+}
+
+/** The arguments that every run begins with. Its prompt goes to standard input, never among them. */
+export function codexExecArgs({
+  isolation,
+  model,
+  enable = [],
+  reasoningEffort = CODEX_REASONING_EFFORT,
+}: ExecOptions): string[] {
+  return [
+    'exec',
+    '--model',
+    resolveCodexModel(model),
+    ...isolation.args,
+    ...enable.flatMap((feature) => ['--enable', feature]),
+    '--sandbox',
+    'read-only',
+    '--ephemeral',
+    '--skip-git-repo-check',
+    '--json',
+    ...overrides([
+      'approval_policy="never"',
+      'model_provider="openai"',
+      `model_reasoning_effort="${reasoningEffort}"`,
+      `service_tier="${isolation.serviceTier || CODEX_FAST_SERVICE_TIER}"`,
+    ]),
+  ]
+}
+
+/** Changes whenever a file does, without reading it. */
+export async function fileFingerprint(path: string): Promise<string> {
+  try {
+    const { mtimeMs, size } = await stat(path)
+    return `${mtimeMs}-${size}`
+  } catch {
+    return 'none'
+  }
+}
+
+const probes = new Map<string, Promise<boolean | null>>()
+
+/** Asks each version of the program once; one that didn't answer is asked again by the next run. */
+async function canIgnoreUserConfig(binary: string, env: NodeJS.ProcessEnv): Promise<boolean> {
+  const identity = `${binary} ${await fileFingerprint(binary)}`
+  const probe = probes.get(identity) ?? askForHelp(binary, env)
+  probes.set(identity, probe)
+  const answer = await probe
+  if (answer === null) probes.delete(identity)
+  return answer ?? false
+}
+
+async function askForHelp(binary: string, env: NodeJS.ProcessEnv): Promise<boolean | null> {
+  const limits = { timeoutMs: 10_000, maxLength: 512_000 }
+  const { exitCode, text } = await readProgramOutput(binary, ['exec', '--help'], { env, ...limits })
+  return exitCode === 0 ? /(?<![\w-])--ignore-user-config(?![\w-])/.test(text) : null
+}
+
+interface CodexConfig {
+  serviceTier: string | null
+  mcpServers: string[]
+}
+
+async function userCodexConfig(env: NodeJS.ProcessEnv): Promise<CodexConfig> {
+  const home = env.CODEX_HOME || join(homedir(), '.codex')
+  const text = await readFile(join(home, 'config.toml'), 'utf8').catch(() => '')
+  const beforeTables = text.split(/^[ \t]*\[/m, 1)[0] ?? ''
+  const tier = /^[ \t]*service_tier[ \t]*=[ \t]*"([\w-]{1,32})"[ \t]*(?:#.*)?\r?$/m.exec(beforeTables)
+  const servers = text.matchAll(/^[ \t]*\[mcp_servers\.([\w-]+)\][ \t]*(?:#.*)?\r?$/gm)
+  return {
+    serviceTier: tier?.[1] ?? null,
+    mcpServers: [...new Set(Array.from(servers, ([, name = '']) => name))],
+  }
+}

@@ -1,0 +1,209 @@
+// Stands in for the Codex program: `fake-codex-program.ts <folder> <the program's own arguments>`.
+// What it does comes from `behaviour.json` in the folder, what it was asked goes to `calls.jsonl` there.
+
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { FakeCodexBehaviour, FakeTurn } from './fake-codex.ts'
+
+const [folder = '', ...args] = process.argv.slice(2)
+const home = process.env.CODEX_HOME ?? ''
+const authFile = join(home, 'auth.json')
+const say = (line: string): void => {
+  process.stdout.write(`${line}\n`)
+}
+const event = (value: unknown) => say(JSON.stringify(value))
+
+// A real 1 x 1 picture.
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+function behaviour(): FakeCodexBehaviour {
+  return JSON.parse(readFileSync(join(folder, 'behaviour.json'), 'utf8'))
+}
+
+function note(kind: string, input: unknown = null): void {
+  const call = { kind, args, pid: process.pid, cwd: process.cwd(), env: process.env, input }
+  appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(call)}\n`)
+}
+
+/** Notes the turn and says how it goes. */
+function nextTurn(kind: 'exec' | 'appServer', input: unknown): FakeTurn {
+  const log = existsSync(join(folder, 'calls.jsonl')) ? readFileSync(join(folder, 'calls.jsonl'), 'utf8') : ''
+  const earlier = log.split('\n').filter((line) => line.startsWith(`{"kind":"${kind}"`)).length
+  note(kind, input)
+  const turns = behaviour()[kind] ?? [{}]
+  return turns[Math.min(earlier, turns.length - 1)] ?? {}
+}
+
+function startStubbornChild(): void {
+  spawn('/bin/sh', ['-c', "trap '' TERM HUP INT; while :; do sleep 1; done"], { stdio: 'inherit' })
+}
+
+async function hang(): Promise<never> {
+  process.on('SIGTERM', () => {})
+  startStubbornChild()
+  while (true) await wait(1000)
+}
+
+function signIn(): void {
+  const claims = { email: 'mia@example.com', 'https://api.openai.com/auth': { chatgpt_plan_type: 'plus' } }
+  const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+  const idToken = `${part({ alg: 'RS256', typ: 'JWT' })}.${part(claims)}.c2lnbmF0dXJl`
+  writeFileSync(authFile, JSON.stringify({ tokens: { id_token: idToken, refresh_token: 'rt_very-secret' } }))
+}
+
+async function login(): Promise<void> {
+  note('login')
+  const how = behaviour().login ?? 'succeeds'
+  if (args.includes('--device-auth')) {
+    say('Follow these steps to sign in with ChatGPT using device code authorization:')
+    say('\u001b[94mhttps://auth.openai.com/codex/device\u001b[0m')
+    say('Enter this one-time code \u001b[90m(expires in 15 minutes)\u001b[0m')
+    say('\u001b[94mQX7B-9KD2M\u001b[0m')
+  } else {
+    say('Starting local login server on http://localhost:1455.')
+    say('Open https://auth.openai.com/oauth/authorize?response_type=code&state=s1.')
+  }
+  if (how === 'hangs') await hang()
+  if (how === 'waits') await wait(600_000)
+  await wait(300)
+  if (how === 'fails') process.exit(1)
+  signIn()
+  process.stderr.write('Successfully logged in\n')
+}
+
+function loginStatus(): void {
+  note('login status')
+  const signedIn = existsSync(authFile)
+  process.stderr.write(
+    behaviour().apiKey
+      ? 'Logged in using an API key - sk-proj-***ABCDE\n'
+      : signedIn
+        ? 'Logged in using ChatGPT\n'
+        : 'Not logged in\n',
+  )
+  if (!signedIn && !behaviour().apiKey) process.exit(1)
+}
+
+async function exec(): Promise<void> {
+  const prompt = await text(process.stdin)
+  const turn = nextTurn('exec', prompt)
+  if (turn.crash) process.exit(134)
+  const threadId = randomUUID()
+  event({ type: 'thread.started', thread_id: threadId })
+  event({ type: 'turn.started' })
+  for (const each of turn.events ?? []) typeof each === 'string' ? say(each) : event(each)
+  if (turn.hang) await hang()
+  if (turn.leavesChild) startStubbornChild()
+  if (turn.tool)
+    event({ type: 'item.started', item: { id: 'item_0', type: turn.tool, status: 'in_progress' } })
+  if (args.includes('image_generation')) await makePicture(turn, threadId)
+  else await wait(turn.delayMs ?? 0)
+  if (turn.error) {
+    event({ type: 'error', message: turn.error })
+    event({ type: 'turn.failed', error: { message: turn.error } })
+    process.exit(1)
+  }
+  const answer = turn.answer ?? '{"ok":true,"from":"exec"}'
+  event({ type: 'item.completed', item: { id: 'item_9', type: 'agent_message', text: answer } })
+  event({ type: 'turn.completed', usage: { input_tokens: 10, output_tokens: 5 } })
+  // What it leaves behind must not keep it.
+  process.exit(0)
+}
+
+async function makePicture(turn: FakeTurn, threadId: string): Promise<void> {
+  if (turn.error) return
+  event({ type: 'item.started', item: { id: 'item_1', type: 'image_generation', status: 'in_progress' } })
+  await wait(turn.delayMs ?? 0)
+  const saves = turn.saves ?? 'home'
+  const place = { home: join(home, 'generated_images', threadId), run: process.cwd(), elsewhere: folder }
+  let savedPath: string | undefined
+  if (saves !== 'nothing') {
+    mkdirSync(place[saves], { recursive: true })
+    savedPath = join(place[saves], `exec-${randomUUID()}.png`)
+    writeFileSync(savedPath, picture)
+  }
+  event({
+    type: 'item.completed',
+    item: { id: 'item_1', type: 'image_generation', status: 'completed', saved_path: savedPath },
+  })
+}
+
+interface Message {
+  id?: number
+  method?: string
+  params?: { threadId?: string; [field: string]: unknown }
+}
+
+/** Each turn goes its own way, so a slow one doesn't hold up the others. */
+async function appServer(): Promise<void> {
+  note('app-server')
+  const interrupted = new Set<string>()
+  for await (const line of createInterface({ input: process.stdin })) {
+    const message: Message = JSON.parse(line)
+    const reply = (result: unknown) => event({ id: message.id, result })
+    if (message.method === 'initialize') reply({ userAgent: 'codex/0.162.1' })
+    else if (message.method === 'thread/start') reply({ thread: { id: randomUUID() } })
+    else if (message.method === 'turn/start') {
+      const { threadId = '' } = message.params ?? {}
+      reply({ turn: { id: `turn-${threadId}`, status: 'inProgress' } })
+      void runTurn(threadId, nextTurn('appServer', message.params), interrupted)
+    } else if (message.method === 'turn/interrupt') {
+      interrupted.add(message.params?.threadId ?? '')
+      note('turn/interrupt', message.params)
+      reply({})
+    } else if (message.method) {
+      if (message.id !== undefined) reply({})
+    } else note('refusal', message)
+  }
+}
+
+async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string>): Promise<void> {
+  const notify = (method: string, params: object) => event({ method, params: { threadId, ...params } })
+  const complete = (status: string, error: unknown = null) =>
+    notify('turn/completed', { turn: { id: `turn-${threadId}`, status, error } })
+  if (turn.crash) process.exit(134)
+  if (turn.hang) return hang()
+  event({ id: 9000, method: 'item/commandExecution/requestApproval', params: { threadId } })
+  for (const each of turn.events ?? []) typeof each === 'string' ? say(each) : event(each)
+  if (turn.tool) notify('item/started', { item: { id: 'i0', type: turn.tool } })
+  await wait(turn.delayMs ?? 0)
+  if (interrupted.has(threadId)) return complete('interrupted')
+  if (turn.error) {
+    notify('error', { error: { message: turn.error }, willRetry: false })
+    return complete('failed', { message: turn.error })
+  }
+  const answer = turn.answer ?? '{"ok":true,"from":"app-server"}'
+  notify('item/completed', { item: { id: 'i1', type: 'agentMessage', text: answer } })
+  complete('completed')
+}
+
+const [command, subcommand] = args
+if (command === '--version') {
+  note('--version')
+  say(behaviour().version ?? 'codex-cli 0.162.1')
+} else if (command === 'login') {
+  if (subcommand === 'status') loginStatus()
+  else await login()
+} else if (command === 'logout') {
+  note('logout')
+  rmSync(authFile, { force: true })
+} else if (command === 'exec' && subcommand === '--help') {
+  note('exec --help')
+  say(
+    `Usage: codex exec [OPTIONS]${behaviour().knowsIgnoreUserConfig === false ? '' : '\n  --ignore-user-config'}`,
+  )
+} else if (command === 'exec') {
+  await exec()
+} else if (command === 'app-server') {
+  await appServer()
+} else {
+  process.exit(2)
+}

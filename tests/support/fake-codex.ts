@@ -1,0 +1,80 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+/** What the stand-in does when it is asked for an answer or a picture. */
+export interface FakeTurn {
+  /** Text of the answer; a JSON object unless given. */
+  answer?: string
+  /** The failure it reports instead. */
+  error?: string
+  /** What it says before the answer: reconnect notices, noise that is no event. */
+  events?: unknown[]
+  /** Kind of a tool that it starts first. */
+  tool?: string
+  delayMs?: number
+  /** Never answers, ignores every polite request to end, and has a child that does the same. */
+  hang?: boolean
+  /** Ends at once, without a word. */
+  crash?: boolean
+  /** What it leaves behind when it is done: a child that would run for minutes. */
+  leavesChild?: boolean
+  /** Where it saves its picture: in the home it was given, or in a place of its choice. */
+  saves?: 'home' | 'run' | 'elsewhere' | 'nothing'
+}
+
+export interface FakeCodexBehaviour {
+  version?: string
+  /** How the sign-in goes on after the code is shown. */
+  login?: 'succeeds' | 'fails' | 'waits' | 'hangs'
+  /** Says that an API key is signed in. */
+  apiKey?: boolean
+  knowsIgnoreUserConfig?: boolean
+  /** One after the other for the runs that follow; the last one stays. */
+  exec?: FakeTurn[]
+  appServer?: FakeTurn[]
+}
+
+/** One start of the stand-in, or one turn of its app server. */
+export interface FakeCodexCall {
+  kind: string
+  args: string[]
+  pid: number
+  cwd: string
+  env: Record<string, string>
+  /** What arrived on standard input, or the turn's parameters. */
+  input: unknown
+}
+
+export interface FakeCodex {
+  /** The program to run. */
+  binary: string
+  behave(behaviour: FakeCodexBehaviour): Promise<void>
+  calls(kind?: string): Promise<FakeCodexCall[]>
+}
+
+const program = fileURLToPath(new URL('./fake-codex-program.ts', import.meta.url))
+
+/** Puts a stand-in for the Codex program into a folder. It speaks the same protocol and uses no network. */
+export async function installFakeCodex(folder: string, start: FakeCodexBehaviour = {}): Promise<FakeCodex> {
+  const binary = join(folder, 'codex')
+  const behave = (behaviour: FakeCodexBehaviour) =>
+    writeFile(join(folder, 'behaviour.json'), JSON.stringify(behaviour))
+  await mkdir(folder, { recursive: true })
+  await writeFile(binary, `#!/bin/sh\nexec "${process.execPath}" "${program}" "${folder}" "$@"\n`, {
+    mode: 0o755,
+  })
+  await behave(start)
+  return {
+    binary,
+    behave,
+    async calls(kind) {
+      const log = await readFile(join(folder, 'calls.jsonl'), 'utf8').catch(() => '')
+      const calls: FakeCodexCall[] = log
+        .split('\n')
+        .filter(Boolean)
+        .map((line) => JSON.parse(line))
+      return kind ? calls.filter((call) => call.kind === kind) : calls
+    },
+  }
+}
