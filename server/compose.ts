@@ -1,15 +1,18 @@
 import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
+import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
 import { createBrands } from './brands/index.ts'
 import {
   absentAi,
+  absentChatGPT,
   absentCreation,
   absentPlanning,
   absentPublishing,
   absentResearch,
   absentYoutube,
 } from './core/absent-domains.ts'
+import { createProviderCredentialStore } from './core/provider-credentials.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
@@ -42,6 +45,19 @@ export function compose(core: ServiceCore) {
       repairedChoice: repairedAiChoice,
     },
   })
+  const ai = createAi({
+    core,
+    credentials: createProviderCredentialStore(),
+    chatgpt: absentChatGPT,
+    tasks: {
+      // Asked from top to bottom. Each module knows its own task names and answers null for all others.
+      modules: [],
+      // By task name, for tasks whose prompt the dispatch writes.
+      described: {},
+      // Local answers for tests and demonstrations, asked from top to bottom before any provider.
+      offline: [],
+    },
+  })
   const drafts = createDrafts({
     core,
     brands,
@@ -53,6 +69,7 @@ export function compose(core: ServiceCore) {
 
   return {
     priority,
+    ai,
     brands,
     media,
     drafts,

@@ -1,0 +1,64 @@
+import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import {
+  contentLanguageInstruction,
+  normalizeContentLanguage,
+} from '../../src/models/language/content-language.ts'
+
+/** The prompt around a described task. The request itself is part of it, without its pictures. */
+export function aiPrompt(description: string, { images: _pictures, ...input }: AiRequest): string {
+  const language = normalizeContentLanguage(input.language)
+    ? contentLanguageInstruction(input.language)
+    : 'Follow the requested language.'
+  return (
+    `Return ONLY valid JSON. Task: ${description}. ${language} ` +
+    'Preserve verified facts. Do not invent claims, features, metrics, testimonials, citations or platform ' +
+    `receipts. Input: ${JSON.stringify(input)}`
+  )
+}
+
+/** What every request without a task of its own asks for. */
+export const slidesTask: DescribedAiTask = {
+  describe: () => 'slides with a slides array; each slide must have string title and body',
+  validate(answer, { slideCount }) {
+    const isSlide = (slide: unknown) =>
+      isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
+    if (!isRecord(answer) || !hasEntries(answer.slides, slideCount) || !answer.slides.every(isSlide)) {
+      throw new AppError('Der Anbieter lieferte keinen gültigen Slide-Entwurf.')
+    }
+    return answer
+  },
+}
+
+/** What the dispatch knows of tasks by itself. The domain that owns a task adds the rest. */
+export const knownTasks: Readonly<Record<string, Partial<DescribedAiTask>>> = {
+  campaign: {
+    describe: () =>
+      'campaign brief with keys campaign.brand, campaign.keyword, campaign.benefit, campaign.audience and campaign.uncertainty',
+    validate(answer) {
+      if (isRecord(answer) && answer.campaign) return answer
+      throw new AppError('Der Anbieter lieferte kein gültiges Kampagnenbriefing.')
+    },
+  },
+  'native-review': {
+    describe: () =>
+      'native visual review with checks: one object containing exactly checks, one per supplied source/output image pair, each with index, pass, medium, palette, composition, textFree booleans and issues string array',
+    validate: asRecord,
+  },
+  reference: {
+    validate(answer, { imageCount }) {
+      const blueprint = isRecord(answer) ? answer.blueprint : null
+      if (isRecord(blueprint) && hasEntries(blueprint.slides, imageCount)) return answer as JsonRecord
+      throw new AppError('Der Anbieter lieferte keine gültige Referenzanalyse.')
+    },
+  },
+}
+
+export function asRecord(answer: unknown): JsonRecord {
+  return isRecord(answer) ? answer : {}
+}
+
+function hasEntries(value: unknown, count: number | undefined): value is unknown[] {
+  return Array.isArray(value) && value.length === count
+}

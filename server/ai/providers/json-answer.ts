@@ -1,0 +1,50 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+
+/** Characters looked at before a text is given up. Garbage full of brackets must not stop the service. */
+const maxSteps = 50_000_000
+
+/** Finds the JSON in a model's answer, also when the model talks around it or fences it as code. */
+export function extractStructuredJson(answer: string | null | undefined): unknown {
+  const text = (answer ?? '')
+    .trim()
+    .replace(/^```(?:json)?\s*/i, '')
+    .replace(/\s*```$/, '')
+    .trim()
+  const whole = tryParse(text)
+  if (whole) return whole.value
+  let steps = 0
+  for (let start = 0; start < text.length && steps < maxSteps; start++) {
+    if (text[start] !== '{' && text[start] !== '[') continue
+    const end = closingPosition(text, start)
+    steps += (end ?? text.length) - start
+    const span = end === null ? null : tryParse(text.slice(start, end + 1))
+    if (span) return span.value
+  }
+  throw new AppError('KI-Antwort enthielt kein gültiges JSON.')
+}
+
+function tryParse(text: string): { value: unknown } | null {
+  try {
+    return { value: JSON.parse(text) }
+  } catch {
+    return null
+  }
+}
+
+/** Where the bracket at `start` closes, if it does. Brackets of the other kind and those inside strings don't count. */
+function closingPosition(text: string, start: number): number | null {
+  const open = text[start]
+  const close = open === '{' ? '}' : ']'
+  let depth = 0
+  let inString = false
+  for (let at = start; at < text.length; at++) {
+    const character = text[at]
+    if (inString) {
+      if (character === '\\') at++
+      else if (character === '"') inString = false
+    } else if (character === '"') inString = true
+    else if (character === open) depth++
+    else if (character === close && --depth === 0) return at
+  }
+  return null
+}

@@ -1,0 +1,49 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import type { KeyProvider } from '../../core/provider-credentials.ts'
+import { findProvider } from './catalog.ts'
+import { type ProviderCallOptions, requireKey, withTimeLimit } from './provider-request.ts'
+import { anthropicHeaders, bearer, geminiHeaders } from './structured.ts'
+
+const keyTestTimeoutMs = 15_000
+
+interface KeyTestRequest extends Pick<ProviderCallOptions, 'fetchImpl' | 'timeoutMs'> {
+  provider: KeyProvider
+  apiKey: string
+}
+
+/** Something that every valid key may read; nothing is generated. */
+const probes: Record<KeyProvider, { address: string; headers: (apiKey: string) => Record<string, string> }> =
+  {
+    openai: { address: 'https://api.openai.com/v1/models', headers: bearer },
+    anthropic: { address: 'https://api.anthropic.com/v1/models', headers: anthropicHeaders },
+    gemini: { address: 'https://generativelanguage.googleapis.com/v1beta/models', headers: geminiHeaders },
+    deepseek: { address: 'https://api.deepseek.com/models', headers: bearer },
+    qwen: { address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1/models', headers: bearer },
+    elevenlabs: {
+      address: 'https://api.elevenlabs.io/v1/user',
+      headers: (apiKey) => ({ 'xi-api-key': apiKey }),
+    },
+  }
+
+/** Asks the provider whether it takes the key. */
+export async function testProviderCredential(
+  request: KeyTestRequest,
+): Promise<{ valid: true; provider: KeyProvider }> {
+  const { provider, fetchImpl = fetch, timeoutMs = keyTestTimeoutMs } = request
+  const entry = findProvider(provider)
+  const apiKey = entry ? requireKey(entry, request.apiKey) : request.apiKey
+  const texts = {
+    aborted: 'Die Anbieterprüfung hat das Zeitlimit überschritten.',
+    failed: 'Der API-Key konnte nicht geprüft werden.',
+    failedCode: 'AI_CREDENTIAL_TEST_FAILED',
+  }
+  return withTimeLimit({ timeoutMs, prefix: 'AI_', texts }, async (signal) => {
+    const { address, headers } = probes[provider]
+    const response = await fetchImpl(address, { headers: headers(apiKey), signal })
+    await response.body?.cancel()
+    if (!response.ok) {
+      throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
+    }
+    return { valid: true, provider }
+  })
+}

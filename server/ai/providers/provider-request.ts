@@ -1,0 +1,134 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import type { AiProvider } from './catalog.ts'
+
+export interface ProviderCallOptions {
+  /** The caller gives up. */
+  signal?: AbortSignal
+  fetchImpl?: typeof fetch
+  timeoutMs?: number
+}
+
+/** The account is out of money or has reached the limit that its owner set. */
+const billingCodes = new Set([
+  'insufficient_quota',
+  'credit_balance_exhausted',
+  'organization_spend_limit_exceeded',
+  'project_spend_limit_exceeded',
+  'organization_usage_limit_exceeded',
+])
+
+export function isBillingCode(code: unknown): boolean {
+  return typeof code === 'string' && billingCodes.has(code)
+}
+
+/** A provider refused a request. Its status is not the status of our own reply. */
+export class ProviderHttpError extends AppError {
+  readonly providerStatus: number
+  /** Only a code that says the account has run out. */
+  readonly providerCode: string | undefined
+  /** How long the provider asks us to wait. */
+  readonly retryAfterMs: number | undefined
+
+  constructor(status: number, code?: unknown, retryAfterMs?: number) {
+    const providerCode = typeof code === 'string' && isBillingCode(code) ? code : undefined
+    super(httpMessage(status, providerCode), { code: 'AI_PROVIDER_HTTP' })
+    this.providerStatus = status
+    this.providerCode = providerCode
+    this.retryAfterMs = retryAfterMs
+  }
+}
+
+function httpMessage(status: number, billingCode: string | undefined): string {
+  if (status === 401) {
+    return 'Der KI-Anbieter hat den API-Key abgelehnt. Bitte unter Einstellungen → KI-Anbieter aktualisieren.'
+  }
+  if (billingCode) {
+    return 'Das API-Guthaben oder Ausgabenlimit ist ausgeschöpft. Bitte im Anbieter-Konto prüfen.'
+  }
+  if (status === 429) {
+    return 'Der KI-Anbieter begrenzt gerade die Anfragen. Bitte kurz warten und fortsetzen.'
+  }
+  if (status === 404) {
+    return 'Das gewählte KI-Modell ist für diesen API-Key nicht verfügbar. Bitte in den Einstellungen ein anderes Modell auswählen.'
+  }
+  if (status === 403) {
+    return 'Der API-Key hat keine Berechtigung für diese Anfrage. Bitte den Modellzugriff beim Anbieter prüfen.'
+  }
+  if (status >= 500) {
+    return 'Der KI-Anbieter ist vorübergehend nicht erreichbar. Bitte die Erstellung fortsetzen.'
+  }
+  return `KI-Anfrage fehlgeschlagen (HTTP ${status}). Prüfe Anbieter und Modell.`
+}
+
+export function responseError(message: string): AppError {
+  return new AppError(message, { code: 'AI_PROVIDER_RESPONSE' })
+}
+
+export function requireKey(provider: AiProvider, apiKey: string | null | undefined): string {
+  if (!apiKey) throw new AppError(`Für ${provider.name} ist ein API-Key erforderlich.`)
+  return apiKey
+}
+
+export function refuseCancelled(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new AppError('AI-Anfrage abgebrochen.', { code: 'AI_CANCELLED' })
+}
+
+/** Runs one request that ends when its time is over or the caller gives up, and words what went wrong. */
+export async function withTimeLimit<T>(
+  { signal, timeoutMs, texts, prefix }: TimeLimit,
+  work: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const controller = new AbortController()
+  const abort = () => controller.abort()
+  const timer = setTimeout(abort, timeoutMs).unref()
+  signal?.addEventListener('abort', abort, { once: true })
+  if (signal?.aborted) abort()
+  try {
+    return await work(controller.signal)
+  } catch (error) {
+    if (error instanceof AppError && error.code?.startsWith(prefix)) throw error
+    // The cause may quote the request with its key, so it ends here.
+    throw controller.signal.aborted
+      ? new AppError(texts.aborted, { code: `${prefix}TIMEOUT` })
+      : new AppError(texts.failed, { code: texts.failedCode ?? `${prefix}REQUEST_FAILED` })
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', abort)
+  }
+}
+
+interface TimeLimit {
+  signal?: AbortSignal
+  timeoutMs: number
+  /** Of the codes that pass unchanged. */
+  prefix: 'AI_' | 'VOICE_'
+  texts: { aborted: string; failed: string; failedCode?: string }
+}
+
+/** The reply's JSON, or an error that tells the user what the provider objects to. */
+export async function readReply(response: Response): Promise<JsonRecord> {
+  const reply = parseJson(await response.text())
+  if (!response.ok) {
+    const error = isRecord(reply) && isRecord(reply.error) ? reply.error : {}
+    throw new ProviderHttpError(response.status, error.code, retryAfterMs(response))
+  }
+  if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')
+  return isRecord(reply) ? reply : {}
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+/** Seconds or a date. */
+function retryAfterMs(response: Response): number | undefined {
+  const value = response.headers.get('retry-after')?.trim()
+  if (!value) return undefined
+  const ms = /^\d+$/.test(value) ? Number(value) * 1000 : Date.parse(value) - Date.now()
+  return ms > 0 ? ms : undefined
+}

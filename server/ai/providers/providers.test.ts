@@ -1,0 +1,297 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import {
+  type Behaviour,
+  FAKE_KEY,
+  type FakeProviders,
+  startFakeProviders,
+} from '../../../tests/support/fake-providers.ts'
+import { requestImage } from './images.ts'
+import { extractStructuredJson } from './json-answer.ts'
+import { testProviderCredential } from './key-test.ts'
+import type { ProviderHttpError } from './provider-request.ts'
+import { requestStructured } from './structured.ts'
+
+let fakes: FakeProviders
+beforeAll(async () => {
+  fakes = await startFakeProviders()
+})
+afterAll(() => fakes.stop())
+beforeEach(() => {
+  fakes.requests.length = 0
+  fakes.behave = () => 'good'
+  fakes.answer = '{"ok":true}'
+})
+
+const png = 'data:image/png;base64,aGk='
+const schema = { type: 'object' }
+const ask = (request: Partial<Parameters<typeof requestStructured>[0]> = {}) =>
+  requestStructured({
+    provider: 'openai',
+    prompt: 'Write',
+    apiKey: FAKE_KEY,
+    fetchImpl: fakes.fetch,
+    ...request,
+  })
+const draw = (request: Partial<Parameters<typeof requestImage>[0]> = {}) =>
+  requestImage({ provider: 'openai', prompt: 'A hill', apiKey: FAKE_KEY, fetchImpl: fakes.fetch, ...request })
+
+describe('a question reaches every provider in its own form', () => {
+  const text = { prompt: 'Write' }
+  const looking = { prompt: 'Look', images: [png], responseSchema: schema }
+  const cases = [
+    {
+      provider: 'OpenAI',
+      request: text,
+      path: '/v1/responses',
+      body: {
+        model: 'gpt-6-luna',
+        input: [{ role: 'user', content: [{ type: 'input_text', text: 'Write' }] }],
+        text: { format: { type: 'json_object' } },
+      },
+    },
+    {
+      provider: 'openai',
+      request: { ...looking, model: 'gpt-6-astra' },
+      path: '/v1/responses',
+      body: {
+        model: 'gpt-6-astra',
+        input: [
+          {
+            role: 'user',
+            content: [
+              { type: 'input_text', text: 'Look' },
+              { type: 'input_image', image_url: png },
+            ],
+          },
+        ],
+        text: { format: { type: 'json_schema', name: 'creator_plan', strict: true, schema } },
+      },
+    },
+    {
+      provider: 'anthropic',
+      request: text,
+      path: '/v1/messages',
+      body: {
+        model: 'claude-haiku-5-5',
+        max_tokens: 4096,
+        messages: [{ role: 'user', content: 'Write' }],
+      },
+    },
+    {
+      provider: 'anthropic',
+      request: looking,
+      path: '/v1/messages',
+      body: {
+        model: 'claude-haiku-5-5',
+        max_tokens: 4096,
+        messages: [
+          {
+            role: 'user',
+            content: [
+              { type: 'text', text: 'Look' },
+              { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'aGk=' } },
+            ],
+          },
+        ],
+      },
+    },
+    {
+      provider: 'gemini',
+      request: looking,
+      path: '/v1beta/models/gemini-3.8-flash:generateContent',
+      body: {
+        contents: [
+          {
+            role: 'user',
+            parts: [{ text: 'Look' }, { inlineData: { mimeType: 'image/png', data: 'aGk=' } }],
+          },
+        ],
+        generationConfig: { responseMimeType: 'application/json' },
+      },
+    },
+    ...[
+      { provider: 'deepseek', model: 'deepseek-flash', path: '/chat/completions' },
+      { provider: 'qwen', model: 'qwen3.8-flash', path: '/compatible-mode/v1/chat/completions' },
+    ].map(({ provider, model, path }) => ({
+      provider,
+      request: { ...text, responseSchema: schema },
+      path,
+      body: {
+        model,
+        messages: [{ role: 'user', content: 'Write' }],
+        response_format: { type: 'json_object' },
+      },
+    })),
+  ]
+  for (const { provider, request, path, body } of cases) {
+    test(`${provider}${'images' in request ? ' with a picture' : ''}`, async () => {
+      fakes.answer = 'Here you are:\n```json\n{"title":"Grüße"}\n```'
+      expect(await ask({ provider, ...request })).toEqual({ title: 'Grüße' })
+      expect(fakes.requests).toMatchObject([{ method: 'POST', path, body }])
+      expect(fakes.requests[0]?.body).toEqual(body)
+    })
+  }
+})
+
+describe('what goes wrong is said in plain words', () => {
+  const cases: { behaviour: Behaviour; code: string; message: RegExp; status?: number; billing?: string }[] =
+    [
+      {
+        behaviour: { status: 401, code: 'insufficient_quota' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /API-Key abgelehnt/,
+        status: 401,
+        billing: 'insufficient_quota',
+      },
+      {
+        behaviour: { status: 429, code: 'insufficient_quota' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /Guthaben/,
+        billing: 'insufficient_quota',
+      },
+      {
+        behaviour: { status: 429, code: 'slow_down' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /begrenzt/,
+        status: 429,
+      },
+      { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
+      { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
+      { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
+      { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /HTTP 402/ },
+      { behaviour: 'garbage', code: 'AI_PROVIDER_RESPONSE', message: /ungültige Antwort/ },
+      { behaviour: 'refusal', code: 'AI_PROVIDER_RESPONSE', message: /abgelehnt/ },
+      { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /unvollständig/ },
+      { behaviour: 'hang', code: 'AI_TIMEOUT', message: /Timeout/ },
+      { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+    ]
+  for (const { behaviour, code, message, status, billing } of cases) {
+    test(JSON.stringify(behaviour), async () => {
+      fakes.behave = () => behaviour
+      const error = await ask({ timeoutMs: 200 }).catch((reason: ProviderHttpError) => reason)
+      expect(error).toMatchObject({ code, message: expect.stringMatching(message), status: undefined })
+      expect(error).not.toHaveProperty('cause')
+      if (status) expect(error).toHaveProperty('providerStatus', status)
+      if (billing) expect(error).toHaveProperty('providerCode', billing)
+      expect(fakes.requests).toHaveLength(1)
+    })
+  }
+
+  const refusals = [
+    {
+      request: { provider: 'acme' },
+      message: 'Unbekannter KI-Anbieter. Wähle einen unterstützten Anbieter.',
+    },
+    { request: { model: 'gpt 5' }, message: 'OpenAI unterstützt dieses Modell in Radarez nicht.' },
+    { request: { apiKey: null }, message: 'Für OpenAI ist ein API-Key erforderlich.' },
+    {
+      request: { provider: 'qwen', images: [png] },
+      message: 'Alibaba Qwen unterstützt in diesem Workflow keine Bildanalyse.',
+    },
+    { request: { prompt: 'x'.repeat(100_001) }, message: 'Prompt fehlt oder ist zu groß.' },
+    { request: { images: Array(9).fill(png) }, message: 'Ungültige oder zu große Bilddaten.' },
+    { request: { images: ['/etc/hosts'] }, message: 'Ungültige oder zu große Bilddaten.' },
+    { request: { signal: AbortSignal.abort() }, message: 'AI-Anfrage abgebrochen.' },
+  ]
+  for (const { request, message } of refusals) {
+    test(`${message} Nothing is sent.`, async () => {
+      await expect(ask(request)).rejects.toThrow(message)
+      expect(fakes.requests).toHaveLength(0)
+    })
+  }
+})
+
+test('a caller who gives up ends the request at once', async () => {
+  fakes.behave = () => 'hang'
+  const caller = new AbortController()
+  const answer = ask({ signal: caller.signal })
+  setTimeout(() => caller.abort(), 50)
+  await expect(answer).rejects.toMatchObject({ code: 'AI_TIMEOUT' })
+})
+
+describe('the JSON in an answer', () => {
+  const cases: { answer: string; gives?: unknown }[] = [
+    { answer: '42', gives: 42 },
+    { answer: 'Sure {oops} and [1, "a ] b"] done', gives: [1, 'a ] b'] },
+    { answer: '{"a": "\\"}"} trailing', gives: { a: '"}' } },
+    { answer: 'no JSON at all' },
+    { answer: '[{'.repeat(500_000) },
+  ]
+  for (const { answer, gives } of cases) {
+    test(`${answer.slice(0, 40)} ${gives === undefined ? 'is refused' : 'is found'}`, () => {
+      if (gives === undefined) expect(() => extractStructuredJson(answer)).toThrow('kein gültiges JSON')
+      else expect(extractStructuredJson(answer)).toEqual(gives)
+    })
+  }
+})
+
+describe('a picture', () => {
+  test('is asked for in plain JSON', async () => {
+    expect(await draw()).toMatchObject({
+      mime: 'image/png',
+      model: 'gpt-image-2.5-flare',
+      provider: 'openai',
+    })
+    expect(fakes.requests[0]).toMatchObject({ path: '/v1/images/generations' })
+    expect(fakes.requests[0]?.body).toEqual({
+      model: 'gpt-image-2.5-flare',
+      prompt: 'A hill',
+      n: 1,
+      size: '1024x1536',
+      quality: 'medium',
+      background: 'opaque',
+      output_format: 'png',
+    })
+  })
+
+  test('is drawn after another one', async () => {
+    await draw({
+      referenceImage: 'data:image/jpeg;base64,aGk=',
+      background: 'transparent',
+      size: '1024x1024',
+    })
+    const { path, body } = fakes.requests[0] ?? {}
+    expect(path).toBe('/v1/images/edits')
+    const fields = Array.from(body.matchAll(/name="(\w+)"/g), ([, name]: string[]) => name)
+    expect(fields).toEqual([
+      'model',
+      'prompt',
+      'n',
+      'size',
+      'background',
+      'quality',
+      'output_format',
+      'image',
+    ])
+    expect(body).toMatch(/filename="reference\.jpeg"\r\nContent-Type: image\/jpeg\r\n\r\nhi/)
+  })
+
+  const failures = [
+    {
+      request: { provider: 'anthropic' },
+      message: 'Anthropic unterstützt dieses Bildmodell in Radarez nicht.',
+    },
+    { request: { referenceImage: '/media/1.png' }, message: 'Das Referenzbild ist ungültig.' },
+    { behaviour: 'refusal', message: 'Der Bildanbieter hat kein Bild geliefert.' },
+    { behaviour: 'hang', message: 'Bildgenerierung wurde wegen Timeout oder Abbruch beendet.' },
+  ] as const
+  for (const failure of failures) {
+    test(failure.message, async () => {
+      if ('behaviour' in failure) fakes.behave = () => failure.behaviour
+      await expect(
+        draw({ timeoutMs: 200, ...('request' in failure ? failure.request : {}) }),
+      ).rejects.toThrow(failure.message)
+    })
+  }
+})
+
+describe('a key is tested without generating anything', () => {
+  for (const provider of ['openai', 'anthropic', 'gemini', 'deepseek', 'qwen', 'elevenlabs'] as const) {
+    test(provider, async () => {
+      const check = (apiKey: string) => testProviderCredential({ provider, apiKey, fetchImpl: fakes.fetch })
+      expect(await check(FAKE_KEY)).toEqual({ valid: true, provider })
+      await expect(check('wrong')).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
+      expect(fakes.requests.map(({ method }) => method)).toEqual(['GET', 'GET'])
+    })
+  }
+})

@@ -1,0 +1,194 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { type AiProvider, providerFor, resolveModel, type TextRouting } from './catalog.ts'
+import { extractStructuredJson } from './json-answer.ts'
+import {
+  type ProviderCallOptions,
+  readReply,
+  refuseCancelled,
+  requireKey,
+  responseError,
+  withTimeLimit,
+} from './provider-request.ts'
+
+const REQUEST_TIMEOUT_MS = 90_000
+export const MAX_PROMPT_LENGTH = 100_000
+const maxImages = 8
+const maxImageLength = 16_000_000
+const imageStart = /^data:(image\/[a-z0-9.+-]+);base64,/i
+
+export interface StructuredRequest extends ProviderCallOptions {
+  provider: string
+  model?: string
+  prompt: string
+  /** Only OpenAI is held to it; everyone's answer is checked by the task itself. */
+  responseSchema?: JsonRecord
+  /** Data addresses. */
+  images?: readonly string[]
+  apiKey?: string | null
+}
+
+/** Asks a provider with the user's own key and returns the JSON in its answer. */
+export async function requestStructured(request: StructuredRequest): Promise<unknown> {
+  const { prompt, responseSchema, images = [], fetchImpl = fetch, signal } = request
+  const provider = providerFor(request.provider)
+  const model = resolveModel(provider, request.model)
+  const apiKey = requireKey(provider, request.apiKey)
+  checkInputs(provider, prompt, images)
+  refuseCancelled(signal)
+
+  const family = families[provider.routing as TextRouting]
+  const address = (provider.endpoint ?? '').replace('{model}', encodeURIComponent(model))
+  const texts = {
+    aborted: 'AI-Anfrage wurde wegen Timeout oder Abbruch beendet.',
+    failed: 'KI-Anfrage konnte nicht abgeschlossen werden.',
+  }
+  const { timeoutMs = REQUEST_TIMEOUT_MS } = request
+  return withTimeLimit({ signal, timeoutMs, prefix: 'AI_', texts }, async (limit) => {
+    const response = await fetchImpl(address, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...family.headers(apiKey) },
+      body: JSON.stringify(family.body({ model, prompt, images, schema: responseSchema })),
+      signal: limit,
+    })
+    const answer = family.answer(await readReply(response))
+    if (!answer.trim()) throw new Error('The reply holds no answer.')
+    return extractStructuredJson(answer)
+  })
+}
+
+function checkInputs(provider: AiProvider, prompt: unknown, images: readonly unknown[]): void {
+  if (images.length && !provider.capabilities.vision) {
+    throw new AppError(`${provider.name} unterstützt in diesem Workflow keine Bildanalyse.`)
+  }
+  if (typeof prompt !== 'string' || !prompt.trim() || prompt.length > MAX_PROMPT_LENGTH) {
+    throw new AppError('Prompt fehlt oder ist zu groß.')
+  }
+  const isImage = (image: unknown) =>
+    typeof image === 'string' && image.length <= maxImageLength && imageStart.test(image)
+  if (images.length > maxImages || !images.every(isImage)) {
+    throw new AppError('Ungültige oder zu große Bilddaten.')
+  }
+}
+
+interface FamilyInput {
+  model: string
+  prompt: string
+  images: readonly string[]
+  schema: JsonRecord | undefined
+}
+
+interface Family {
+  headers(apiKey: string): Record<string, string>
+  body(input: FamilyInput): JsonRecord
+  /** The text of the answer, empty when there is none. */
+  answer(reply: JsonRecord): string
+}
+
+export const bearer = (apiKey: string) => ({ authorization: `Bearer ${apiKey}` })
+export const anthropicHeaders = (apiKey: string) => ({
+  'x-api-key': apiKey,
+  'anthropic-version': '2023-06-01',
+})
+export const geminiHeaders = (apiKey: string) => ({ 'x-goog-api-key': apiKey })
+
+const families: Record<TextRouting, Family> = {
+  responses: {
+    headers: bearer,
+    body: ({ model, prompt, images, schema }) => ({
+      model,
+      input: [
+        {
+          role: 'user',
+          content: [
+            { type: 'input_text', text: prompt },
+            ...images.map((image) => ({ type: 'input_image', image_url: image })),
+          ],
+        },
+      ],
+      text: {
+        format: schema
+          ? { type: 'json_schema', name: 'creator_plan', strict: true, schema }
+          : { type: 'json_object' },
+      },
+    }),
+    answer(reply) {
+      if (reply.status === 'incomplete') {
+        throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
+      }
+      const parts = records(reply.output).flatMap(({ content }) => records(content))
+      if (parts.some(({ type }) => type === 'refusal')) {
+        throw responseError('OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.')
+      }
+      return joinTexts(parts.filter(({ type }) => type === 'output_text')) || textOf(reply.output_text)
+    },
+  },
+  messages: {
+    headers: anthropicHeaders,
+    body: ({ model, prompt, images }) => ({
+      model,
+      max_tokens: 4096,
+      messages: [
+        {
+          role: 'user',
+          content: images.length
+            ? [
+                { type: 'text', text: prompt },
+                ...images.map(splitImage).map(({ mimeType, data }) => ({
+                  type: 'image',
+                  source: { type: 'base64', media_type: mimeType, data },
+                })),
+              ]
+            : prompt,
+        },
+      ],
+    }),
+    answer: ({ content }) => joinTexts(records(content).filter(({ type }) => type === 'text')),
+  },
+  'generate-content': {
+    headers: geminiHeaders,
+    body: ({ prompt, images }) => ({
+      contents: [
+        {
+          role: 'user',
+          parts: [{ text: prompt }, ...images.map((image) => ({ inlineData: splitImage(image) }))],
+        },
+      ],
+      generationConfig: { responseMimeType: 'application/json' },
+    }),
+    answer({ candidates }) {
+      const content = records(candidates)[0]?.content
+      return isRecord(content) ? joinTexts(records(content.parts)) : ''
+    },
+  },
+  'chat-completions': {
+    headers: bearer,
+    // No provider of this family looks at images.
+    body: ({ model, prompt }) => ({
+      model,
+      messages: [{ role: 'user', content: prompt }],
+      response_format: { type: 'json_object' },
+    }),
+    answer({ choices }) {
+      const message = records(choices)[0]?.message
+      return isRecord(message) ? textOf(message.content) : ''
+    },
+  },
+}
+
+function splitImage(image: string): { mimeType: string; data: string } {
+  const [start = '', mimeType = ''] = imageStart.exec(image) ?? []
+  return { mimeType, data: image.slice(start.length) }
+}
+
+function records(value: unknown): JsonRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}
+
+function joinTexts(parts: JsonRecord[]): string {
+  return parts.map(({ text }) => textOf(text)).join('')
+}

@@ -1,0 +1,178 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
+import sharp from 'sharp'
+
+/** How a provider treats a request. `hang` never answers, `drop` cuts the line. */
+export type Behaviour =
+  | 'good'
+  | 'slow'
+  | 'garbage'
+  | 'refusal'
+  | 'incomplete'
+  | 'hang'
+  | 'drop'
+  | { status: number; code?: string; retryAfter?: string }
+
+export interface ProviderRequest {
+  host: string
+  path: string
+  method: string
+  headers: Record<string, string | string[] | undefined>
+  /** Parsed JSON, or the text of a form. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests read straight into requests
+  body: any
+}
+
+export interface FakeProviders {
+  url: string
+  /** Reaches the fakes under the providers' own addresses. */
+  fetch: typeof fetch
+  requests: ProviderRequest[]
+  /** What the models write, until changed. */
+  answer: string
+  /** Decides per request, counted from 0. */
+  behave: (request: ProviderRequest, index: number) => Behaviour
+  stop(): Promise<void>
+}
+
+/** The one key that every fake accepts. */
+export const FAKE_KEY = 'test-key-7f3a91'
+
+/** Speaks the protocol of every provider on this computer, and objects to what the real ones object to. */
+export async function startFakeProviders(): Promise<FakeProviders> {
+  const picture = await sharp({ create: { width: 4, height: 6, channels: 3, background: '#4a7' } })
+    .png()
+    .toBuffer()
+  const server = createServer(async (incoming, response) => {
+    const request = await readRequest(incoming)
+    const behaviour = fakes.behave(request, fakes.requests.push(request) - 1)
+    if (behaviour === 'hang') return
+    if (behaviour === 'drop') return void incoming.socket.destroy()
+    if (behaviour === 'slow') await pause(300)
+    if (typeof behaviour === 'object') return fail(response, behaviour)
+    if (behaviour === 'garbage') return void response.end('<html>Bad gateway')
+    const provider = Object.hasOwn(providers, request.host) ? providers[request.host] : undefined
+    if (!provider) return fail(response, { status: 404 })
+    if (provider.key(request) !== FAKE_KEY) return fail(response, { status: 401, code: 'invalid_api_key' })
+    const reply = provider.reply(request, { behaviour, answer: fakes.answer, picture })
+    if (!reply) return fail(response, { status: 400, code: 'invalid_request' })
+    if (Buffer.isBuffer(reply)) response.setHeader('Content-Type', 'audio/mpeg').end(reply)
+    else response.setHeader('Content-Type', 'application/json').end(JSON.stringify(reply))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  const fakes: FakeProviders = {
+    url,
+    fetch: (input, init) => fetch(String(input).replace('https://', `${url}/`), init),
+    requests: [],
+    answer: '{"ok":true}',
+    behave: () => 'good',
+    async stop() {
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+  return fakes
+}
+
+async function readRequest(incoming: IncomingMessage): Promise<ProviderRequest> {
+  const chunks: Buffer[] = []
+  for await (const chunk of incoming) chunks.push(chunk)
+  const text = Buffer.concat(chunks).toString('latin1')
+  const [, host = '', path = ''] = /^\/([^/]+)(.*)$/.exec(incoming.url ?? '') ?? []
+  const isJson = incoming.headers['content-type'] === 'application/json'
+  return {
+    host,
+    path,
+    method: incoming.method ?? '',
+    headers: incoming.headers,
+    body: isJson ? JSON.parse(Buffer.from(text, 'latin1').toString('utf8')) : text,
+  }
+}
+
+function fail(response: ServerResponse, { status, code, retryAfter }: Exclude<Behaviour, string>): void {
+  if (retryAfter) response.setHeader('Retry-After', retryAfter)
+  response.writeHead(status, { 'Content-Type': 'application/json' })
+  response.end(JSON.stringify({ error: { message: 'No.', ...(code ? { code } : {}) } }))
+}
+
+interface Given {
+  behaviour: Behaviour
+  answer: string
+  picture: Buffer
+}
+
+interface FakeProvider {
+  key(request: ProviderRequest): unknown
+  /** Nothing for a request that the provider wouldn't understand. */
+  reply(request: ProviderRequest, given: Given): object | undefined
+}
+
+const bearer = ({ headers }: ProviderRequest) => headers.authorization?.toString().replace(/^Bearer /, '')
+
+function chat(prefix: string): FakeProvider {
+  return {
+    key: bearer,
+    reply({ path, method, body }, { answer }) {
+      if (method === 'GET') return path === `${prefix}/models` ? { data: [] } : undefined
+      const isValid = path === `${prefix}/chat/completions` && body.response_format?.type === 'json_object'
+      return isValid ? { choices: [{ message: { role: 'assistant', content: answer } }] } : undefined
+    },
+  }
+}
+
+const providers: Record<string, FakeProvider> = {
+  'api.openai.com': {
+    key: bearer,
+    reply({ path, method, body }, { behaviour, answer, picture }) {
+      if (method === 'GET') return path === '/v1/models' ? { data: [] } : undefined
+      if (path === '/v1/responses') {
+        const format = body.text?.format
+        if (format?.type === 'json_schema' && !(format.name && format.schema)) return undefined
+        if (behaviour === 'refusal') return { output: [{ content: [{ type: 'refusal', refusal: 'No.' }] }] }
+        const content = [{ type: 'output_text', text: answer }]
+        const status = behaviour === 'incomplete' ? 'incomplete' : 'completed'
+        return { status, output: [{ type: 'reasoning' }, { type: 'message', content }] }
+      }
+      if (path === '/v1/images/generations' ? body.n !== 1 : !/name="image"; filename="/.test(body)) {
+        return undefined
+      }
+      return { data: behaviour === 'refusal' ? [] : [{ b64_json: picture.toString('base64') }] }
+    },
+  },
+  'api.anthropic.com': {
+    key: ({ headers }) => headers['x-api-key'],
+    reply({ path, method, headers, body }, { answer }) {
+      if (headers['anthropic-version'] !== '2023-06-01') return undefined
+      if (method === 'GET') return path === '/v1/models' ? { data: [] } : undefined
+      if (path !== '/v1/messages' || !body.max_tokens) return undefined
+      return {
+        content: [
+          { type: 'thinking', thinking: 'Hm.' },
+          { type: 'text', text: answer },
+        ],
+      }
+    },
+  },
+  'generativelanguage.googleapis.com': {
+    key: ({ headers }) => headers['x-goog-api-key'],
+    reply({ path, method, body }, { answer }) {
+      if (method === 'GET') return path === '/v1beta/models' ? { models: [] } : undefined
+      const isValid = /^\/v1beta\/models\/[\w.-]+:generateContent$/.test(path) && body.contents?.[0]?.parts
+      return isValid ? { candidates: [{ content: { parts: [{ text: answer }] } }] } : undefined
+    },
+  },
+  'api.deepseek.com': chat(''),
+  'dashscope-intl.aliyuncs.com': chat('/compatible-mode/v1'),
+  'api.elevenlabs.io': {
+    key: ({ headers }) => headers['xi-api-key'],
+    reply({ path, method, body }) {
+      if (path === '/v1/user') return { subscription: {} }
+      if (path === '/v1/voices') return { voices: [{ voice_id: 'anna', name: 'Anna', category: 'premade' }] }
+      const isSpeech = method === 'POST' && path === '/v1/text-to-speech/anna?output_format=mp3_44100_128'
+      return isSpeech && body.text ? Buffer.from(`ID3 ${body.text}`) : undefined
+    },
+  },
+}
