@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { ThumbnailImage } from './ThumbnailImage.tsx'
+import { thumbnailUrl } from './thumbnail-url.ts'
+
+const addresses = [
+  { from: '/media/a.jpg', to: '/media/a.jpg?w=360' },
+  {
+    from: `${location.origin}/publication-media/p1/2?v=3#x`,
+    to: `${location.origin}/publication-media/p1/2?v=3&w=360#x`,
+  },
+  { from: '/discover-slide/1234567890/2', to: '/discover-slide/1234567890/2?w=360' },
+  { from: '/media/a.jpg?w=720' },
+  { from: '/ui/starter/a.jpg' },
+  { from: 'https://elsewhere.example/media/a.jpg' },
+  { from: 'data:image/png;base64,AAAA' },
+]
+for (const { from, to = from } of addresses) {
+  test(`${from} is small at ${to}`, () => expect(thumbnailUrl(from, 360)).toBe(to))
+}
+
+test('without a thumbnail the original is tried, and only its failure is reported', async () => {
+  const failed = vi.fn()
+  const { container } = await render(
+    <ThumbnailImage src="/media/gone.jpg" loading="eager" onError={failed} />,
+  )
+  const image = container.querySelector('img')!
+  const tried = new Set<string>()
+  await vi.waitFor(
+    () => {
+      tried.add(image.getAttribute('src')!)
+      expect(failed).toHaveBeenCalledOnce()
+    },
+    { interval: 1 },
+  )
+  expect([...tried]).toEqual(['/media/gone.jpg?w=720', '/media/gone.jpg'])
+})
