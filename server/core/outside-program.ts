@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { Readable } from 'node:stream'
 
 /** How long a program may take to end after it was asked to. */
 const STOP_GRACE_MS = 3000
@@ -90,6 +91,19 @@ function guardGroup(leader: number): () => void {
   guard.stdin.on('error', () => {})
   guard.unref()
   return () => guard.stdin.end('done\n')
+}
+
+/** Hands on each line that isn't empty. Only line breaks end one, not the separators that text itself may hold. */
+export function readLines(stream: Readable, onLine: (line: string) => void): void {
+  let rest = ''
+  stream.setEncoding('utf8').on('data', (text: string) => {
+    const lines = (rest + text).split(/[\r\n]+/)
+    rest = lines.pop() ?? ''
+    lines.filter(Boolean).forEach(onLine)
+  })
+  stream.once('end', () => {
+    if (rest) onLine(rest)
+  })
 }
 
 export interface ProgramOutput extends ProgramEnd {

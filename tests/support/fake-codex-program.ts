@@ -145,6 +145,7 @@ interface Message {
 /** Each turn goes its own way, so a slow one doesn't hold up the others. */
 async function appServer(): Promise<void> {
   note('app-server')
+  if (behaviour().silent) await wait(600_000)
   const interrupted = new Set<string>()
   for await (const line of createInterface({ input: process.stdin })) {
     const message: Message = JSON.parse(line)

@@ -30,6 +30,8 @@ export interface FakeCodexBehaviour {
   /** Says that an API key is signed in. */
   apiKey?: boolean
   knowsIgnoreUserConfig?: boolean
+  /** The app server starts and never says a word. */
+  silent?: boolean
   /** One after the other for the runs that follow; the last one stays. */
   exec?: FakeTurn[]
   appServer?: FakeTurn[]
