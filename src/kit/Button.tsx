@@ -42,7 +42,6 @@ export function Button({
       className={classes.filter(Boolean).join(' ')}
       aria-busy={busy || undefined}
       aria-disabled={busy || rest['aria-disabled']}
-      data-own-spinner=""
       onClick={busy ? ignore : onClick}
     >
       {icon && (

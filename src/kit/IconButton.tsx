@@ -51,7 +51,6 @@ export function IconButton({
         className={classes.filter(Boolean).join(' ')}
         aria-label={label}
         aria-busy={busy || undefined}
-        data-own-spinner=""
       >
         {busy ? <Spinner size={iconSize} /> : <Icon icon={icon} size={iconSize} />}
       </button>
