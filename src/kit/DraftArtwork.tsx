@@ -33,7 +33,7 @@ export const DraftArtwork = memo(function DraftArtwork({
   const slide = slidesOf(draft)[index]
   const key = previewKey(draft, index, width)
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px')
+  const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px', { once: false })
   const [settled, setSettled] = useState({ key: '', ready: false })
 
   const wanted = eager || near

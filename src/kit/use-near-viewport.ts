@@ -1,21 +1,23 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 
-/** Turns true, once, when the element comes near the visible part of the page. */
+/** Turns true when the element comes near the visible part of the page; for good, or until it leaves again. */
 export function useNearViewport<Target extends Element>(
   rootMargin = '200px',
+  { once = true } = {},
 ): [RefObject<Target | null>, boolean] {
   const element = useRef<Target>(null)
   const [near, setNear] = useState(() => typeof IntersectionObserver === 'undefined')
+  const settled = near && once
   useEffect(() => {
-    if (near || !element.current) return
+    if (settled || !element.current) return
     const observer = new IntersectionObserver(
       (entries) => {
-        if (entries.some(({ isIntersecting }) => isIntersecting)) setNear(true)
+        setNear(entries.at(-1)?.isIntersecting === true)
       },
       { rootMargin },
     )
     observer.observe(element.current)
     return () => observer.disconnect()
-  }, [near, rootMargin])
+  }, [settled, rootMargin])
   return [element, near]
 }

@@ -3,14 +3,34 @@ import { hasCoarsePointer, releaseCanvas, type SlideCanvasElement } from './canv
 /** Each render needs a canvas of the slide's full size, so only a few may run side by side. */
 const THUMBNAIL_CONCURRENCY = 2
 
+/** So long after its last movement the page counts as resting. */
+const SCROLL_REST_MS = 80
+
 const waiting: (() => Promise<void>)[] = []
 let running = 0
+let lastScrollAt = Number.NEGATIVE_INFINITY
+
+if (typeof document !== 'undefined') {
+  const noteScroll = () => {
+    lastScrollAt = performance.now()
+  }
+  document.addEventListener('scroll', noteScroll, { capture: true, passive: true })
+}
+
+/** Each render is a task of its own, and none starts while the page scrolls: that would make it stutter. */
+async function pageIsFree(): Promise<void> {
+  let restMs = 0
+  do {
+    await new Promise((resolve) => setTimeout(resolve, restMs))
+    restMs = lastScrollAt + SCROLL_REST_MS - performance.now()
+  } while (restMs > 0)
+}
 
 function startWaiting(): void {
   while (running < THUMBNAIL_CONCURRENCY && waiting.length > 0) {
     const render = waiting.shift()!
     running++
-    void Promise.resolve()
+    void pageIsFree()
       .then(render)
       .finally(() => {
         running--

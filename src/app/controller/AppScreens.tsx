@@ -10,7 +10,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { brandDisplayName } from '../brand-registry.ts'
-import { HomeView } from '../navigation/pages.ts'
+import { ContentHub, HomeView } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
@@ -68,6 +68,10 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
   const { commands } = app
+  const create = (idea?: string) => {
+    if (commands.createPost) void commands.createPost(idea)
+    else commands.changePage('studio')
+  }
 
   switch (page) {
     case 'workspace':
@@ -79,16 +83,15 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onDraft={commands.openDraft}
           onTemplateDraft={commands.openTemplateDraft}
           onNavigate={commands.changePage}
-          onCreate={(idea) => {
-            if (commands.createPost) void commands.createPost(idea)
-            else commands.changePage('studio')
-          }}
-          onIdea={(idea) => commands.createPost?.(idea)}
+          onCreate={create}
+          onIdea={create}
           onResult={commands.showPublicationResult}
           onAdapt={async (...start) => commands.startAdaptation?.(...start)}
           onInspect={(post) => commands.inspectPost?.(post)}
         />
       )
+    case 'library':
+      return <ContentHub drafts={allDrafts} onDraft={commands.openDraft} onCreate={create} />
     default:
       return <ComingPage page={page} onHome={() => commands.changePage('workspace')} />
   }

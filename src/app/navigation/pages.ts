@@ -12,15 +12,13 @@ type Screen<Props> = () => Promise<{ default: ComponentType<Props> }>
  */
 const SCREENS = {
   workspace: () => import('../../screens/home/HomeView.tsx'),
+  library: () => import('../../screens/posts/ContentHub.tsx'),
 } satisfies Partial<Record<PageId, Screen<never>>>
 
 const loaders: Partial<Record<PageId, Screen<never>>> = SCREENS
 
 export const HomeView = lazy(SCREENS.workspace)
-
-export function hasScreen(page: PageId): boolean {
-  return page in loaders
-}
+export const ContentHub = lazy(SCREENS.library)
 
 /** Turns any requested or remembered page name into a page. */
 export function normalizePage(name: unknown): PageId {
