@@ -1,5 +1,11 @@
 import { describe, expect, test } from 'vitest'
-import { mergePendingImages, pendingImageSlides, withoutPendingImages } from './pending-images.ts'
+import type { JsonRecord } from '../core/json.ts'
+import {
+  fillMissingImages,
+  mergePendingImages,
+  pendingImageSlides,
+  withoutPendingImages,
+} from './pending-images.ts'
 
 const stored = {
   id: 'd1',
@@ -34,4 +40,28 @@ test('only a running creation of this very draft owes it images', () => {
   expect(pendingImageSlides(stored, findJob)).toEqual([])
   expect(withoutPendingImages(stored, 'job')).toEqual([{}, { image: '/media/3.png' }])
   expect(withoutPendingImages(stored, 'jo')).toBeNull()
+})
+
+describe('filling slides without an image', () => {
+  const deck = [{ image: 'a' }, { title: 'x', design: { imagePlacement: 'none' } }, { image: ' ' }, {}]
+  const cases = [
+    {
+      photos: ['a', 'b', 'c', 'b'],
+      gives: ['a', 'b', 'c', 'b'],
+      why: 'prefers photos that are new to the deck',
+    },
+    { photos: ['a', ''], gives: ['a', 'a', 'a', 'a'], why: 'repeats a shown photo when there is no other' },
+    { photos: [], gives: ['a', undefined, ' ', undefined], why: 'changes nothing without photos' },
+  ]
+  for (const { photos, gives, why } of cases) {
+    test(why, () => {
+      const { slides, filled } = fillMissingImages<JsonRecord>(deck, photos)
+      expect(slides.map(({ image }) => image)).toEqual(gives)
+      expect(filled).toEqual(photos.length ? [1, 2, 3] : [])
+      expect(slides[1]).toMatchObject({
+        title: 'x',
+        design: { imagePlacement: photos.length ? 'full' : 'none' },
+      })
+    })
+  }
 })

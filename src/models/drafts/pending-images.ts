@@ -59,3 +59,32 @@ export function withoutPendingImages(draft: JsonRecord, jobId: string): JsonReco
     return rest
   })
 }
+
+export function missingImageIndexes(slides: unknown): number[] {
+  return Array.isArray(slides) ? slides.flatMap((slide, index) => (hasOwnImage(slide) ? [] : [index])) : []
+}
+
+/** Gives every slide without an image one of these photos, first those that the deck doesn't show yet. */
+export function fillMissingImages<Slide extends JsonRecord>(
+  slides: readonly Slide[],
+  photos: readonly string[],
+): { slides: Slide[]; filled: number[] } {
+  const shown = new Set(slides.filter(hasOwnImage).map(({ image }) => image))
+  const offered = [...new Set(photos)].filter(Boolean)
+  const unseen = offered.filter((photo) => !shown.has(photo))
+  const source = unseen.length ? unseen : offered
+  const filled = source.length ? missingImageIndexes(slides) : []
+  return {
+    filled,
+    slides: slides.map((slide, index) => {
+      const turn = filled.indexOf(index)
+      if (turn < 0) return slide
+      const design = isRecord(slide.design) ? slide.design : null
+      return {
+        ...slide,
+        image: source[turn % source.length],
+        ...(design?.imagePlacement === 'none' ? { design: { ...design, imagePlacement: 'full' } } : {}),
+      }
+    }),
+  }
+}

@@ -1,0 +1,194 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { textForm } from '../../src/models/core/text.ts'
+
+// How many images of one creation are asked for at a time, and how often one is tried again. A provider that
+// asks us to slow down gets fewer requests for the rest of the creation, and longer pauses.
+
+const MAX_IMAGE_POOL_LIMIT = 8
+const BACKOFF_IMAGE_POOL_LIMIT = 3
+const IMAGE_BACKOFF_MIN_MS = 5_000
+const IMAGE_BACKOFF_MAX_MS = 15_000
+const MAX_IMAGE_RETRIES = 2
+
+const rateLimitCodes: ReadonlySet<unknown> = new Set(['CODEX_RATE_LIMIT', 'CHATGPT_RATE_LIMIT'])
+const backoffCodes: ReadonlySet<unknown> = new Set([
+  'CHATGPT_TIMEOUT',
+  'CODEX_IMAGE_STALL',
+  'CODEX_IMAGE_TIMEOUT',
+  'CODEX_TIMEOUT',
+])
+const finalCodes: ReadonlySet<unknown> = new Set([
+  'CODEX_AUTH_REQUIRED',
+  'CODEX_SUBSCRIPTION_REQUIRED',
+  'CODEX_USAGE_LIMIT',
+  'CODEX_MODEL_UNAVAILABLE',
+  'CHATGPT_NOT_SIGNED_IN',
+  'CHATGPT_PLAN_LIMIT',
+  'CHATGPT_MODEL_UNAVAILABLE',
+  'CHATGPT_BINARY_MISSING',
+  'CHATGPT_RUNTIME_INCOMPATIBLE',
+  'CHATGPT_CANCELLED',
+  'CHATGPT_LOGIN_BUSY',
+  'AI_CANCELLED',
+  'AI_CREDENTIAL_INVALID',
+])
+const finalStatuses: ReadonlySet<unknown> = new Set([400, 401, 402, 403, 404])
+
+/** Hands out slots in the order in which they are asked for. */
+export interface ImageLimiter {
+  /** Waits for a slot and returns its release, which may be called more than once. */
+  acquire(signal?: AbortSignal): Promise<() => void>
+  /** Lowers the limit for good; requests in flight finish. Returns the limit that now holds. */
+  throttle(limit?: number): number
+  readonly limit: number
+  readonly active: number
+  /** The most slots that were ever in use at once. */
+  readonly peak: number
+}
+
+/** A limit between 1 and 8, and 8 for what can't be read. */
+export function clampImagePoolLimit(value: unknown): number {
+  const limit = Number.parseInt(textForm(value), 10)
+  return Number.isNaN(limit) ? MAX_IMAGE_POOL_LIMIT : clamp(limit, 1, MAX_IMAGE_POOL_LIMIT)
+}
+
+export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT): ImageLimiter {
+  let limit = clampImagePoolLimit(initialLimit)
+  let active = 0
+  let peak = 0
+  const waiters: (() => void)[] = []
+
+  function grant(): () => void {
+    active++
+    peak = Math.max(peak, active)
+    let released = false
+    return () => {
+      if (released) return
+      released = true
+      active--
+      while (active < limit && waiters.length) waiters.shift()?.()
+    }
+  }
+
+  return {
+    acquire(signal) {
+      if (signal?.aborted) return Promise.reject(aborted())
+      if (active < limit && !waiters.length) return Promise.resolve(grant())
+      return new Promise((resolve, reject) => {
+        const wake = () => {
+          signal?.removeEventListener('abort', giveUp)
+          resolve(grant())
+        }
+        const giveUp = () => {
+          waiters.splice(waiters.indexOf(wake), 1)
+          reject(aborted())
+        }
+        waiters.push(wake)
+        signal?.addEventListener('abort', giveUp, { once: true })
+      })
+    },
+    throttle(lower = BACKOFF_IMAGE_POOL_LIMIT) {
+      limit = Math.max(1, Math.min(limit, lower))
+      return limit
+    },
+    get limit() {
+      return limit
+    },
+    get active() {
+      return active
+    },
+    get peak() {
+      return peak
+    },
+  }
+}
+
+function aborted(): AppError {
+  return new AppError('Die native Bildgenerierung wurde abgebrochen.')
+}
+
+export interface ImageRetry {
+  rateLimited: boolean
+  backoff: boolean
+  /** The attempt that failed, counted from 1. */
+  attempt: number
+  limit: number
+}
+
+export interface SlotRequest<Image> {
+  limiter: ImageLimiter
+  signal?: AbortSignal
+  /** Attempts count from 1. */
+  request(state: { attempt: number }): Promise<Image>
+  sleep?(ms: number): Promise<unknown>
+  retryDelayMs?: number
+  backoffMs?(): number
+  maxRetries?: number
+  canRetry?(error: unknown): boolean
+  onRetry?(error: unknown, retry: ImageRetry): void
+  /** May throw to stop the retry. */
+  beforeRetry?(): void
+}
+
+/** Asks for one image within the limit. No slot is held while it waits for its next attempt. */
+export async function requestWithSlot<Image>({
+  limiter,
+  signal,
+  request,
+  sleep = pause,
+  retryDelayMs = 1000,
+  backoffMs = imageBackoffMs,
+  maxRetries = MAX_IMAGE_RETRIES,
+  canRetry = () => true,
+  onRetry,
+  beforeRetry,
+}: SlotRequest<Image>): Promise<Image> {
+  for (let attempt = 1; ; attempt++) {
+    const release = await limiter.acquire(signal)
+    let backoff = false
+    try {
+      return await request({ attempt })
+    } catch (error) {
+      backoff = isBackoffImageError(error)
+      const allowed = backoff ? maxRetries : Math.min(1, maxRetries)
+      if (attempt > allowed || !isRetryableImageError(error, signal) || !canRetry(error)) throw error
+      if (backoff) limiter.throttle()
+      release()
+      onRetry?.(error, { rateLimited: isRateLimitError(error), backoff, attempt, limit: limiter.limit })
+    } finally {
+      release()
+    }
+    await sleep(backoff ? backoffMs() : retryDelayMs)
+    if (signal?.aborted) throw aborted()
+    beforeRetry?.()
+  }
+}
+
+export function isRetryableImageError(error: unknown, signal?: AbortSignal): boolean {
+  const { code, providerCode, providerStatus, message } = fieldsOf(error)
+  if (signal?.aborted || finalCodes.has(code)) return false
+  if (code === 'AI_PROVIDER_HTTP' && (providerCode || finalStatuses.has(providerStatus))) return false
+  return !/abgebrochen|übernommen/i.test(textForm(message))
+}
+
+function isRateLimitError(error: unknown): boolean {
+  const { code, providerCode, providerStatus } = fieldsOf(error)
+  return rateLimitCodes.has(code) || (code === 'AI_PROVIDER_HTTP' && providerStatus === 429 && !providerCode)
+}
+
+function isBackoffImageError(error: unknown): boolean {
+  const { code, stalled, timedOut } = fieldsOf(error)
+  return isRateLimitError(error) || Boolean(stalled || timedOut) || backoffCodes.has(code)
+}
+
+function fieldsOf(error: unknown): JsonRecord {
+  return isRecord(error) ? error : {}
+}
+
+/** Spread out, so that images that failed together don't come back together. */
+function imageBackoffMs(): number {
+  return Math.round(IMAGE_BACKOFF_MIN_MS + Math.random() * (IMAGE_BACKOFF_MAX_MS - IMAGE_BACKOFF_MIN_MS))
+}
