@@ -39,6 +39,9 @@ export interface FakeProviders {
 /** The one key that every fake accepts. */
 export const FAKE_KEY = 'test-key-7f3a91'
 
+/** Tests may put the fakes in its place. */
+const realFetch = fetch
+
 /** Speaks the protocol of every provider on this computer, and objects to what the real ones object to. */
 export async function startFakeProviders(): Promise<FakeProviders> {
   const picture = await sharp({ create: { width: 4, height: 6, channels: 3, background: '#4a7' } })
@@ -65,7 +68,7 @@ export async function startFakeProviders(): Promise<FakeProviders> {
 
   const fakes: FakeProviders = {
     url,
-    fetch: (input, init) => fetch(String(input).replace('https://', `${url}/`), init),
+    fetch: (input, init) => realFetch(String(input).replace('https://', `${url}/`), init),
     requests: [],
     answer: '{"ok":true}',
     behave: () => 'good',

@@ -1,0 +1,56 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import { listVoices, synthesizeVoice } from './provider-voice.ts'
+
+let fakes: FakeProviders
+beforeAll(async () => {
+  fakes = await startFakeProviders()
+})
+afterAll(() => fakes.stop())
+beforeEach(() => {
+  fakes.requests.length = 0
+  fakes.behave = () => 'good'
+})
+
+const speak = (request: object = {}) =>
+  synthesizeVoice({ text: 'Hallo', voiceId: 'anna', apiKey: FAKE_KEY, fetchImpl: fakes.fetch, ...request })
+
+test('speaks a text with a voice from the list', async () => {
+  const voices = await listVoices({ apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+  expect(voices).toEqual([{ id: 'anna', name: 'Anna', category: 'premade', labels: {} }])
+  const track = await speak({ voiceId: voices[0]?.id })
+  expect(track).toMatchObject({ mime: 'audio/mpeg', model: 'eleven_multilingual_v2', voiceId: 'anna' })
+  expect(track.bytes.toString()).toBe('ID3 Hallo')
+  expect(fakes.requests.at(-1)?.body).toEqual({ text: 'Hallo', model_id: 'eleven_multilingual_v2' })
+})
+
+describe('nothing is sent for', () => {
+  const cases = [
+    { what: 'a blank text', request: { text: '  ' }, message: 'Sprechtext fehlt' },
+    { what: 'a text that is too long', request: { text: 'x'.repeat(20_001) }, message: 'Sprechtext fehlt' },
+    { what: 'a voice with a slash', request: { voiceId: 'a/../b' }, message: 'Ungültige ElevenLabs-Stimme' },
+    { what: 'an unknown model', request: { model: '' }, message: 'Ungültiges ElevenLabs-Modell' },
+    { what: 'a missing key', request: { apiKey: null }, message: 'noch kein API-Key' },
+  ]
+  for (const { what, request, message } of cases) {
+    test(what, async () => {
+      await expect(speak(request)).rejects.toThrow(message)
+      expect(fakes.requests).toEqual([])
+    })
+  }
+})
+
+describe('a failure is worded', () => {
+  const cases = [
+    { behaviour: { status: 401 }, code: 'VOICE_PROVIDER_HTTP' },
+    { behaviour: 'garbage', code: 'VOICE_PROVIDER_RESPONSE' },
+    { behaviour: 'drop', code: 'VOICE_REQUEST_FAILED' },
+    { behaviour: 'hang', code: 'VOICE_TIMEOUT' },
+  ] as const
+  for (const { behaviour, code } of cases) {
+    test(code, async () => {
+      fakes.behave = () => behaviour
+      await expect(speak({ timeoutMs: 1 })).rejects.toMatchObject({ code })
+    })
+  }
+})

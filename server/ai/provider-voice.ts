@@ -1,0 +1,117 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { PROVIDER_CATALOG } from './providers/catalog.ts'
+import { type ProviderCallOptions, withTimeLimit } from './providers/provider-request.ts'
+
+const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
+const defaultTimeoutMs = 60_000
+const maxTextLength = 20_000
+const maxVoices = 500
+const maxAudioBytes = 25 * 1024 * 1024
+
+export { voiceModels }
+
+export interface Voice {
+  id: string
+  name: string
+  category: string
+  labels: JsonRecord
+}
+
+export interface SpokenText {
+  /** An MP3. */
+  bytes: Buffer
+  mime: 'audio/mpeg'
+  model: string
+  voiceId: string
+}
+
+interface VoiceListRequest extends ProviderCallOptions {
+  apiKey: string | null
+}
+
+/** The voices that the user's key may speak with. */
+export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
+  const headers = keyHeader(request.apiKey)
+  const texts = {
+    aborted: 'Die Stimmenliste wurde abgebrochen oder hat das Zeitlimit erreicht.',
+    failed: 'Die ElevenLabs-Stimmenliste konnte nicht geladen werden.',
+  }
+  return withTimeLimit({ ...limitOf(request), texts }, async (signal) => {
+    const response = await (request.fetchImpl ?? fetch)(`${endpoint}/voices`, { headers, signal })
+    refuseFailure(response)
+    const reply: unknown = await response.json()
+    const voices = isRecord(reply) && Array.isArray(reply.voices) ? reply.voices : []
+    return voices
+      .slice(0, maxVoices)
+      .filter(isRecord)
+      .map(({ voice_id, name, category, labels }) => ({
+        id: textForm(voice_id),
+        name: textForm(name).slice(0, 120),
+        category: textForm(category).slice(0, 80),
+        labels: isRecord(labels) ? labels : {},
+      }))
+      .filter(({ id, name }) => id && name)
+  })
+}
+
+interface SpeechRequest extends ProviderCallOptions {
+  apiKey: string | null
+  text: unknown
+  voiceId: unknown
+  model?: unknown
+}
+
+export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenText> {
+  const { text, voiceId, model: asked = voiceModels[0] } = request
+  if (typeof text !== 'string' || !text.trim() || text.length > maxTextLength) {
+    throw new AppError('Sprechtext fehlt oder ist zu lang.')
+  }
+  if (typeof voiceId !== 'string' || !/^[\w-]{3,80}$/.test(voiceId)) {
+    throw new AppError('Ungültige ElevenLabs-Stimme.')
+  }
+  const model = voiceModels.find((known) => known === asked)
+  if (!model) throw new AppError('Ungültiges ElevenLabs-Modell.')
+  const headers = {
+    ...keyHeader(request.apiKey),
+    'content-type': 'application/json',
+    accept: 'audio/mpeg',
+  }
+  const texts = {
+    aborted: 'Sprachgenerierung wurde abgebrochen oder hat das Zeitlimit erreicht.',
+    failed: 'Sprachgenerierung konnte nicht abgeschlossen werden.',
+  }
+  return withTimeLimit({ ...limitOf(request), texts }, async (signal) => {
+    const response = await (request.fetchImpl ?? fetch)(
+      `${endpoint}/text-to-speech/${voiceId}?output_format=mp3_44100_128`,
+      { method: 'POST', headers, body: JSON.stringify({ text, model_id: model }), signal },
+    )
+    refuseFailure(response)
+    const bytes = Buffer.from(await response.arrayBuffer())
+    if (bytes.length > maxAudioBytes || !isMp3(bytes)) {
+      throw new AppError('ElevenLabs lieferte keine gültige MP3-Datei.', { code: 'VOICE_PROVIDER_RESPONSE' })
+    }
+    return { bytes, mime: 'audio/mpeg', model, voiceId }
+  })
+}
+
+function keyHeader(apiKey: string | null): Record<string, string> {
+  if (!apiKey) throw new AppError('Für ElevenLabs ist noch kein API-Key hinterlegt.')
+  return { 'xi-api-key': apiKey }
+}
+
+function limitOf({ signal, timeoutMs = defaultTimeoutMs }: ProviderCallOptions) {
+  return { signal, timeoutMs: clamp(timeoutMs, 1000, 180_000), prefix: 'VOICE_' as const }
+}
+
+function refuseFailure({ ok, status }: Response): void {
+  if (!ok) {
+    throw new AppError(`ElevenLabs-Anfrage fehlgeschlagen (HTTP ${status}).`, { code: 'VOICE_PROVIDER_HTTP' })
+  }
+}
+
+function isMp3(bytes: Buffer): boolean {
+  return bytes.toString('latin1', 0, 3) === 'ID3' || (bytes[0] === 0xff && bytes[1] === 0xfb)
+}
