@@ -39,6 +39,13 @@ export interface Autosaver {
   dispose(): void
 }
 
+/** What an editor shows of the saving, and how it saves at once. */
+export interface AutosaveControl {
+  status: AutosaveStatus
+  saveNow: () => Promise<SaveResult>
+  flush: () => Promise<SaveResult>
+}
+
 interface AutosaverParts {
   save: () => Promise<unknown>
   delay?: number

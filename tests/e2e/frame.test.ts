@@ -173,26 +173,29 @@ test('on a phone the tabs lead to the pages and the sheet to the brands', async 
   expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
 })
 
-test('edits kept on the device are saved when the service is back', async () => {
+test('an edit survives the service being away, and the window being closed meanwhile', async () => {
   const first = await startService()
-  const { page } = await openPage(first.url, { profile: await newProfile() })
-  await page.getByRole('heading', { level: 1 }).waitFor()
-  await first.kill()
-  await page.evaluate(() => {
-    const payload = {
-      title: 'Written offline',
-      slides: [{ title: 'Written offline', body: '' }],
-      localKey: 'a',
-    }
-    const entry = { key: 'local:a', payload, at: Date.now() }
-    localStorage.setItem('radarez:unsaved-drafts:v1', JSON.stringify([entry]))
-  })
+  const address = { env: { PORT: new URL(first.url).port }, data: first.data }
+  await first.request('/api/drafts', { body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] } })
+  const profile = await newProfile()
+  const { page } = await openPage(first.url, { profile })
+  await page.getByRole('button', { name: 'Tea' }).click()
+  const title = page.getByRole('textbox', { name: 'Title' })
+  await title.fill('Green tea')
+  await page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
 
-  const second = await startService({ data: first.data, env: { PORT: new URL(first.url).port } })
-  await page.evaluate(() => window.dispatchEvent(new Event('online')))
-  await page.getByRole('button', { name: 'Written offline' }).waitFor()
-  const { body } = await second.request('/api/state')
-  expect(body.drafts.map(({ title }: { title: string }) => title)).toEqual(['Written offline'])
-  expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
+  await first.kill()
+  await title.fill('Green tea at dawn')
+  await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
+  await page.close({ runBeforeUnload: true })
+
+  const second = await startService(address)
+  const { page: reopened } = await openPage(second.url, { profile })
+  await reopened.getByRole('heading', { level: 1 }).waitFor()
+  const storedTitles = async () => {
+    const { body } = await second.request('/api/state')
+    return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
+  }
+  await expect.poll(storedTitles, { timeout: 5000 }).toEqual(['Green tea at dawn'])
   await second.stop()
 })

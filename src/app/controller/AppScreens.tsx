@@ -17,6 +17,7 @@ import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
+import { StudioPage } from './StudioPage.tsx'
 import { useBrandFacts } from './use-brand-facts.ts'
 
 interface AppScreensProps {
@@ -92,6 +93,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
       )
     case 'library':
       return <ContentHub drafts={allDrafts} onDraft={commands.openDraft} onCreate={create} />
+    case 'studio':
+      return <StudioPage app={app} />
     default:
       return <ComingPage page={page} onHome={() => commands.changePage('workspace')} />
   }

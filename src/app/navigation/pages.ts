@@ -12,12 +12,14 @@ type Screen<Props> = () => Promise<{ default: ComponentType<Props> }>
  */
 const SCREENS = {
   workspace: () => import('../../screens/home/HomeView.tsx'),
+  studio: () => import('../../screens/studio/StudioEditor.tsx'),
   library: () => import('../../screens/posts/ContentHub.tsx'),
 } satisfies Partial<Record<PageId, Screen<never>>>
 
 const loaders: Partial<Record<PageId, Screen<never>>> = SCREENS
 
 export const HomeView = lazy(SCREENS.workspace)
+export const StudioEditor = lazy(SCREENS.studio)
 export const ContentHub = lazy(SCREENS.library)
 
 /** Turns any requested or remembered page name into a page. */

@@ -1,6 +1,6 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
+import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
-import type { AutosaveControl } from '../../clients/use-autosave.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
