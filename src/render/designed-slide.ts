@@ -18,6 +18,7 @@ import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { drawPhotoGround, hexWithAlpha } from './render-images.ts'
 import {
+  clipOverflow,
   drawLookLines,
   lineBaselines,
   paintLine,
@@ -81,12 +82,11 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
   const color = textColor(design, role)
   const x = referenceTextAnchor(box, align, inset)
   const top = box.y * SLIDE_HEIGHT
-  const frame = { x: box.x * SLIDE_WIDTH, width: box.width * SLIDE_WIDTH }
+  const width = box.width * SLIDE_WIDTH
+  const frame = { x: box.x * SLIDE_WIDTH, y: top, width, height: box.height * SLIDE_HEIGHT }
 
   ctx.save()
-  ctx.beginPath()
-  ctx.rect(frame.x, top, frame.width, box.height * SLIDE_HEIGHT)
-  ctx.clip()
+  clipOverflow(ctx, fit.overflows, frame)
   ctx.globalAlpha = opacityOf(design[`${role}Opacity`])
   ctx.font = fontDescription(textTypography.weight, size, textTypography.family)
   ctx.textAlign = align
@@ -154,6 +154,10 @@ function drawUnderline(
  * Decorations
  */
 
+/** Of brand and counter. */
+const SMALL_WEIGHT = 500
+const RANK_WEIGHT = 700
+
 function drawGlassPanel(ctx: SlideContext, design: SlideDesign, hasPhoto: boolean, hasRank: boolean): void {
   const beside = design.imagePlacement === 'left' || design.imagePlacement === 'right'
   const x = design.imagePlacement === 'left' ? 520 : 65
@@ -175,7 +179,7 @@ function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, fa
   ctx.globalAlpha = opacityOf(design.titleOpacity)
   if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
   ctx.fillStyle = firstColor(design.ink)
-  ctx.font = fontDescription(700, 86, family)
+  ctx.font = fontDescription(RANK_WEIGHT, 86, family)
   ctx.textAlign = 'left'
   ctx.fillText(`#${rank}`, 100, 165)
   ctx.restore()
@@ -194,7 +198,7 @@ function drawBrand(ctx: SlideContext, design: SlideDesign, brand: string, family
   const [x, y, align] = corner
   ctx.save()
   ctx.fillStyle = hexWithAlpha(firstColor(design.ink), 0.82)
-  ctx.font = fontDescription(500, 22, family)
+  ctx.font = fontDescription(SMALL_WEIGHT, 22, family)
   ctx.textAlign = align
   ctx.fillText(brand.slice(0, 40), x, y)
   ctx.restore()
@@ -217,7 +221,7 @@ function drawProgress(
   ctx.save()
   if (design.progressStyle === 'counter') {
     ctx.fillStyle = hexWithAlpha(ink, 0.78)
-    ctx.font = fontDescription(500, 20, family)
+    ctx.font = fontDescription(SMALL_WEIGHT, 20, family)
     ctx.textAlign = 'center'
     ctx.fillText(`${index + 1} / ${total}`, SLIDE_WIDTH / 2, y)
   }
@@ -243,16 +247,18 @@ export async function drawReference(
   { publish = false, hideLayers = false, hideText = false }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
+  const rank = rankTitle(slide.title)
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height)
   const fonts: Record<TextRole, Typography> = {
     title: typography(textFontId(design, 'title'), 'title', design),
     body: typography(textFontId(design, 'body'), 'body', design),
   }
-  await loadTypographyFonts(fonts.title, fonts.body)
+  const small = { family: fonts.body.family, weight: SMALL_WEIGHT }
+  const rankFont = { family: fonts.title.family, weight: RANK_WEIGHT }
+  await loadTypographyFonts(fonts.title, fonts.body, small, ...(rank ? [rankFont] : []))
 
   const hasPhoto = await drawPhotoGround(ctx, slide, format)
-  const rank = rankTitle(slide.title)
   const showsTitle = !hideText && design.titleVisible !== false
   const showsBody = !hideText && design.bodyVisible !== false
   ctx.save()

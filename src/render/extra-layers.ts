@@ -27,6 +27,7 @@ import { loadRenderImage } from './render-images.ts'
 import { drawStickerImage } from './sticker-image.ts'
 import {
   clearShadow,
+  clipOverflow,
   drawLookLines,
   lineBaselines,
   paintLine,
@@ -48,17 +49,20 @@ interface LayerLines {
   lines: readonly string[]
   size: number
   family: string
-  width: number
+  overflows: boolean
 }
 
 function drawTextLayerLines(
   ctx: SlideContext,
   layer: TextLayer,
-  { lines, size, family, width }: LayerLines,
+  { lines, size, family, overflows }: LayerLines,
+  width: number,
+  height: number,
 ): void {
   const style = textLayerStyle(layer)
   const runs = lineRuns(layer.text, lines)
   ctx.save()
+  clipOverflow(ctx, overflows, { x: 0, y: 0, width, height })
   ctx.font = fontDescription(layer.weight, size, family)
   setCanvasLetterSpacing(ctx, style.letterSpacing * size)
   ctx.fillStyle = layer.color
@@ -88,21 +92,11 @@ export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: numbe
   const { family } = typography(layer.font, 'body')
   const { text, size, weight } = layer
   const { lineHeight, letterSpacing } = textLayerStyle(layer)
+  const leading = lineHeight - 1
+  const smallest = FONT_SIZE_RANGE.min
   if (isNativeMacApp()) {
-    const smallest = FONT_SIZE_RANGE.min
-    const fit = fittedText(
-      ctx,
-      text,
-      width,
-      size,
-      smallest,
-      weight,
-      family,
-      height,
-      lineHeight - 1,
-      letterSpacing,
-    )
-    drawTextLayerLines(ctx, layer, { ...fit, family, width })
+    const fit = fittedText(ctx, text, width, size, smallest, weight, family, height, leading, letterSpacing)
+    drawTextLayerLines(ctx, layer, { ...fit, family }, width, height)
     return
   }
   ctx.save()
@@ -110,7 +104,8 @@ export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: numbe
   setCanvasLetterSpacing(ctx, letterSpacing * size)
   const lines = wrappedLines(ctx, text, width).slice(0, MOST_LINES)
   ctx.restore()
-  drawTextLayerLines(ctx, layer, { lines, size, family, width })
+  const overflows = lines.length * size * lineHeight > height
+  drawTextLayerLines(ctx, layer, { lines, size, family, overflows }, width, height)
 }
 
 export interface LayerLookLayout {
@@ -156,6 +151,7 @@ export function drawLayerLookText(
   const { look, family, weight, lineHeight, align, fit, runs, lookAmount, x } = layout
   if (!look) return layout
   ctx.save()
+  clipOverflow(ctx, fit.overflows, { x: 0, y: 0, width, height })
   ctx.font = fontDescription(weight, fit.size, family)
   drawLookLines(ctx, {
     lines: fit.lines.slice(0, MOST_LINES),
@@ -293,9 +289,6 @@ async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, he
     case 'text': {
       const { family, weight } = typography(layer.font, 'body', { bodyFontWeight: layer.weight })
       await loadTypographyFonts({ family, weight }, { family, weight: layer.weight })
-      ctx.beginPath()
-      ctx.rect(0, 0, width, height)
-      ctx.clip()
       if (normalizeTextLook(layer.look)) drawLayerLookText(ctx, layer, width, height)
       else paintTextLayer(ctx, layer, width, height)
     }

@@ -14,9 +14,6 @@ interface ArtBox {
   shadow: number
 }
 
-/** Copies of the silhouette on two circles make a solid outline. */
-const OUTLINE_COPIES = 24
-
 const LARGEST_MARGIN_SHARE = 0.4
 
 /** Where the picture lies in its frame: whole, centred, with room for outline and shadow around it. */
@@ -44,6 +41,28 @@ function artBox(
     outline,
     shadow,
   }
+}
+
+/**
+ * Grows a silhouette by a radius. Each round moves copies no further than the shape has grown by
+ * already, so that even hairlines get a solid and round outline. Answers the context that holds it.
+ */
+function growSilhouette(silhouette: SlideContext, spare: SlideContext, radius: number): SlideContext {
+  const directions = 8
+  let from = silhouette
+  let to = spare
+  let grown = 0
+  for (let round = 0; grown < radius; round++) {
+    const step = Math.min(radius - grown, Math.max(1, grown))
+    to.clearRect(0, 0, to.canvas.width, to.canvas.height)
+    for (let copy = 0; copy < directions; copy++) {
+      const angle = ((copy + (round % 2) / 2) / directions) * 2 * Math.PI
+      to.drawImage(from.canvas, step * Math.cos(angle), step * Math.sin(angle))
+    }
+    grown += step
+    ;[from, to] = [to, from]
+  }
+  return from
 }
 
 /** Pixels of the canvas per unit of the frame. */
@@ -93,27 +112,24 @@ export function drawStickerImage(
   }
 
   let composite = workingContext()
+  let spare = workingContext()
   if (art.outline) {
-    const silhouette = workingContext()
-    paintScaledArt(silhouette)
-    silhouette.globalCompositeOperation = 'source-in'
-    silhouette.fillStyle = style.outlineColor ?? '#ffffff'
-    silhouette.fillRect(0, 0, canvasWidth, canvasHeight)
-    for (const radius of [art.outline * factor, (art.outline * factor) / 2]) {
-      for (let copy = 0; copy < OUTLINE_COPIES; copy++) {
-        const angle = (copy / OUTLINE_COPIES) * 2 * Math.PI
-        composite.drawImage(silhouette.canvas, radius * Math.cos(angle), radius * Math.sin(angle))
-      }
-    }
+    paintScaledArt(composite)
+    composite.globalCompositeOperation = 'source-in'
+    composite.fillStyle = style.outlineColor ?? '#ffffff'
+    composite.fillRect(0, 0, canvasWidth, canvasHeight)
+    composite.globalCompositeOperation = 'source-over'
+    const outline = growSilhouette(composite, spare, art.outline * factor)
+    if (outline === spare) [composite, spare] = [spare, composite]
   }
   paintScaledArt(composite)
   if (art.shadow) {
-    const shadowed = workingContext()
-    shadowed.shadowColor = 'rgba(10,16,22,.38)'
-    shadowed.shadowBlur = 0.9 * art.shadow * factor
-    shadowed.shadowOffsetY = 0.35 * art.shadow * factor
-    shadowed.drawImage(composite.canvas, 0, 0)
-    composite = shadowed
+    spare.clearRect(0, 0, canvasWidth, canvasHeight)
+    spare.shadowColor = 'rgba(10,16,22,.38)'
+    spare.shadowBlur = 0.9 * art.shadow * factor
+    spare.shadowOffsetY = 0.35 * art.shadow * factor
+    spare.drawImage(composite.canvas, 0, 0)
+    composite = spare
   }
   ctx.drawImage(composite.canvas, 0, 0, canvasWidth / factor, canvasHeight / factor)
 }

@@ -1,4 +1,4 @@
-import type { TextAlign, TextLook } from '../models/slide/slide-types.ts'
+import type { Frame, TextAlign, TextLook } from '../models/slide/slide-types.ts'
 import {
   type LookMetrics,
   normalizeBoxColor,
@@ -41,6 +41,17 @@ export function paintLine(
     left += widths[index]!
   }
   ctx.restore()
+}
+
+/**
+ * Cuts a text off at its frame only when it doesn't fit. Otherwise swashes, outlines and shadows may
+ * reach over the edge, as letters do everywhere.
+ */
+export function clipOverflow(ctx: SlideContext, overflows: boolean, frame: Frame): void {
+  if (!overflows) return
+  ctx.beginPath()
+  ctx.rect(frame.x, frame.y, frame.width, frame.height)
+  ctx.clip()
 }
 
 /** Baselines of lines with a line height: each line stands in the middle of its own band. */

@@ -53,6 +53,8 @@ export function queueThumbnailRender<Result>(task: () => Result | Promise<Result
   })
 }
 
+export { queueThumbnailRender as queuePreviewRender }
+
 export interface Thumbnail {
   canvas: HTMLCanvasElement
   width: number

@@ -1,22 +1,48 @@
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { SlideCanvas } from '../../render/SlideCanvas.tsx'
 import { drawGallerySlide } from './slides/draw-gallery-slide.ts'
 import { GALLERY_SLIDES, type GallerySlide } from './slides/gallery-slides.ts'
 
-/** Slides that between them use every font, look, layer and format. */
+/** Draws slides as in the desktop program, whose bridge this stands for. */
+function useDesktopDrawing(): void {
+  useLayoutEffect(() => {
+    const page = window as { vazuvedDesktop?: unknown }
+    if (page.vazuvedDesktop) return
+    page.vazuvedDesktop = new Proxy({}, { get: () => async () => ({}) })
+    return () => {
+      delete page.vazuvedDesktop
+    }
+  }, [])
+}
+
+/** The picture that a channel receives, in its own format. */
+function PublishedPicture({ entry }: { entry: GallerySlide }) {
+  const element = useRef<HTMLCanvasElement>(null)
+  useEffect(() => {
+    void drawGallerySlide(element.current!, entry)
+  }, [entry])
+  return <canvas ref={element} role="img" aria-label={entry.name} />
+}
+
+/** Slides that between them use every font, look, layer and format; `?slide=3` shows one in full size. */
 export function SlideGallery() {
+  useDesktopDrawing()
+  const chosen = new URLSearchParams(location.search).get('slide')
+  const shown = GALLERY_SLIDES.filter((_, index) => chosen === null || String(index) === chosen)
   return (
-    <div className="dev-slides">
-      {GALLERY_SLIDES.map((entry) => (
+    <div className="dev-slides" data-single={chosen !== null || undefined}>
+      {shown.map((entry) => (
         <figure key={entry.name}>
-          <canvas ref={(canvas) => draw(canvas, entry)} />
-          <figcaption>{entry.name}</figcaption>
+          {entry.format ? (
+            <PublishedPicture entry={entry} />
+          ) : (
+            <SlideCanvas {...entry} total={entry.total ?? 6} brand="Ruruzavo" thumbnail />
+          )}
+          <figcaption>
+            <a href={`?tab=slides&slide=${GALLERY_SLIDES.indexOf(entry)}`}>{entry.name}</a>
+          </figcaption>
         </figure>
       ))}
     </div>
   )
-}
-
-function draw(canvas: HTMLCanvasElement | null, entry: GallerySlide): void {
-  if (!canvas || canvas.dataset.drawn) return
-  canvas.dataset.drawn = 'yes'
-  void drawGallerySlide(canvas, entry)
 }

@@ -113,8 +113,9 @@ const FONTS: GallerySlide[] = [
     bodyFontSize: 42,
     overlay: 'medium',
   }),
-  designed('Serif', ['The quiet hour', 'A chapel, a candle and nobody asking for anything.'], 'chapel-02', {
-    ...BOTTOM,
+  designed('Serif', ['The quiet hour', 'A chapel, a candle and nobody asking for anything.'], 'chapel-03', {
+    ...TOP,
+    bodyY: 0.21,
     titleFontStyle: 'serif',
     bodyFontStyle: 'serif',
     titleFontSize: 92,
@@ -239,8 +240,9 @@ const FONTS: GallerySlide[] = [
       overlay: 'medium',
     },
   ),
-  designed('Libre Baskerville', ['Three books for a long train', 'All under 200 pages.'], 'books-03', {
+  designed('Libre Baskerville', ['Three books for a long train', 'All under 200 pages.'], 'books-04', {
     ...TOP,
+    bodyY: 0.25,
     titleFontStyle: 'libre-baskerville',
     bodyFontStyle: 'libre-baskerville',
     titleFontWeight: 700,
@@ -290,7 +292,7 @@ const FONTS: GallerySlide[] = [
     overlay: 'none',
   }),
   designed('Bungee', ['Snack rank', 'From worst to best'], 'snack-03', {
-    ...BOTTOM,
+    ...TOP,
     titleFontStyle: 'bungee',
     bodyFontStyle: 'bungee',
     titleColor: '#e4572e',
@@ -441,7 +443,6 @@ const LAYOUTS: GallerySlide[] = [
     {
       ...frames([0.08, 0.44, 0.84, 0.12], [0.08, 0.57, 0.84, 0.2]),
       imagePlacement: 'top',
-      imageFocal: 'top',
       background: '#1f3b2d',
       titleFontStyle: 'manrope',
       bodyFontStyle: 'manrope',
@@ -455,7 +456,7 @@ const LAYOUTS: GallerySlide[] = [
     [],
     { index: 2, total: 6 },
   ),
-  designed('Photo below', ['Before the fog lifts', 'Six bridges worth an early alarm.'], 'late-07', {
+  designed('Photo below', ['Before the fog lifts', 'Six bridges worth an early alarm.'], 'places-04', {
     ...frames([0.08, 0.12, 0.84, 0.2], [0.08, 0.35, 0.84, 0.14]),
     imagePlacement: 'bottom',
     imageFocal: 'bottom',
@@ -550,7 +551,7 @@ const LAYOUTS: GallerySlide[] = [
 const CROPS: GallerySlide[] = [
   designed('Cropped to a detail', ['The cup', 'Everything else can wait.'], 'collage-07', {
     ...TOP,
-    imageCrop: { x: 0.45, y: 0.52, zoom: 2.2 },
+    imageCrop: { x: 0.5, y: 0.42, zoom: 1.5 },
     titleFontStyle: 'dm-serif-display',
     titleFontSize: 110,
     bodyFontSize: 42,
@@ -859,7 +860,7 @@ const FORMATS: GallerySlide[] = [
   designed(
     'Instagram',
     ['Moodboard: late autumn', ''],
-    'core-04',
+    'core-01',
     {
       ...CENTER,
       layout: 'centered',

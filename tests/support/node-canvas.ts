@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { Canvas, GlobalFonts, Image, Path2D } from '@napi-rs/canvas'
-import { FONT_OPTIONS } from '../src/models/slide/fonts.ts'
+import { FONT_OPTIONS } from '../../src/models/slide/fonts.ts'
 
-const publicFile = (address: string) => fileURLToPath(new URL(`../public${address}`, import.meta.url))
+const publicFile = (address: string) => fileURLToPath(new URL(`../../public${address}`, import.meta.url))
 
 const nativeSource = Object.getOwnPropertyDescriptor(Image.prototype, 'src')!
 
@@ -20,14 +20,18 @@ class PageImage extends Image {
   }
 }
 
-/** Gives Node what slides are drawn with in a page: canvases, images, paths and the same font files. */
-export function installNodeCanvas(): void {
+/** Makes Node know the slide fonts under the weights that pages declare for them. */
+export function registerSlideFonts(): void {
   for (const { family, weights, sources, source } of FONT_OPTIONS) {
     const name = family.split(',')[0]!.replaceAll('"', '')
     for (const weight of weights) {
-      const file = publicFile(sources?.[weight] ?? source!)
-      GlobalFonts.registerFromPath(file, name, { weight })
+      GlobalFonts.registerFromPath(publicFile(sources?.[weight] ?? source!), name, { weight })
     }
   }
+}
+
+/** Gives Node what slides are drawn with in a page: canvases, images, paths and the same font files. */
+export function installNodeCanvas(): void {
+  registerSlideFonts()
   Object.assign(globalThis, { OffscreenCanvas: Canvas, Image: PageImage, Path2D })
 }

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { Slide, SlideDesign } from '../models/slide/slide-types.ts'
+import { SlideCanvas } from './SlideCanvas.tsx'
+
+const GREEN = '#1f7a4d'
+const BLUE = '#2340c8'
+const MARK = '#ff00ff'
+
+function aSlide(title: string, design: SlideDesign | null = { background: GREEN }, image = ''): Slide {
+  return { schemaVersion: 2, title, body: '', image, imagePrompt: '', design, layers: [] }
+}
+
+function shown(): HTMLCanvasElement {
+  return page.getByRole('img').element() as HTMLCanvasElement
+}
+
+function corner(): string {
+  const [red, green, blue] = shown().getContext('2d')!.getImageData(2, 2, 1, 1).data
+  return `#${[red, green, blue].map((byte) => byte!.toString(16).padStart(2, '0')).join('')}`
+}
+
+/** Anything drawn later covers the mark. */
+function mark(): void {
+  const ctx = shown().getContext('2d')!
+  ctx.fillStyle = MARK
+  ctx.fillRect(0, 0, 8, 8)
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+test('shows the newest slide in full size and tells what it is', async () => {
+  const { rerender } = await render(<SlideCanvas slide={aSlide('One')} index={0} total={3} />)
+  for (const background of ['#111111', '#222222', BLUE]) {
+    await rerender(<SlideCanvas slide={aSlide('[[#ff0000|Two]] now', { background })} index={1} total={3} />)
+  }
+  await vi.waitFor(() => expect(corner()).toBe(BLUE))
+  expect([shown().width, shown().height]).toEqual([1080, 1350])
+  await expect.element(page.getByRole('img', { name: 'Slide 2: Two now' })).toBeVisible()
+})
+
+const thumbnails = [
+  { element: 300, width: 600, height: 750 },
+  { element: 10, width: 160, height: 200 },
+  { element: 700, width: 1080, height: 1350 },
+]
+for (const { element, width, height } of thumbnails) {
+  test(`a thumbnail ${element} pixels wide holds ${width} x ${height} pixels`, async () => {
+    await render(
+      <div style={{ width: element }}>
+        <style>{'.fill { width: 100% }'}</style>
+        <SlideCanvas slide={aSlide('Small')} thumbnail className="fill" />
+      </div>,
+    )
+    await vi.waitFor(() => expect(corner()).toBe(GREEN))
+    expect([shown().width, shown().height]).toEqual([width, height])
+  })
+}
+
+test('the background under edited texts is drawn again only when it changes itself', async () => {
+  const background = (slide: Slide) => <SlideCanvas slide={slide} index={0} total={1} hideText hideLayers />
+  const { rerender } = await render(background(aSlide('Before')))
+  await vi.waitFor(() => expect(corner()).toBe(GREEN))
+  // Fonts that finish loading redraw it once more.
+  await document.fonts.ready
+  await pause(100)
+
+  mark()
+  await rerender(background(aSlide('After', { background: GREEN, titleX: 0.2, titleColor: '#ffffff' })))
+  await pause(100)
+  expect(corner()).toBe(MARK)
+
+  await rerender(background(aSlide('After', { background: BLUE })))
+  await vi.waitFor(() => expect(corner()).toBe(BLUE))
+})
+
+test('a picture that cannot be loaded is reported once and leaves the last drawing', async () => {
+  const onError = vi.fn()
+  const { rerender } = await render(<SlideCanvas slide={aSlide('Fine')} onError={onError} />)
+  await vi.waitFor(() => expect(corner()).toBe(GREEN))
+  const broken = aSlide('Broken', { background: BLUE }, 'data:image/png;base64,AAAA')
+  await rerender(<SlideCanvas slide={broken} onError={onError} />)
+  await vi.waitFor(() => expect(onError).toHaveBeenCalled())
+  expect(onError.mock.calls).toEqual([['Dein neues Bild konnte nicht geladen werden.']])
+  expect(corner()).toBe(GREEN)
+})

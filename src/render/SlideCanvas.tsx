@@ -1,0 +1,29 @@
+import { memo, useEffect, useRef } from 'react'
+import { t } from '../locales/translate.ts'
+import { plainText } from '../models/slide/text-spans.ts'
+import { createSlidePainter, type SlidePainter, type SlidePicture } from './slide-painter.ts'
+
+export interface SlideCanvasProps extends SlidePicture {
+  className?: string
+}
+
+/** Shows a slide. Everything in the interface that shows a rendered slide shows it through this. */
+export const SlideCanvas = memo(function SlideCanvas({ className = '', ...picture }: SlideCanvasProps) {
+  const element = useRef<HTMLCanvasElement>(null)
+  const painter = useRef<SlidePainter>(null)
+
+  useEffect(() => {
+    const started = createSlidePainter(element.current!)
+    painter.current = started
+    return () => started.stop()
+  }, [])
+
+  // After every render: the painter knows what makes a difference.
+  useEffect(() => painter.current?.show(picture))
+
+  const label = t('Slide {n}: {title}', {
+    n: (picture.index ?? 0) + 1,
+    title: plainText(picture.slide.title),
+  })
+  return <canvas ref={element} className={className} role="img" aria-label={label} />
+})
