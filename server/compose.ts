@@ -49,6 +49,8 @@ export function compose(core: ServiceCore) {
     core,
     credentials: createProviderCredentialStore(),
     chatgpt: absentChatGPT,
+    workspaceFor: brands.workspaceFor,
+    connections: { publisher: absentPublishing.availability, research: absentResearch.bridgeStatus },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [],

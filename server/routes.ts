@@ -15,7 +15,7 @@ import { createStateRoutes } from './core/state-routes.ts'
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { brands, creation, drafts, media, mobile, planning, priority, projection, research, youtube } =
+  const { ai, brands, creation, drafts, media, mobile, planning, priority, projection, research, youtube } =
     domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
@@ -41,6 +41,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       savePostImages: media.savePostImages,
     }),
     brands.routes,
+    ...ai.routes,
     createActivityRoutes({
       store,
       workspaceFor: brands.workspaceFor,

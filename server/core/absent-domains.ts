@@ -41,6 +41,7 @@ export const absentPlanning = {
 }
 
 export const absentPublishing = {
+  availability: (): JsonRecord => ({ available: false }),
   /** No optimised image has this version, so none is shown. */
   uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
 }

@@ -1,0 +1,188 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+
+const routeProviders = fileURLToPath(new URL('../../tests/support/route-providers.ts', import.meta.url))
+
+let fakes: FakeProviders
+let service: RunningService
+beforeAll(async () => {
+  fakes = await startFakeProviders()
+  service = await startService({
+    env: { FAKE_PROVIDERS: fakes.url, NODE_OPTIONS: `--import=${routeProviders}`, RADAREZ_AI_STUB: '' },
+  })
+})
+afterAll(async () => {
+  await service.stop()
+  await fakes.stop()
+})
+beforeEach(() => {
+  fakes.requests.length = 0
+})
+
+const keys = (body: object) => service.request('/api/ai/credentials', { body, locale: 'de' })
+const prefer = (body: object, workspace?: string) =>
+  service.request('/api/ai/preferences', { body, workspace, locale: 'de' })
+const offered = (workspace?: string) => service.request('/api/ai/providers', { workspace })
+
+test('a key is saved, tested, used and removed, and shows up nowhere', async () => {
+  const argumentLists = watchArgumentLists()
+  const provider = 'ElevenLabs'
+  expect((await keys({ provider, apiKey: `  ${FAKE_KEY}\n`, validate: true })).body).toEqual({
+    provider: 'elevenlabs',
+    configured: true,
+    valid: true,
+  })
+  expect((await keys({ provider, action: 'test' })).body).toEqual({ provider: 'elevenlabs', valid: true })
+  const { body: overview } = await service.request('/api/ai/credentials')
+  expect(overview.statuses.elevenlabs).toMatchObject({ configured: true, validated: true })
+
+  const { body: list } = await service.request('/api/ai/voices')
+  expect(list).toMatchObject({ configured: true, voices: [{ id: 'anna', name: 'Anna' }] })
+  await prefer({ voiceId: 'anna' })
+  const text = 'A sentence that only the listener should know.'
+  const spoken = await service.request('/api/ai/voice', { body: { text } })
+  expect(spoken.status).toBe(201)
+  const { url, name, size } = spoken.body.asset
+  expect([name, size]).toEqual(['Sprachspur', text.length + 4])
+  const track = await service.request(url.replace(/[0-9a-f-]{36}/, (id: string) => id.toUpperCase()))
+  expect([track.headers.get('content-type'), track.body]).toEqual(['audio/mpeg', `ID3 ${text}`])
+  expect((await service.request(url.replace(/\w+-/, 'ffffffff-'))).status).toBe(404)
+
+  const replaced = await keys({ provider, apiKey: 'wrong-key-00', validate: true })
+  expect(replaced).toMatchObject({
+    status: 400,
+    body: { error: 'Der Anbieter hat den API-Key abgelehnt.' },
+  })
+  const afterwards = (await service.request('/api/ai/credentials')).body.statuses.elevenlabs
+  expect(afterwards).toMatchObject({ configured: true, validated: true })
+
+  const seen = [service.output(), await argumentLists(), ...(await filesBelow(service.data))]
+  for (const secret of [FAKE_KEY, 'wrong-key-00']) {
+    expect(seen.filter((content) => content.includes(secret))).toEqual([])
+  }
+  expect(service.output()).not.toContain(text)
+
+  expect((await keys({ provider, action: 'remove' })).body).toEqual({
+    provider: 'elevenlabs',
+    configured: false,
+  })
+  expect((await service.request('/api/ai/voices')).body).toMatchObject({ configured: false, voices: [] })
+})
+
+/** What the command lines of all programs said meanwhile; anyone on this computer can read them. */
+function watchArgumentLists(): () => Promise<string> {
+  const seen = new Set<string>()
+  let watching = true
+  const watch = async () => {
+    while (watching) {
+      for (const id of (await readdir('/proc').catch(() => [])).filter((name) => /^\d+$/.test(name))) {
+        seen.add(await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => ''))
+      }
+    }
+  }
+  const watched = watch()
+  return async () => {
+    watching = false
+    await watched
+    return [...seen].join('\n')
+  }
+}
+
+async function filesBelow(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile())
+  return Promise.all(files.map(({ parentPath, name }) => readFile(join(parentPath, name), 'latin1')))
+}
+
+describe('a key is refused when', () => {
+  const cases = [
+    { why: 'the plan needs none', body: { provider: 'chatgpt', apiKey: 'x' }, error: /keine API-Key-Konfig/ },
+    {
+      why: 'it spans two lines',
+      body: { provider: 'openai', apiKey: 'a\nb' },
+      error: /fehlt oder ist ungültig/,
+    },
+    { why: 'it is too long', body: { provider: 'openai', apiKey: 'x'.repeat(501) }, error: /ist ungültig/ },
+    {
+      why: 'the action is unknown',
+      body: { provider: 'openai', action: 'show' },
+      error: /Unbekannte Schlüssel/,
+    },
+    {
+      why: 'none is stored to test',
+      body: { provider: 'openai', action: 'test' },
+      error: /noch kein API-Key/,
+    },
+  ]
+  for (const { why, body, error } of cases) {
+    test(why, async () => {
+      const reply = await keys(body)
+      expect([reply.status, reply.body.error]).toEqual([400, expect.stringMatching(error)])
+      expect(fakes.requests).toEqual([])
+    })
+  }
+})
+
+test('a phone sees the choice but changes nothing', async () => {
+  const headers = { 'X-Dividaro-Via': 'mobile' }
+  for (const path of ['/api/ai/credentials', '/api/ai/preferences']) {
+    expect((await service.request(path, { headers, body: {} })).status).toBe(403)
+  }
+  const { body } = await service.request('/api/ai/providers', { headers })
+  expect(body.credentialManagementAllowed).toBe(false)
+})
+
+test('every brand follows the first one until it chooses for itself', async () => {
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Bakery' } })
+  const { id } = body.workspace
+  await prefer({ textProvider: 'Gemini', textModel: 'gemini-3.8-flash', aiSpeed: 'balanced' })
+  expect((await offered(id)).body.preferences).toMatchObject({ textProvider: 'gemini', aiSpeed: 'balanced' })
+  expect((await offered()).body.selected).toEqual({ provider: 'gemini', model: 'gemini-3.8-flash' })
+
+  await prefer({ imageProvider: 'openai' }, id)
+  await prefer({ textProvider: 'anthropic' })
+  const { preferences } = (await offered(id)).body
+  // An image model of the plan would make every image of the new provider fail.
+  expect(preferences).toMatchObject({
+    textProvider: 'gemini',
+    imageProvider: 'openai',
+    imageModel: 'gpt-image-2.5-flare',
+  })
+  expect((await offered()).body.preferences.imageProvider).toBe('chatgpt')
+})
+
+describe('preferences are refused for', () => {
+  const cases = [
+    { body: { voiceProvider: 'openai' }, error: 'Nur ElevenLabs unterstützt Sprachsynthese.' },
+    { body: { textProvider: 'acme' }, error: 'Unbekannter AI-Provider.' },
+    { body: { aiSpeed: 'FAST' }, error: 'Unbekanntes Tempo.' },
+    { body: { aiSpeedOverrides: [] }, error: 'Ungültige Tempo-Einstellung.' },
+    { body: { aiSpeedOverrides: { dream: {} } }, error: 'Unbekannter Schritt: dream' },
+    {
+      body: { aiSpeedOverrides: { write: { model: 'gpt-5' } } },
+      error: 'Dieses Modell ist für dein ChatGPT-Abo in Radarez nicht freigegeben: gpt-5',
+    },
+  ]
+  for (const { body, error } of cases) {
+    test(JSON.stringify(body), async () => {
+      expect(await prefer(body)).toMatchObject({ status: 400, body: { error } })
+    })
+  }
+})
+
+test('the overview of connections names no address and no key', async () => {
+  const { body } = await service.request('/api/connections')
+  expect(body.ai.providers[0]).toMatchObject({ id: 'chatgpt', available: false, authenticated: false })
+  expect(JSON.stringify(body)).not.toMatch(/https:|endpoint/i)
+})
+
+test('a demonstration without providers looks signed in', async () => {
+  const demonstration = await startService()
+  const { body } = await demonstration.request('/api/ai/providers')
+  expect(body.chatgpt.signedIn).toBe(true)
+  await demonstration.stop()
+})

@@ -1,0 +1,185 @@
+import type { IncomingMessage } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import {
+  LEGACY_WORKSPACE_ID,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
+import { madeOnThisMac } from '../core/callers.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
+import type { AiChoice } from './ai-choice.ts'
+import type { AiPreferences, ReadAiPreferences } from './ai-preferences.ts'
+import type { AiRouter } from './ai-router.ts'
+import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
+import type { ChatGPTPlan, ChatGPTQuickStatus } from './chatgpt/chatgpt-plan.ts'
+import { findProvider } from './providers/catalog.ts'
+
+export interface AiProviderRoutesOptions {
+  store: DocumentStore
+  router: AiRouter
+  credentials: ProviderCredentialStore
+  chatgpt: Pick<ChatGPTPlan, 'quickStatus'>
+  preferencesOf: ReadAiPreferences
+  choiceFor: (workspaceId: string) => AiChoice
+  workspaceFor: (id: unknown) => Workspace
+  /** What else the overview of connections shows. */
+  connections: { publisher: () => JsonRecord | Promise<JsonRecord>; research: () => object }
+}
+
+const bodyLimit = 4096
+const maxKeyLength = 500
+
+/** Shows what a brand can work with, and lets its owner choose and store keys. A key never comes back out. */
+export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteHandler {
+  const { store, router, credentials, preferencesOf, workspaceFor } = options
+
+  /** Demonstrations without a provider go as if the plan were there. */
+  async function chatgptStatus(): Promise<ChatGPTQuickStatus> {
+    if (process.env.RADAREZ_AI_STUB === '1' || process.env.RADAREZ_CREATE_STUB === '1') {
+      return { available: true, signedIn: true }
+    }
+    return options.chatgpt.quickStatus().catch(() => ({ available: false, signedIn: false }))
+  }
+
+  async function connections(): Promise<JsonRecord> {
+    const research = options.connections.research()
+    return {
+      codex: { available: false, authenticated: false, authMode: 'not-used-in-v2' },
+      ai: await router.status(),
+      publisher: await options.connections.publisher(),
+      chrome: research,
+      research,
+    }
+  }
+
+  async function providers(request: IncomingMessage): Promise<JsonRecord> {
+    const { id } = workspaceFor(workspaceFromRequest(request))
+    return {
+      providers: router.catalog(),
+      selected: options.choiceFor(id),
+      preferences: preferencesOf(id),
+      speedOptions: speedOptions(),
+      workspaceId: id,
+      credentialManagementAllowed: madeOnThisMac(request),
+      chatgpt: await chatgptStatus(),
+    }
+  }
+
+  async function keyOverview(): Promise<JsonRecord> {
+    const { signedIn } = await chatgptStatus()
+    try {
+      const statuses = await credentials.details()
+      const configured = Object.entries(statuses).map(([provider, status]) => [provider, status.configured])
+      return {
+        configured: { ...Object.fromEntries(configured), chatgpt: signedIn },
+        statuses,
+        managementAllowed: true,
+      }
+    } catch (error) {
+      if (!(error instanceof KeychainError)) throw error
+      const keychain = { available: false, code: error.code, error: error.message }
+      return { configured: { chatgpt: signedIn }, statuses: {}, managementAllowed: true, keychain }
+    }
+  }
+
+  async function changeKey(input: JsonRecord): Promise<JsonRecord> {
+    const provider = findProvider(textForm(input.provider).toLowerCase())
+    if (provider?.auth !== 'api-key') {
+      throw new AppError('Dieser Anbieter unterstützt keine API-Key-Konfiguration.')
+    }
+    if (input.action === 'remove') return { ...(await credentials.remove(provider.id)) }
+    if (input.action === 'test') return { ...(await router.test(provider.id)) }
+    if (input.action) throw new AppError('Unbekannte Schlüssel-Aktion.')
+
+    const apiKey = textForm(input.apiKey).trim()
+    if (!apiKey || apiKey.length > maxKeyLength || /[\r\n]/.test(apiKey)) {
+      throw new AppError('API-Key fehlt oder ist ungültig.')
+    }
+    if (input.validate !== true) return { ...(await credentials.set(provider.id, apiKey)) }
+    await router.test(provider.id, { apiKey })
+    const stored = await credentials.set(provider.id, apiKey)
+    credentials.markTested(provider.id, true)
+    return { ...stored, valid: true }
+  }
+
+  function savePreferences(id: string, input: JsonRecord): AiPreferences {
+    const preferences = changedPreferences(preferencesOf(id), input)
+    if (id === LEGACY_WORKSPACE_ID) {
+      const { textProvider: aiProvider, textModel: aiModel } = preferences
+      store.put('settings', {
+        ...store.get('settings', 'main'),
+        id: 'main',
+        ...preferences,
+        aiProvider,
+        aiModel,
+      })
+    } else {
+      store.put('workspace-ai', { id, ...preferences })
+    }
+    return preferences
+  }
+
+  return async (request, response, { path }) => {
+    const { method } = request
+    if (path === '/api/connections' && method === 'GET') {
+      json(response, 200, await connections())
+    } else if (path === '/api/ai/providers' && method === 'GET') {
+      json(response, 200, await providers(request))
+    } else if (path === '/api/ai/credentials' && (method === 'GET' || method === 'POST')) {
+      if (!madeOnThisMac(request)) {
+        throw new AppError('API-Keys können nur auf dem Mac verwaltet werden.', { status: 403 })
+      }
+      const reply = method === 'GET' ? await keyOverview() : await changeKey(await body(request, bodyLimit))
+      json(response, 200, reply)
+    } else if (path === '/api/ai/preferences' && method === 'POST') {
+      if (!madeOnThisMac(request)) {
+        throw new AppError('KI-Einstellungen können nur auf dem Mac verwaltet werden.', { status: 403 })
+      }
+      const input = await body(request, bodyLimit)
+      const { id } = workspaceFor(workspaceFromRequest(request, input))
+      json(response, 200, { preferences: savePreferences(id, input) })
+    } else {
+      return false
+    }
+    return true
+  }
+}
+
+function changedPreferences(current: AiPreferences, input: JsonRecord): AiPreferences {
+  const changed = { ...current }
+  for (const field of ['textProvider', 'visionProvider', 'imageProvider', 'voiceProvider'] as const) {
+    if (!(field in input)) continue
+    const provider = textForm(input[field]).toLowerCase()
+    if (field === 'voiceProvider' && provider !== 'elevenlabs') {
+      throw new AppError('Nur ElevenLabs unterstützt Sprachsynthese.')
+    }
+    if (!findProvider(provider)) throw new AppError('Unbekannter AI-Provider.')
+    changed[field] = provider
+  }
+  for (const field of ['textModel', 'visionModel', 'imageModel', 'voiceModel', 'voiceId'] as const) {
+    if (field in input) changed[field] = textForm(input[field]).slice(0, 160)
+  }
+  if ('aiSpeed' in input) {
+    if (!isAiSpeed(input.aiSpeed)) throw new AppError('Unbekanntes Tempo.')
+    changed.aiSpeed = input.aiSpeed
+  }
+  if ('aiSpeedOverrides' in input) {
+    changed.aiSpeedOverrides = normalizeSpeedOverrides(input.aiSpeedOverrides, { strict: true })
+  }
+  return withListedImageModel(changed)
+}
+
+/** Image requests name the model as it is stored, so one of another provider would fail every one of them. */
+function withListedImageModel(preferences: AiPreferences): AiPreferences {
+  const { imageModels = [] } = findProvider(preferences.imageProvider) ?? {}
+  const [first] = imageModels
+  return !first || imageModels.includes(preferences.imageModel)
+    ? preferences
+    : { ...preferences, imageModel: first }
+}
