@@ -177,7 +177,10 @@ export type AppCommands = MessageCommands &
   SavingCommands &
   DraftCommands &
   TrashCommands &
-  Partial<CreationCommands & TextCommands & ResearchCommands & ExportCommands>
+  CreationCommands &
+  TextCommands &
+  ResearchCommands &
+  ExportCommands
 
 export interface MessageCommands {
   /** A toast; nothing for an empty message. */
@@ -243,21 +246,22 @@ export interface TrashCommands {
 }
 
 export interface CreationCommands {
+  /** Opens the brief of a new slideshow, with an idea when there is one. */
   createPost(idea?: string): Promise<void>
   startAdaptation: StartAdaptation
   startRemixBrief(source: ReferencePost, choice: RemixChoice): void
   openStoryboard(screen: StoryboardScreen): void
-  resumeStoryboard(storyboard: Storyboard): void
+  resumeStoryboard(storyboard: Storyboard): Promise<void>
+  leaveStoryboard(): void
   buildStoryboard(storyboard: Storyboard): Promise<void>
   startCreation(input?: JsonRecord): Promise<void>
   retryCreation(): Promise<void>
   openCreation(jobId: string): Promise<void>
-  cancelCreation(): Promise<void>
 }
 
 export interface TextCommands {
+  /** True when new texts came into the open draft. */
   generate(options?: { ai?: boolean; variants?: number; slideCount?: number }): Promise<boolean>
-  writeVariants(count: number): Promise<boolean>
   applyTemplate(): Promise<boolean>
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>
   makeMore(origin: MakeMoreOrigin): Promise<void>

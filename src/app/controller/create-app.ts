@@ -2,10 +2,14 @@ import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { createAppStore } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { createBrandCommands } from './brand-commands.ts'
+import { createCreationCommands } from './creation-commands.ts'
 import { createDraftCommands } from './draft-commands.ts'
+import { createExportCommands } from './export-commands.ts'
 import { createMessageCommands } from './message-commands.ts'
 import { createNavigationCommands } from './navigation-commands.ts'
+import { createResearchCommands } from './research-commands.ts'
 import { createSavingCommands } from './saving-commands.ts'
+import { createTextCommands } from './text-commands.ts'
 import { createTrashCommands } from './trash-commands.ts'
 
 /** Builds the controller of one brand: its state and, one line per topic, the commands that change it. */
@@ -19,6 +23,10 @@ export function createApp(workspace: ActiveWorkspace): AppController {
     createSavingCommands(app),
     createDraftCommands(app),
     createTrashCommands(app),
+    createCreationCommands(app),
+    createTextCommands(app),
+    createResearchCommands(app),
+    createExportCommands(app),
   )
   return app
 }

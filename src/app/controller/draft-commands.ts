@@ -11,7 +11,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from './app-types.ts'
-import { changeDraft, hasUnsavedEdits, isBriefStarted, openDraftSignature } from './open-draft.ts'
+import { briefFields, changeDraft, hasUnsavedEdits, isBriefStarted, openDraftSignature } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
@@ -91,17 +91,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (app.get().draft.draftId === draft.id) await translateDraft()
     },
     resetEditor() {
-      const { draft } = app.get()
-      replaceEditor(app, null, {
-        creatorOptions: draft.creatorOptions,
-        template: draft.template,
-        hookStyle: draft.hookStyle,
-        ideaSlideCount: draft.ideaSlideCount,
-        ai: draft.ai,
-        generateImages: draft.generateImages,
-        step: draft.step,
-        runLanguage: draft.runLanguage,
-      })
+      const { topic, briefTouched, format, theme } = emptyDraft()
+      replaceEditor(app, null, { ...briefFields(app.get().draft), topic, briefTouched, format, theme })
     },
   }
 }

@@ -1,5 +1,5 @@
 import type { DraftPayload } from '../../clients/unsaved-drafts.ts'
-import { topicTitle } from '../../models/creator/preview-deck.ts'
+import { topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
@@ -54,4 +54,25 @@ export function changeDraft(
   const { draft } = app.get()
   if (draft.editor !== editor) return
   app.update({ draft: { ...draft, ...(typeof change === 'function' ? change(draft) : change) } })
+}
+
+const BRIEF_FIELDS = [
+  'topic',
+  'briefTouched',
+  'format',
+  'creatorOptions',
+  'template',
+  'hookStyle',
+  'ideaSlideCount',
+  'ai',
+  'generateImages',
+  'runLanguage',
+  'theme',
+  'step',
+] as const
+
+/** The choices of the create brief, without the slides and texts of a draft. */
+export function briefFields(draft: OpenDraft): Pick<OpenDraft, (typeof BRIEF_FIELDS)[number]> {
+  const entries = BRIEF_FIELDS.map((key) => [key, draft[key]])
+  return Object.fromEntries(entries) as Pick<OpenDraft, (typeof BRIEF_FIELDS)[number]>
 }

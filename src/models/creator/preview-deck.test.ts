@@ -12,8 +12,8 @@ import {
   previewPositions,
   roleStripSlides,
   styleCoverSlide,
-  topicTitle,
 } from './preview-deck.ts'
+import { topicTitle } from './topic-title.ts'
 
 const counts = [
   { slides: 0, shows: [0] },

@@ -1,4 +1,3 @@
-import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import type { SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
@@ -14,6 +13,7 @@ import {
 } from './creator-looks.ts'
 import { creatorDeckAccent, creatorSlideLook, NOTES_TOP } from './creator-slide-design.ts'
 import { KINDS, type PreviewCopy, type PreviewKind, SAMPLE_BODY, type TextPair } from './preview-copy.ts'
+import { topicTitle } from './topic-title.ts'
 
 // Shows how a format, look and mood come out before anything is generated. Nothing here waits or fetches.
 
@@ -115,18 +115,6 @@ const formatKinds = new Map<unknown, PreviewKind>([
 /** The sample copy that stands for a format. */
 export function previewKind(format: unknown): PreviewKind {
   return formatKinds.get(format) ?? 'auto'
-}
-
-/** A title from the first line of a longer text, cut at a word where one ends late enough. */
-export function topicTitle(text: unknown, maxLength = 72): string {
-  const line = String(text ?? '')
-    .split('\n')
-    .map((part) => part.trim())
-    .find(Boolean)
-  if (!line || line.length <= maxLength) return line ?? ''
-  const cut = clipText(line, maxLength)
-  const space = cut.lastIndexOf(' ')
-  return `${(space > maxLength * 0.6 ? cut.slice(0, space) : cut).replace(/[\s,.;:–-]+$/, '')}…`
 }
 
 /** The slides that a preview of a deck shows. */

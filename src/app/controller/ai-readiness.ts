@@ -1,0 +1,19 @@
+import { aiKeyStatus } from '../../clients/ai-setup.ts'
+import { openSetup } from '../../clients/setup-marks.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+
+/** Whether an AI action can start; else the setup opens where the sign-in or key is missing. */
+export function aiIsReady({ images = false } = {}): boolean {
+  const status = aiKeyStatus(undefined, { images })
+  if (status === 'ready' || status === 'unknown') return true
+  showToast({
+    id: 'ai-setup',
+    message:
+      status === 'missing'
+        ? 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.'
+        : 'Dein API-Key ist gerade nicht lesbar.',
+    tone: 'warn',
+  })
+  openSetup('ai')
+  return false
+}

@@ -1,0 +1,329 @@
+import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
+import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
+import { readPost } from '../../clients/state-reader.ts'
+import type { Storyboard } from '../../clients/storyboard-client.ts'
+import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
+import { getCurrentLocale } from '../../locales/translate.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
+import { splitImageSeries } from '../../models/creator/series.ts'
+import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
+import { remixRequest } from '../../models/remix/remix-request.ts'
+import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import { creationInProgress } from '../navigation/navigation-model.ts'
+import { aiIsReady } from './ai-readiness.ts'
+import type { AppController, CreationCommands, CreationState, StoryboardScreen } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { replaceEditor } from './draft-commands.ts'
+import { briefFields, changeDraft, isBriefStarted } from './open-draft.ts'
+import { clampSlideCount } from './slide-count.ts'
+
+const IDEA_LENGTH = 500
+const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
+
+export function createCreationCommands(app: AppController): CreationCommands {
+  const { commands, creationJob } = app
+  /** For another try after the service refused to begin. */
+  let lastStart: JsonRecord | null = null
+
+  function showStudio(change: Partial<CreationState>): void {
+    app.update(({ creation }) => ({ creation: { ...creation, ...change } }))
+    commands.changePage('studio', { keepEditor: true })
+  }
+
+  function openBrief(idea: string): void {
+    const { theme, generateImages, format } = app.get().draft
+    replaceEditor(app, null, {
+      topic: idea,
+      briefTouched: idea !== '',
+      format: idea ? format : DEFAULT_CREATOR_FORMAT,
+      step: 'brief',
+      theme,
+      generateImages,
+    })
+    if (!isFollowing(app)) creationJob.clear()
+    showStudio({ studioView: 'editor', creating: false })
+  }
+
+  async function startRemix(source: ReferencePost, request: JsonRecord, isRemix: boolean): Promise<void> {
+    commands.closeDialog()
+    if (!aiIsReady({ images: true })) return
+    const { draft } = app.get()
+    if (isBriefStarted(draft)) keepIdea(draft.topic)
+    if (!(await commands.flushOpenDraft())) return
+    commands.resetEditor()
+    creationJob.clear()
+    const { editor } = app.get().draft
+    changeDraft(app, editor, { step: 'design' })
+    showStudio({ studioView: 'progress', creating: true, remix: isRemix, source, editor })
+    lastStart = request
+    await creationJob.start(request)
+  }
+
+  async function startAdaptation(
+    source?: ReferencePost | null,
+    idea = '',
+    options?: RemixChoice,
+  ): Promise<void> {
+    if (!source) return openBrief(idea)
+    try {
+      const request = remixRequest(source, options?.imageDirection, options?.remix)
+      if (options) await startRemix(source, request, Boolean(options.remix))
+      else commands.openDialog({ kind: 'remix-brief', source })
+    } catch (error) {
+      commands.fail(error)
+    }
+  }
+
+  function openStoryboard(storyboard: StoryboardScreen): void {
+    commands.closeDialog()
+    showStudio({ storyboard, studioView: 'storyboard' })
+  }
+
+  async function startCreation(input: JsonRecord = {}): Promise<void> {
+    const { draft } = app.get()
+    const isBuild = Boolean(input.storyboardId)
+    const idea = String(isBuild ? input.idea : draft.topic).trim()
+    if (!idea || creationJob.getState().submitting) return
+    if (draft.ai && !aiIsReady({ images: draft.generateImages })) return
+    const variants = Number(input.variants) || 1
+    if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return planStoryboard(app)
+
+    const body = isBuild ? buildBody(app, input, idea.slice(0, IDEA_LENGTH)) : creationBody(app, idea)
+    const { first, rest } = splitImageSeries(body, variants)
+    if (!(await commands.flushOpenDraft())) return
+    creationJob.clear()
+    // The brief stays filled in, for the way back from a creation that was refused.
+    const editor = replaceEditor(app, null, { ...briefFields(draft), step: 'design' })
+    showStudio({ studioView: 'progress', creating: true, remix: false, source: null, editor })
+    lastStart = first
+    await creationJob.start(first)
+    await queueVariants(app, rest)
+  }
+
+  return {
+    startAdaptation,
+    openStoryboard,
+    startCreation,
+
+    async createPost(idea) {
+      const { draft } = app.get()
+      // The way back to a brief that was begun, from wherever the user went meanwhile.
+      if (!idea && isBriefStarted(draft)) {
+        changeDraft(app, draft.editor, { step: 'brief' })
+        return showStudio({ studioView: 'editor', creating: false })
+      }
+      if (await commands.flushOpenDraft()) openBrief(idea || takeKeptIdea())
+    },
+
+    startRemixBrief(source, { remix = {}, imageDirection = '' }) {
+      const brand = draftBrand(app.get())
+      const slides = Array.isArray(source.slides) ? source.slides.length : 0
+      openStoryboard({
+        kind: 'remix',
+        record: null,
+        brief: storyboardBrief({
+          kind: 'remix',
+          topic: remix.highlight,
+          slideCount: previewSlideCount(source) || slides,
+          brand,
+          source,
+          language: remix.language || brand.language,
+        }),
+        options: { ...remix, imageDirection },
+        source: withPreview(source),
+      })
+    },
+
+    async resumeStoryboard(storyboard) {
+      const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
+      openStoryboard({
+        kind: storyboard.kind,
+        record: storyboard,
+        brief: storyboard.brief,
+        options: storyboard.options ?? {},
+        source: source && withPreview(source),
+      })
+    },
+
+    leaveStoryboard() {
+      const wasRemix = app.get().creation.storyboard?.kind === 'remix'
+      app.update(({ creation }) => ({ creation: { ...creation, storyboard: null, studioView: 'editor' } }))
+      if (wasRemix) commands.returnToList()
+    },
+
+    async buildStoryboard(storyboard) {
+      const { storyboard: screen } = app.get().creation
+      if (!screen) return
+      const options = storyboard.options ?? screen.options
+      const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
+      if (storyboard.kind === 'create') {
+        close()
+        const { topic: idea, language } = storyboard.brief
+        const slideCount = storyboard.slides.length
+        return startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
+      }
+      const source = screen.source ?? (await storyboardSource(app, storyboard))
+      if (!source) {
+        return commands.fail(new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.'))
+      }
+      close()
+      const { imageDirection, ...remix } = options
+      await startAdaptation(source, '', {
+        imageDirection: String(imageDirection ?? ''),
+        remix: { ...remix, storyboardId: storyboard.id },
+      })
+    },
+
+    async retryCreation() {
+      const { job, result } = creationJob.getState()
+      if (!job) {
+        if (lastStart) await creationJob.start(lastStart)
+        return
+      }
+      if (job.creationKind === 'idea' || (!job.sourceId && job.idea)) {
+        showStudio({ studioView: 'progress', creating: true, source: null })
+        await creationJob.start(retryBody(app, job))
+        return
+      }
+      const source = app.get().creation.source ?? (isRecord(result?.source) ? result.source : null)
+      if (!source?.id) return
+      const remix = isRecord(result?.remix) ? result.remix : null
+      await startAdaptation(source as ReferencePost, '', {
+        imageDirection: String(job.imageDirection ?? ''),
+        ...(remix?.mode
+          ? {
+              remix: {
+                mode: remix.mode,
+                variants: remix.variantCount,
+                keepHook: remix.keepHook,
+                highlight: remix.highlight,
+                uiLanguage: getCurrentLocale(),
+              },
+            }
+          : {}),
+      })
+    },
+
+    async openCreation(jobId) {
+      if (creationJob.getState().job?.id !== jobId) {
+        try {
+          const answer = await localRequest('public-adapt', null, jobId)
+          const { job, draft } = answer
+          const isFinished = job?.status === 'completed' || job?.status === 'needsReview'
+          if (isFinished && draft) return await commands.openDraftById(draft.id)
+          creationJob.adopt(answer)
+          app.update(({ creation }) => ({
+            creation: {
+              ...creation,
+              remix: Boolean(answer.remix ?? job?.remix),
+              source: (answer.source as ReferencePost | undefined) ?? null,
+              creating: creationInProgress(job),
+            },
+          }))
+        } catch (error) {
+          return commands.fail(error)
+        }
+      }
+      showStudio({ studioView: 'progress' })
+    },
+  }
+}
+
+function isFollowing(app: AppController): boolean {
+  const { job, submitting } = app.creationJob.getState()
+  return submitting || creationInProgress(job)
+}
+
+/** Pictures are made only after their plan was approved. */
+function planStoryboard(app: AppController): void {
+  const state = app.get()
+  const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle } = state.draft
+  const brand = draftBrand(state)
+  const language = runLanguage || brand.language
+  app.commands.openStoryboard?.({
+    kind: 'create',
+    record: null,
+    brief: storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language }),
+    options: { format: normalizeCreatorFormat(format), creatorOptions, ...(hookStyle && { hookStyle }) },
+    source: null,
+  })
+}
+
+/** What the service makes a slideshow from. */
+function creationBody(app: AppController, idea: string): JsonRecord {
+  const state = app.get()
+  const { format, creatorOptions, ideaSlideCount, generateImages, ai, hookStyle } = state.draft
+  const { brand, benefit = '', language } = draftBrand(state)
+  return {
+    idea,
+    format: normalizeCreatorFormat(format),
+    creatorOptions,
+    language,
+    brand,
+    benefit,
+    slideCount: clampSlideCount(ideaSlideCount),
+    generateImages,
+    ai,
+    ...(hookStyle && { hookStyle }),
+  }
+}
+
+/** The same from an approved storyboard, whose own choices win. */
+function buildBody(app: AppController, input: JsonRecord, idea: string): JsonRecord {
+  const { hookStyle: _, ...body } = creationBody(app, idea)
+  return {
+    ...body,
+    ...(input.format ? { format: normalizeCreatorFormat(input.format) } : {}),
+    ...(input.creatorOptions ? { creatorOptions: input.creatorOptions } : {}),
+    ...(input.language ? { language: input.language } : {}),
+    ...(input.hookStyle ? { hookStyle: input.hookStyle } : {}),
+    slideCount: clampSlideCount(input.slideCount),
+    storyboardId: input.storyboardId,
+  }
+}
+
+/** The service takes up the job that was made from the same facts. */
+function retryBody(app: AppController, job: LocalJob): JsonRecord {
+  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea } = job
+  const fresh = creationBody(app, String(idea ?? ''))
+  return {
+    ...fresh,
+    creatorOptions,
+    format: format || fresh.format,
+    language: language || fresh.language,
+    brand: brand || fresh.brand,
+    benefit: benefit || fresh.benefit,
+    slideCount: clampSlideCount(slideCount ?? fresh.slideCount),
+    generateImages: true,
+    ai: true,
+    hookStyle: hookStyle || undefined,
+    jobId: job.id,
+  }
+}
+
+/** Further variants wait in the service's queue; nobody follows them here. */
+async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<void> {
+  let count = 0
+  for (const body of bodies) {
+    try {
+      await localRequest('public-adapt', body)
+      count += 1
+    } catch (error) {
+      app.commands.fail(error)
+    }
+  }
+  if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
+}
+
+async function storyboardSource(app: AppController, { brief }: Storyboard): Promise<ReferencePost | null> {
+  const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
+  const known = posts.find(({ id }) => String(id) === String(brief.sourceId))
+  // The state lists captured posts only where they are shown.
+  return known ?? ((await readPost(brief.sourceId).catch(() => null)) as ReferencePost | null)
+}
+
+function withPreview(source: ReferencePost): ReferencePost {
+  return { ...source, preview: slidePreviews(source)[0]?.url ?? '' }
+}

@@ -1,0 +1,207 @@
+import { downloadBlob } from '../../clients/download.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import type { AppController, ExportCommands } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { changeDraft } from './open-draft.ts'
+
+const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const MOST_IMAGE_BYTES = 12_000_000
+
+interface StoredOriginals {
+  files: { index: number; url: string }[]
+  errors: { index: number; error: string }[]
+}
+
+export function createExportCommands(app: AppController): ExportCommands {
+  const { commands } = app
+  const workspaceId = app.workspace.id
+
+  return {
+    async exportSlides() {
+      const { editor, exporting } = app.get().draft
+      if (exporting) return
+      changeDraft(app, editor, { exporting: true })
+      app.update({ error: '' })
+      try {
+        const { slides, caption, topic } = app.get().draft
+        if (slides.length < 1 || slides.length > MAX_SLIDES) {
+          throw new AppError('Zum Exportieren brauchst du 1 bis 35 Slides.')
+        }
+        const saved = await commands.saveDraft()
+        const archive = await zipArchive({
+          ...(await drawSlides(app)),
+          'caption.txt': caption,
+          'draft.json': JSON.stringify(saved, null, 2),
+        })
+        downloadBlob(archive, `vazuved-research-${slugOf(topic)}.zip`)
+        commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: slides.length })
+      } catch (error) {
+        commands.fail(error)
+      } finally {
+        changeDraft(app, editor, { exporting: false })
+      }
+    },
+
+    downloadOriginals: (post) =>
+      commands.run(async () => {
+        const path = `posts/${encodeURIComponent(post.id)}/download`
+        const { files, errors } = await apiRequest<StoredOriginals>(path, {}, { workspaceId })
+        if (files.length === 0) throw new AppError('Keine Bilder zum Sichern gefunden.')
+        const archive = await zipArchive({
+          ...(await fetchOriginals(files)),
+          'source.json': sourceNote(post, errors),
+        })
+        downloadBlob(archive, `tiktok-${post.id}.zip`)
+        await commands.refresh()
+        if (errors.length > 0) {
+          throw new AppError(
+            `${files.length} Bilder gesichert, ${errors.length} nicht verfügbar. Erfasse die URLs neu.`,
+          )
+        }
+        commands.notify('{n} Bilder lokal gesichert.', { n: files.length })
+      }),
+
+    async uploadImage({ target }) {
+      const file = target.files?.[0]
+      // So that the same file can be chosen again.
+      target.value = ''
+      if (!file) return
+      const { editor, slideIndex, slides } = app.get().draft
+      const replaced = slides[slideIndex]?.image
+      const upload = {}
+      editor.uploads.set(slideIndex, upload)
+      const isLatest = () => app.get().draft.editor === editor && editor.uploads.get(slideIndex) === upload
+      changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
+      try {
+        if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
+          throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
+        }
+        const data = await readAsDataUrl(file)
+        const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
+          'vault',
+          { data, name: file.name },
+          { workspaceId },
+        )
+        placeAsset(app, asset)
+        if (!isLatest()) return
+        changeDraft(app, editor, (draft) => ({
+          slides: draft.slides.map((slide, index) =>
+            // An image that was set meanwhile is the newer wish.
+            index === slideIndex && slide.image === replaced ? { ...slide, image: asset.url } : slide,
+          ),
+        }))
+        commands.notify('Bild in deiner Bildsammlung gespeichert.')
+      } catch (error) {
+        if (isLatest()) commands.fail(error)
+      } finally {
+        changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
+      }
+    },
+
+    exportResearchData: () =>
+      commands.run(async () => {
+        const data = await apiRequest('export', undefined, { workspaceId })
+        downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
+      }),
+
+    importResearch: () =>
+      commands.run(async () => {
+        const { dialog } = app.get()
+        if (dialog.kind !== 'import') return
+        const counts = await apiRequest<{ accounts: number; posts: number }>(
+          'import',
+          JSON.parse(dialog.text),
+          { workspaceId },
+        )
+        commands.closeDialog()
+        await commands.refresh()
+        commands.notify('{v0} Konten und {v1} Beiträge importiert.', {
+          v0: counts.accounts,
+          v1: counts.posts,
+        })
+      }),
+  }
+}
+
+async function drawSlides(app: AppController): Promise<ArchiveEntries> {
+  const [{ drawSlide }, { releaseCanvas }] = await Promise.all([
+    import('../../render/slide-renderer.ts'),
+    import('../../render/canvas.ts'),
+  ])
+  const state = app.get()
+  const { slides, theme, studioImage } = state.draft
+  const { brand, language } = draftBrand(state)
+  const entries: ArchiveEntries = {}
+  for (const [index, slide] of slides.entries()) {
+    const canvas = document.createElement('canvas')
+    try {
+      const image = slide.image || studioImage
+      await drawSlide(canvas, slide, index, slides.length, theme, brand, image, language)
+      entries[`slide-${twoDigits(index + 1)}.png`] = await pngOf(canvas, index + 1)
+    } finally {
+      releaseCanvas(canvas)
+    }
+  }
+  return entries
+}
+
+async function pngOf(canvas: HTMLCanvasElement, number: number): Promise<Uint8Array> {
+  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  if (!png?.size || png.type !== 'image/png') {
+    throw new AppError(`Slide ${number} konnte nicht als PNG exportiert werden.`)
+  }
+  return new Uint8Array(await png.arrayBuffer())
+}
+
+async function fetchOriginals(files: StoredOriginals['files']): Promise<ArchiveEntries> {
+  const entries: ArchiveEntries = {}
+  for (const { index, url } of files) {
+    const response = await workspaceFetch(url)
+    if (!response.ok) throw new AppError(`Bild ${index} konnte nicht geladen werden.`)
+    const type = (response.headers.get('Content-Type') ?? '').toLowerCase()
+    if (!type.startsWith('image/')) throw new AppError(`Bild ${index} hat keinen gültigen Bildtyp.`)
+    const image = new Uint8Array(await response.arrayBuffer())
+    if (image.length === 0) throw new AppError(`Bild ${index} ist leer.`)
+    entries[`slide-${twoDigits(index)}.${/^image\/([\w.+-]+)/.exec(type)?.[1] ?? 'img'}`] = image
+  }
+  return entries
+}
+
+function sourceNote({ url, observedAt }: ReferencePost, errors: StoredOriginals['errors']): string {
+  return JSON.stringify({ url, observedAt, errors }, null, 2)
+}
+
+function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
+  app.update(({ brandState }) =>
+    brandState
+      ? { brandState: { ...brandState, vault: [asset, ...brandState.vault.filter(({ id }) => id !== asset.id)] } }
+      : {},
+  )
+}
+
+function readAsDataUrl(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(new AppError('Dein Bild konnte nicht gelesen werden.'))
+    reader.readAsDataURL(file)
+  })
+}
+
+function slugOf(topic: string): string {
+  return plainText(topic)
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .slice(0, 50)
+}
+
+function twoDigits(number: number): string {
+  return String(number).padStart(2, '0')
+}

@@ -1,0 +1,57 @@
+import { terminal } from '../../clients/local-jobs.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { mergeLateImages } from '../../models/editor/slide-operations.ts'
+import { creationInProgress } from '../navigation/navigation-model.ts'
+import type { AppController } from './app-types.ts'
+import { changeDraft } from './open-draft.ts'
+
+/** Follows the brand's creation until the returned function is called, also one that was started before. */
+export function followCreation(app: AppController): () => void {
+  const { creationJob, commands } = app
+  const known = creationJob.getState().job
+  // Told when it ended; the window may have been reloaded since.
+  const toldBefore = known && terminal(known.status) ? known.id : null
+  let wasRunning = false
+
+  function follow(): void {
+    const { job, result } = creationJob.getState()
+    const isRunning = creationInProgress(job)
+    const { creation, draft } = app.get()
+    if (isRunning && !wasRunning && creation.editor === draft.editor) {
+      app.update({ creation: { ...creation, studioView: 'progress' } })
+    }
+    if (wasRunning && !isRunning) app.update((state) => ({ creation: { ...state.creation, creating: false } }))
+    wasRunning = isRunning
+    if (result?.draft?.id === draft.draftId) {
+      changeDraft(app, draft.editor, ({ slides }) => ({ slides: mergeLateImages(slides, result?.draft) }))
+    }
+  }
+
+  creationJob.setOnComplete((draft) => {
+    commands.placeDrafts([draft])
+    if (creationJob.getState().job?.id !== toldBefore) finishCreation(app, draft)
+  })
+  const unsubscribe = creationJob.subscribe(follow)
+  const endJob = creationJob.open()
+  return () => {
+    endJob()
+    unsubscribe()
+    creationJob.setOnComplete(undefined)
+  }
+}
+
+function finishCreation(app: AppController, draft: Draft): void {
+  const { commands, creationJob } = app
+  const { creation, draft: open } = app.get()
+  if (creation.remix || creationJob.getState().result?.remix) {
+    return commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
+  }
+  // Whoever has turned to another slideshow is not called back from it.
+  if (open.editor !== creation.editor) {
+    return commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+  }
+  commands.loadDraft(draft)
+  changeDraft(app, app.get().draft.editor, { step: 'design' })
+  app.update((state) => ({ creation: { ...state.creation, studioView: 'editor' } }))
+  commands.notify('Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.')
+}

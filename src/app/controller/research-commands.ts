@@ -1,0 +1,113 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { discoverHandoffFor, putDiscoverHandoff } from '../../clients/discover-handoff.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { readPost } from '../../clients/state-reader.ts'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import type { AppController, ResearchCommands } from './app-types.ts'
+
+const OPEN_SEARCH_STATES: unknown[] = ['pending', 'running', 'paused']
+
+export function createResearchCommands(app: AppController): ResearchCommands {
+  const { commands } = app
+  const workspaceId = app.workspace.id
+  const post = <Answer = JsonRecord>(path: string, body: JsonRecord = {}) =>
+    apiRequest<Answer>(path, body, { workspaceId })
+  const postPath = ({ id }: ReferencePost) => `posts/${encodeURIComponent(id)}`
+  /** Into the dialog that shows the post; nothing while it is closed. */
+  const showPost = (shown: ReferencePost) =>
+    app.update(({ dialog }) =>
+      dialog.kind === 'post' && dialog.post.id === shown.id
+        ? { dialog: { kind: 'post', post: shown, loading: false } }
+        : {},
+    )
+
+  async function connectResearchBrowser(): Promise<void> {
+    const pairing = await post<{ token: string; extensionPath: string; base: string }>('pairing')
+    commands.openDialog({ kind: 'connect', pairing })
+  }
+
+  return {
+    connectResearchBrowser,
+
+    startDiscovery: (wish) =>
+      commands.run(async () => {
+        const { keyword, filters, brandState } = app.get()
+        const { minShare, minViews, windowDays, target } = filters
+        const topic = (typeof wish === 'string' && wish.trim()) || keyword
+        const bridge = desktopBridge()
+        await post('jobs', { keyword: topic, minShare, minViews, windowDays, target })
+        bridge?.runPendingResearch?.().catch(() => {})
+        await commands.refresh()
+        commands.notify('Deine Suche ist eingeplant und startet, sobald der Recherche-Browser frei ist.')
+        // The desktop program and a paired phone search with the program's own browser.
+        if (!brandState?.bridge?.connected && !bridge) await connectResearchBrowser()
+      }),
+
+    cancelResearch: () =>
+      commands.run(async () => {
+        const job = currentResearch(app.get().brandState?.jobs)
+        if (!job) return
+        await post(`jobs/${encodeURIComponent(String(job.id))}/cancel`)
+        await commands.refresh()
+      }),
+
+    captureOriginals: (source) =>
+      commands.run(async () => {
+        const keyword = app.get().keyword || source.handle
+        await post('jobs', { keyword, target: 1, postUrls: [source.url] })
+        await commands.refresh()
+        commands.notify('Deine Originalbilder werden in Chrome geladen.')
+      }),
+
+    analyzePost: (source) =>
+      commands.run(async () => {
+        showPost(await post<ReferencePost>(`${postPath(source)}/analyze`))
+        await commands.refresh()
+        commands.notify('Der Look deiner Slideshow ist jetzt bereit.')
+      }),
+
+    setPostFormat: (source, format) =>
+      commands.run(async () => {
+        showPost(await post<ReferencePost>(postPath(source), { format }))
+        await commands.refresh()
+        commands.notify('Gespeichert.')
+      }),
+
+    async inspectPost(card) {
+      commands.openDialog({ kind: 'post', post: card, loading: true })
+      const { dialog } = app.get()
+      const ended = new AbortController()
+      // Another post, another dialog or none: the answer has nowhere to go.
+      const unsubscribe = app.subscribe(() => {
+        if (app.get().dialog !== dialog) ended.abort()
+      })
+      try {
+        const whole = await readPost(card.id, { signal: ended.signal })
+        const radar = whole.radar ?? card.radar
+        if (!ended.signal.aborted) showPost({ ...whole, ...(radar ? { radar } : {}) } as ReferencePost)
+      } catch (error) {
+        if (ended.signal.aborted) return
+        showPost(card)
+        commands.fail(error)
+      } finally {
+        unsubscribe()
+      }
+    },
+
+    discoverLikeWinner(result) {
+      const draft = app.get().brandState?.drafts.find(({ id }) => id === result.draftId)
+      const handoff = discoverHandoffFor(result, draft ? { ...draft } : null)
+      if (!handoff) return false
+      putDiscoverHandoff(handoff)
+      app.update({ keyword: handoff.query })
+      commands.changePage('discover')
+      return true
+    },
+  }
+}
+
+/** The search that runs or waits, as the Discover page shows it. */
+export function currentResearch(jobs: readonly unknown[] = []): JsonRecord | null {
+  return jobs.filter(isRecord).find(({ status }) => OPEN_SEARCH_STATES.includes(status)) ?? null
+}

@@ -1,0 +1,245 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { makeMoreDefaults, writeTextSeries } from '../../models/creator/series.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { slideMapping } from '../../models/drafts/slide-mapping.ts'
+import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
+import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { aiIsReady } from './ai-readiness.ts'
+import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { changeDraft } from './open-draft.ts'
+import { clampSlideCount } from './slide-count.ts'
+
+const MOST_TEMPLATE_SLIDES = 10
+const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
+
+interface GeneratedTexts {
+  slides?: unknown
+  musicMood?: string
+  carouselLexicon?: Draft['carouselLexicon'] | null
+}
+
+export function createTextCommands(app: AppController): TextCommands {
+  const { commands } = app
+
+  /** Runs the one text generation that an editor may have; whatever replaces the editor ends it. */
+  async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
+    const { editor } = app.get().draft
+    if (editor.rewrite) return false
+    const handle = new AbortController()
+    editor.rewrite = handle
+    app.update({ error: '' })
+    changeDraft(app, editor, { studioBusy: true })
+    try {
+      return await work(handle.signal)
+    } catch (error) {
+      if (!handle.signal.aborted && app.get().draft.editor === editor) commands.fail(error)
+      return false
+    } finally {
+      editor.rewrite = null
+      changeDraft(app, editor, { studioBusy: false })
+    }
+  }
+
+  async function writeTexts(ai: boolean, wantedCount: unknown, signal: AbortSignal): Promise<boolean> {
+    const state = app.get()
+    const { editor, slides: before } = state.draft
+    const slideCount = wantedSlideCount(state.draft, wantedCount)
+    const request = textRequest(state.draft, ai, slideCount)
+    const { brand, benefit, language } = draftBrand(state)
+    const answer = await apiRequest<GeneratedTexts>(
+      'studio/generate',
+      { ...request, brand, benefit, language },
+      { signal },
+    )
+    if (app.get().draft.editor !== editor) return false
+    if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
+    const written = withImagePrompts(answer.slides, state.draft)
+    // Whatever was edited since the request stays.
+    changeDraft(app, editor, ({ slides: now }) => ({
+      slides: openStoredSlides(mergeRewrittenSlides(before, now, written)),
+    }))
+    if (before.length === 0) changeDraft(app, editor, (draft) => firstTexts(app, draft, answer))
+    commands.notify(
+      ai
+        ? 'Neue Texte übernommen. Deine zwischenzeitlichen Änderungen bleiben erhalten.'
+        : 'Offline-Entwurf erstellt. Passe die Texte vor dem Veröffentlichen an.',
+    )
+    return true
+  }
+
+  /** Several drafts of one idea, in texts alone; the first of them opens. */
+  async function writeVariants(count: number, signal: AbortSignal): Promise<boolean> {
+    const state = app.get()
+    const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
+    const { brand, benefit = '', language } = draftBrand(state)
+    const { saved, error } = await writeTextSeries<AbortSignal>({
+      request: apiRequest,
+      count,
+      input: {
+        idea: topic.trim(),
+        ...{ format, creatorOptions, brand, benefit, language, theme },
+        slideCount: clampSlideCount(ideaSlideCount),
+      },
+      signal,
+      onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
+    })
+    if (app.get().draft.editor !== editor) return false
+    const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
+    if (error) commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
+    const [first] = saved as unknown as Draft[]
+    if (!first) return false
+    showDesign(app, first)
+    if (saved.length > 1) {
+      commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {
+        count: saved.length,
+      })
+    } else commands.notify('Eine Variante gespeichert.')
+    return true
+  }
+
+  async function applyTemplate(signal: AbortSignal): Promise<boolean> {
+    const state = app.get()
+    const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
+    const { photos } = creatorOptions
+    const answer = await apiRequest<{ draft?: Draft; notice?: { code?: string } | null }>(
+      'templates/apply',
+      {
+        template,
+        topic: topic.trim(),
+        language: draftBrand(state).language,
+        slideCount: clampSlideCount(ideaSlideCount, MOST_TEMPLATE_SLIDES),
+        ...(photos?.source === 'collection'
+          ? { images: 'collection', collectionId: photos.collectionId }
+          : { images: 'starter' }),
+      },
+      { signal },
+    )
+    if (app.get().draft.editor !== editor || !answer.draft) return false
+    commands.placeDrafts([answer.draft])
+    showDesign(app, answer.draft)
+    commands.notify(
+      answer.notice?.code === 'collection-empty'
+        ? 'Die Sammlung ist leer – deine Slideshow nutzt die Fotos der Vorlage.'
+        : 'Deine Slideshow mit der Vorlage ist fertig. Texte und Bilder kannst du jetzt anpassen.',
+    )
+    return true
+  }
+
+  return {
+    async generate({ ai = app.get().draft.ai, variants = 1, slideCount } = {}) {
+      const { editor, slides, source } = app.get().draft
+      if (editor.rewrite || (ai && !aiIsReady())) return false
+      const isSeries = ai && variants > 1 && slides.length === 0 && !source
+      return inEditor((signal) =>
+        isSeries ? writeVariants(variants, signal) : writeTexts(ai, slideCount, signal),
+      )
+    },
+
+    async applyTemplate() {
+      const { editor, template, topic } = app.get().draft
+      if (editor.rewrite || !template || topic.trim().length < 3 || !aiIsReady()) return false
+      return inEditor(applyTemplate)
+    },
+
+    async useTemplate(reference, mode = 'create') {
+      const template = normalizeTemplateReference(reference)
+      if (!template) return
+      if (mode === 'automation') {
+        try {
+          sessionStorage.setItem('radarez:automation-template', JSON.stringify(template))
+        } catch {
+          // The new automation then starts without a template.
+        }
+        return commands.changePage('automations')
+      }
+      await commands.createPost()
+      changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
+    },
+
+    async makeMore(origin) {
+      const draft = app.get().brandState?.drafts.find(({ id }) => id === origin.draftId)
+      const idea = ideaOf(draft, origin)
+      await commands.createPost(idea || undefined)
+      const defaults = makeMoreDefaults({ draft, ...origin })
+      const template = normalizeTemplateReference(draft?.template)
+      changeDraft(app, app.get().draft.editor, {
+        ...(template && { template }),
+        ...(defaults.creatorOptions && { creatorOptions: normalizeCreatorOptions(defaults.creatorOptions) }),
+        ...(defaults.format && { format: defaults.format }),
+        ...(defaults.slideCount && { ideaSlideCount: clampSlideCount(defaults.slideCount) }),
+        hookStyle: defaults.hookStyle,
+        ...(idea && { briefTouched: true }),
+      })
+    },
+  }
+}
+
+function incomplete(slideCount: number): AppError {
+  return new AppError(INCOMPLETE.replace('{v0}', String(slideCount)))
+}
+
+function showDesign(app: AppController, draft: Draft): void {
+  app.commands.loadDraft(draft)
+  changeDraft(app, app.get().draft.editor, { step: 'design' })
+}
+
+function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: unknown): number {
+  if (slides.length > 0) return slides.length
+  if (!source) return clampSlideCount(wish ?? ideaSlideCount)
+  const blueprint = isRecord(source.blueprint) ? source.blueprint.slides : null
+  const originals = [blueprint, source.slides, source.files].find(Array.isArray)
+  return originals?.length || 5
+}
+
+function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {
+  const { topic, format, creatorOptions, slides, source, hookStyle } = draft
+  const sourceIndices = source ? slides.map((slide) => slideMapping({ ...slide }).sourceIndex) : []
+  const isMapped = sourceIndices.length > 0 && sourceIndices.every((index) => index !== undefined)
+  return {
+    topic,
+    format,
+    creatorOptions,
+    ai,
+    sourceId: source?.id,
+    slideCount,
+    ...(slides.length === 0 && !source && hookStyle && { hookStyle }),
+    ...(slides.length > 0 && { currentSlides: slides.map(({ title, body }) => ({ title, body })) }),
+    ...(isMapped && { sourceIndices }),
+  }
+}
+
+/** Slides made from a captured post keep its idea for their image. */
+function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
+  const blueprint = isRecord(source?.blueprint) ? source.blueprint.slides : null
+  const originals = Array.isArray(blueprint) ? blueprint : []
+  return slides.map((slide) => {
+    if (!isRecord(slide)) return slide
+    const original = originals[Number(slide.sourceIndex)]
+    return { ...slide, imagePrompt: slide.imagePrompt || original?.imageBrief || '' }
+  })
+}
+
+function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
+  const { brand, benefit = '', language } = draftBrand(app.get())
+  const more = `${language === 'de' ? 'Mehr mit' : 'More from'} ${brand}.`
+  return {
+    musicMood: answer.musicMood || '',
+    carouselLexicon: answer.carouselLexicon ?? null,
+    slideIndex: 0,
+    caption: draft.caption || [draft.topic, benefit, brand && more].filter(Boolean).join('\n\n'),
+  }
+}
+
+function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
+  const automation = isRecord(draft?.automation) ? draft.automation : {}
+  return String(draft?.idea || automation.topic || title || '')
+    .trim()
+    .slice(0, 500)
+}
+
