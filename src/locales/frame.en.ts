@@ -4,4 +4,5 @@ export default {
   'Zur Startseite': 'Go to Home',
   'Auf Englisch umstellen': 'Switch to English',
   'Editor': 'Editor',
+  'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.': "Your latest changes couldn't be saved or kept on this device. Leave the draft open and try again.",
 }

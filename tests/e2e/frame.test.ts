@@ -180,7 +180,7 @@ test('an edit survives the service being away, and the window being closed meanw
   const profile = await newProfile()
   const { page } = await openPage(first.url, { profile })
   await page.getByRole('button', { name: 'Tea' }).click()
-  const title = page.getByRole('textbox', { name: 'Title' })
+  const title = page.getByRole('textbox', { name: 'Heading' })
   await title.fill('Green tea')
   await page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
 

@@ -19,6 +19,7 @@ import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { StudioPage } from './StudioPage.tsx'
 import { useBrandFacts } from './use-brand-facts.ts'
+import { useStudioView } from './use-studio-view.ts'
 
 interface AppScreensProps {
   app: AppController
@@ -33,6 +34,8 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const form = useAppState(app, ({ brandForm }) => brandForm)
   const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
   const error = useAppState(app, (state) => state.error)
+  const page = useAppState(app, (state) => state.page)
+  const isEditor = useStudioView(app) === 'editor' && page === 'studio'
 
   if (!loaded) return error ? <UnreachableScreen error={error} /> : <StartScreen />
   const brand = {
@@ -44,7 +47,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
     ),
   }
   return (
-    <AppShell app={app} brand={brand} brands={brands} editor={false}>
+    <AppShell app={app} brand={brand} brands={brands} editor={isEditor}>
       {error && (
         <ErrorBanner
           className="app-error"
@@ -69,10 +72,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
   const { commands } = app
-  const create = (idea?: string) => {
-    if (commands.createPost) void commands.createPost(idea)
-    else commands.changePage('studio')
-  }
+  const create = (idea?: string) => void commands.createPost(idea)
 
   switch (page) {
     case 'workspace':
@@ -87,8 +87,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onCreate={create}
           onIdea={create}
           onResult={commands.showPublicationResult}
-          onAdapt={async (...start) => commands.startAdaptation?.(...start)}
-          onInspect={(post) => commands.inspectPost?.(post)}
+          onAdapt={commands.startAdaptation}
+          onInspect={(post) => void commands.inspectPost(post)}
         />
       )
     case 'library':

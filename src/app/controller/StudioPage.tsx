@@ -1,41 +1,98 @@
-import { type AutosaveControl, autosaveStatus } from '../../clients/draft-autosave.ts'
+import { useState, useSyncExternalStore } from 'react'
+import { autosaveStatus } from '../../clients/draft-autosave.ts'
+import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { StudioEditor } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
+import { CreationPage } from '../pages/CreationPage.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
-import { changeDraft, hasUnsavedEdits } from './open-draft.ts'
+import { createDraftSetters } from './draft-setters.ts'
+import { hasUnsavedEdits } from './open-draft.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
+import { useStudioView } from './use-studio-view.ts'
 
-/** The open draft in its editor. */
+const NO_ASSETS: JsonRecord[] = []
+
+/** The editor, a running creation or a storyboard. */
 export function StudioPage({ app }: { app: AppController }) {
+  const view = useStudioView(app)
+  const task = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
+  const { commands } = app
+  switch (view) {
+    case 'editor':
+      return <OpenEditor app={app} />
+    case 'storyboard':
+      return <ComingPage page="studio" onHome={commands.leaveStoryboard} />
+    case 'creation':
+      return (
+        <CreationPage
+          task={task}
+          onRetry={() => void commands.retryCreation()}
+          onCancel={() => void app.creationJob.cancel()}
+          onBack={commands.returnToList}
+        />
+      )
+  }
+}
+
+function OpenEditor({ app }: { app: AppController }) {
   const draft = useAppState(app, (state) => state.draft)
-  const saving = useAppState(app, (state) => state.autosave)
   const dirty = useAppState(app, hasUnsavedEdits)
-  const brand = useBrandFacts(app)
+  const autosave = useAppState(app, (state) => state.autosave)
+  const busy = useAppState(app, (state) => state.busy)
+  const videoOpen = useAppState(app, (state) => state.videoOpen)
+  const vault = useAppState(app, ({ brandState }) => brandState?.vault ?? NO_ASSETS)
+  const { submitting } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
+  const facts = useBrandFacts(app)
+  const [setters] = useState(() => createDraftSetters(app))
+
   const { commands, autosaver } = app
-  if (draft.slides.length === 0) {
-    return <ComingPage page="studio" onHome={() => commands.changePage('workspace')} />
-  }
-  const autosave: AutosaveControl = {
-    status: autosaveStatus({ enabled: true, dirty, ...saving }),
-    saveNow: autosaver.flush,
-    flush: autosaver.flush,
-  }
+  const enabled = draft.slides.length > 0 && draft.step !== 'brief'
   return (
     <StudioEditor
       key={draft.editor.key}
-      slides={draft.slides}
-      setSlides={(next) =>
-        changeDraft(app, draft.editor, ({ slides }) => ({
-          slides: typeof next === 'function' ? next(slides) : next,
-        }))
-      }
-      draftTitle={draft.draftTitle}
-      theme={draft.theme}
-      studioImage={draft.studioImage}
-      brand={brand}
-      autosave={autosave}
+      {...draft}
+      {...setters}
+      brand={{ ...facts, brand: draft.brand || facts.brand }}
+      dirty={dirty}
+      busy={busy}
+      vault={vault}
+      videoOpen={videoOpen}
+      onOpenVideo={commands.openVideo}
+      onCloseVideo={commands.closeVideo}
+      onResources={() => commands.changePage('resources')}
+      onDrafts={() => commands.openDialog({ kind: 'drafts' })}
       onLibrary={commands.returnToList}
+      onDiscover={() => commands.changePage('discover')}
+      onTemplateDraft={commands.openTemplateDraft}
+      onApplyTemplate={commands.applyTemplate}
+      onCreateImages={commands.startCreation}
+      imageGenerationBusy={submitting}
+      generate={commands.generate}
+      saveDraft={commands.saveDraft}
+      exportSlides={commands.exportSlides}
+      uploadImage={commands.uploadImage}
+      autosave={{
+        status: autosaveStatus({ enabled, dirty, ...autosave }),
+        saveNow: autosaver.flush,
+        flush: autosaver.flush,
+      }}
+      createNotice={null}
+      keyNotice={null}
+      languageNotice={
+        draft.draftId &&
+        draft.pendingTranslation && (
+          <TranslationNotice
+            {...draft.pendingTranslation}
+            state={draft.translation}
+            onTranslate={() => void commands.translateDraft()}
+          />
+        )
+      }
+      notify={commands.notify}
+      fail={commands.fail}
+      run={commands.run}
     />
   )
 }

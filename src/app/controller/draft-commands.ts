@@ -11,7 +11,13 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from './app-types.ts'
-import { briefFields, changeDraft, hasUnsavedEdits, isBriefStarted, openDraftSignature } from './open-draft.ts'
+import {
+  briefFields,
+  changeDraft,
+  hasUnsavedEdits,
+  isBriefStarted,
+  openDraftSignature,
+} from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'

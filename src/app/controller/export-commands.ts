@@ -181,7 +181,12 @@ function sourceNote({ url, observedAt }: ReferencePost, errors: StoredOriginals[
 function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
   app.update(({ brandState }) =>
     brandState
-      ? { brandState: { ...brandState, vault: [asset, ...brandState.vault.filter(({ id }) => id !== asset.id)] } }
+      ? {
+          brandState: {
+            ...brandState,
+            vault: [asset, ...brandState.vault.filter(({ id }) => id !== asset.id)],
+          },
+        }
       : {},
   )
 }

@@ -14,13 +14,15 @@ export function followCreation(app: AppController): () => void {
   let wasRunning = false
 
   function follow(): void {
-    const { job, result } = creationJob.getState()
+    const { job, result, submitting } = creationJob.getState()
     const isRunning = creationInProgress(job)
     const { creation, draft } = app.get()
     if (isRunning && !wasRunning && creation.editor === draft.editor) {
       app.update({ creation: { ...creation, studioView: 'progress' } })
     }
-    if (wasRunning && !isRunning) app.update((state) => ({ creation: { ...state.creation, creating: false } }))
+    if (creation.creating && job && terminal(job.status) && !submitting) {
+      app.update((state) => ({ creation: { ...state.creation, creating: false } }))
+    }
     wasRunning = isRunning
     if (result?.draft?.id === draft.draftId) {
       changeDraft(app, draft.editor, ({ slides }) => ({ slides: mergeLateImages(slides, result?.draft) }))
@@ -44,14 +46,14 @@ function finishCreation(app: AppController, draft: Draft): void {
   const { commands, creationJob } = app
   const { creation, draft: open } = app.get()
   if (creation.remix || creationJob.getState().result?.remix) {
-    return commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
+    commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
+  } else if (open.editor !== creation.editor) {
+    // Whoever has turned to another slideshow is not called back from it.
+    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+  } else {
+    commands.loadDraft(draft)
+    changeDraft(app, app.get().draft.editor, { step: 'design' })
+    app.update((state) => ({ creation: { ...state.creation, studioView: 'editor' } }))
+    commands.notify('Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.')
   }
-  // Whoever has turned to another slideshow is not called back from it.
-  if (open.editor !== creation.editor) {
-    return commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
-  }
-  commands.loadDraft(draft)
-  changeDraft(app, app.get().draft.editor, { step: 'design' })
-  app.update((state) => ({ creation: { ...state.creation, studioView: 'editor' } }))
-  commands.notify('Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.')
 }

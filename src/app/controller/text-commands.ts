@@ -242,4 +242,3 @@ function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
     .trim()
     .slice(0, 500)
 }
-

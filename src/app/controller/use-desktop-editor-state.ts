@@ -29,7 +29,7 @@ export function useDesktopEditorState(app: AppController): void {
 }
 
 function editorState(app: AppController): EditorState {
-  const { draft, creation } = app.get()
+  const { draft } = app.get()
   return {
     dirty: app.commands.hasUnsavedEdits(),
     busy:
@@ -37,7 +37,7 @@ function editorState(app: AppController): EditorState {
       draft.exporting ||
       draft.saving > 0 ||
       draft.uploading > 0 ||
-      creation.creating ||
+      app.creationJob.getState().submitting ||
       creationRuns(app),
   }
 }

@@ -48,8 +48,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   }
   const create = () => {
     leave()
-    if (commands.createPost) void commands.createPost()
-    else commands.changePage('studio')
+    void commands.createPost()
   }
   const openSettings = (section?: string) => {
     leave()

@@ -1,82 +1,197 @@
 import './StudioEditor.css'
-import { ArrowLeft } from 'lucide'
+import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Trash } from 'lucide'
+import { type ReactNode, useRef } from 'react'
+import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
-import { TextArea, TextField } from '../../kit/TextField.tsx'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { TextArea } from '../../kit/TextField.tsx'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import { insertManualSlide, removeSlideAt } from '../../models/editor/slide-operations.ts'
+import { carryColors } from '../../models/slide/rich-text.ts'
+import type { TextRole } from '../../models/slide/slide-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { CreateBrief } from './CreateBrief.tsx'
 
-type TextEditorProps = Pick<
-  StudioEditorProps,
-  'slides' | 'setSlides' | 'draftTitle' | 'theme' | 'studioImage' | 'brand' | 'autosave' | 'onLibrary'
->
-
-/** The texts of a slideshow beside what they look like. */
-export default function StudioEditor({
-  slides,
-  setSlides,
-  draftTitle,
-  theme,
-  studioImage,
-  brand,
-  autosave,
-  onLibrary,
-}: TextEditorProps) {
+/** Edits the texts and images of a slideshow beside its slides. */
+export default function StudioEditor(props: StudioEditorProps) {
   const { t } = useLocale()
-  const picture = { slides, theme, brand: brand.brand, image: studioImage, language: brand.language }
-  const change = (index: number, texts: Partial<Slide>) => {
-    setSlides((current) => current.map((slide, at) => (at === index ? { ...slide, ...texts } : slide)))
+  const { slides, step, onLibrary, exporting, exportSlides, languageNotice } = props
+  if (step === 'brief' || slides.length === 0) {
+    return (
+      <div className="studio">
+        <StudioHead title={t('Neue Slideshow')} onBack={onLibrary} />
+        <CreateBrief {...props} />
+      </div>
+    )
   }
   return (
     <div className="studio">
-      <header className="studio-head">
-        <IconButton icon={ArrowLeft} label={t('Zurück')} onClick={onLibrary} />
-        <h1>{draftTitle}</h1>
-        <SaveState autosave={autosave} />
-      </header>
-      <ol className="studio-slides">
-        {slides.map((slide, index) => (
-          <li key={index} className="studio-slide">
-            <div className="studio-picture">
-              <DraftArtwork draft={picture} slideIndex={index} maxWidth={200} />
-            </div>
-            <fieldset>
-              <legend>{t('Slide {n}', { n: index + 1 })}</legend>
-              <TextField
-                label={t('Titel')}
-                value={slide.title ?? ''}
-                maxLength={150}
-                onChange={(title) => change(index, { title })}
-              />
-              <TextArea
-                label={t('Text')}
-                value={slide.body ?? ''}
-                maxLength={600}
-                onChange={(body) => change(index, { body })}
-              />
-            </fieldset>
-          </li>
-        ))}
-      </ol>
+      <StudioHead title={draftDisplayTitle({ title: props.draftTitle, slides })} onBack={onLibrary}>
+        <SaveState autosave={props.autosave} />
+        <span className="studio-head-gap" />
+        <AssistantSlot />
+        <Button icon={Download} busy={exporting} onClick={() => void exportSlides()}>
+          {t('Exportieren')}
+        </Button>
+      </StudioHead>
+      <div className="studio-body">
+        <Filmstrip {...props} />
+        <div className="studio-stage">
+          {languageNotice}
+          <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} />
+        </div>
+        <SlideFields {...props} />
+      </div>
     </div>
   )
 }
 
-function SaveState({ autosave }: Pick<StudioEditorProps, 'autosave'>) {
+function StudioHead({
+  title,
+  onBack,
+  children,
+}: {
+  title: string
+  onBack: () => void
+  children?: ReactNode
+}) {
   const { t } = useLocale()
-  if (autosave.status === 'off') return null
-  if (autosave.status === 'failed') {
+  return (
+    <header className="studio-head">
+      <IconButton icon={ArrowLeft} label={t('Zurück')} tipSide="bottom" onClick={onBack} />
+      <h1 className="studio-title">{title}</h1>
+      {children}
+    </header>
+  )
+}
+
+function SaveState({ autosave: { status, saveNow } }: { autosave: AutosaveControl }) {
+  const { t } = useLocale()
+  if (status === 'off') return null
+  if (status === 'failed') {
     return (
-      <Button size="compact" title={t('Jetzt erneut speichern')} onClick={() => void autosave.saveNow()}>
+      <Button
+        look="plain"
+        size="compact"
+        icon={CloudOff}
+        title={t('Jetzt erneut speichern')}
+        onClick={() => void saveNow()}
+      >
         {t('Offline – wird gespeichert')}
       </Button>
     )
   }
   return (
     <span className="studio-saved" role="status">
-      {t(autosave.status === 'saving' ? 'Speichert …' : 'Gespeichert')}
+      {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
+      {t(status === 'saving' ? 'Speichert …' : 'Gespeichert')}
     </span>
+  )
+}
+
+type PreviewProps = Pick<StudioEditorProps, 'slides' | 'theme' | 'studioImage' | 'brand'> & {
+  slideIndex: number
+  maxWidth: number
+}
+
+function Preview({ slides, theme, studioImage, brand, slideIndex, maxWidth }: PreviewProps) {
+  const draft = { slides, theme, image: studioImage, brand: brand.brand, language: brand.language }
+  return <DraftArtwork draft={draft} slideIndex={slideIndex} maxWidth={maxWidth} />
+}
+
+function Filmstrip(props: StudioEditorProps) {
+  const { t } = useLocale()
+  const { slides, slideIndex, setSlideIndex, setSlides } = props
+  const addSlide = () => {
+    setSlides(insertManualSlide(slides, slideIndex, slides[slideIndex]))
+    setSlideIndex(slideIndex + 1)
+  }
+  return (
+    <nav className="studio-film" aria-label={t('Slides')}>
+      <div className="studio-film-head">
+        {t('Slides')} <span>{slides.length}</span>
+        <IconButton size="compact" icon={Plus} label={t('Slide hinzufügen')} onClick={addSlide} />
+      </div>
+      <ol>
+        {slides.map((_, index) => (
+          <li key={index}>
+            <button
+              type="button"
+              className="studio-thumb"
+              aria-current={index === slideIndex || undefined}
+              onClick={() => setSlideIndex(index)}
+            >
+              <Preview {...props} slideIndex={index} maxWidth={160} />
+            </button>
+          </li>
+        ))}
+      </ol>
+    </nav>
+  )
+}
+
+function SlideFields(props: StudioEditorProps) {
+  const { t } = useLocale()
+  const { slides, setSlides, slideIndex, setSlideIndex, caption, setCaption, uploadImage } = props
+  const chooser = useRef<HTMLInputElement>(null)
+  const slide = slides[slideIndex]
+  if (!slide) return null
+
+  const write = (role: TextRole, text: string) =>
+    setSlides((current) =>
+      current.map((other, index) =>
+        index === slideIndex ? { ...other, [role]: carryColors(other[role], text) } : other,
+      ),
+    )
+  const remove = () => {
+    setSlides(removeSlideAt(slides, slideIndex))
+    setSlideIndex(Math.max(0, slideIndex - 1))
+  }
+  return (
+    <aside className="studio-fields">
+      <h2 className="studio-fields-head">
+        {t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}
+        {slides.length > 1 && (
+          <IconButton size="compact" icon={Trash} label={t('Slide löschen')} onClick={remove} />
+        )}
+      </h2>
+      <TextArea
+        label={t('Überschrift')}
+        value={plainText(slide.title)}
+        maxLength={150}
+        onChange={(text) => write('title', text)}
+      />
+      <TextArea
+        label={t('Text')}
+        value={plainText(slide.body)}
+        maxLength={600}
+        rows={4}
+        onChange={(text) => write('body', text)}
+      />
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        accept="image/png,image/jpeg,image/webp"
+        onChange={uploadImage}
+      />
+      <Button icon={ImageUp} onClick={() => chooser.current?.click()}>
+        {t(slide.image ? 'Bild ersetzen' : 'Bild auswählen')}
+      </Button>
+      <TextArea
+        className="studio-caption"
+        label={t('Beschreibung')}
+        value={caption}
+        maxLength={3000}
+        rows={5}
+        onChange={setCaption}
+      />
+    </aside>
   )
 }

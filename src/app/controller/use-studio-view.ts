@@ -1,0 +1,12 @@
+import { useSyncExternalStore } from 'react'
+import { studioScreen } from '../navigation/navigation-model.ts'
+import { useAppState } from './app-store.ts'
+import type { AppController } from './app-types.ts'
+
+/** What the page "studio" shows. Only the editor brings a header of its own. */
+export function useStudioView(app: AppController): 'editor' | 'creation' | 'storyboard' {
+  const creation = useAppState(app, (state) => state.creation)
+  const { job, error } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
+  if (creation.studioView === 'storyboard' && creation.storyboard) return 'storyboard'
+  return studioScreen({ ...creation, job, error }) === 'editor' ? 'editor' : 'creation'
+}

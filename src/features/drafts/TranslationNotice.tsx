@@ -1,0 +1,42 @@
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { contentLanguageInfo } from '../../models/language/content-language.ts'
+
+interface TranslationNoticeProps {
+  from?: string
+  to: string
+  state: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
+  onTranslate: () => void
+}
+
+/** Offers to translate a slideshow whose template is in another language. */
+export function TranslationNotice({ from = 'en', to, state, onTranslate }: TranslationNoticeProps) {
+  const { t, locale } = useLocale()
+  const nameOf = (code: string) => {
+    const { germanName, promptName } = contentLanguageInfo(code)
+    return locale === 'de' ? germanName.replace(/^./, (letter) => letter.toUpperCase()) : promptName
+  }
+  const language = nameOf(to)
+  if (state.status === 'running') {
+    return (
+      <p role="status">
+        <Spinner /> {t('Die Vorlage wird auf {language} übersetzt …', { language })}
+      </p>
+    )
+  }
+  return (
+    <ErrorBanner
+      tone="warning"
+      title={t('Diese Vorlage ist auf {source}.', { source: nameOf(from) })}
+      action={
+        <Button size="compact" onClick={onTranslate}>
+          {t('Auf {language} übersetzen', { language })}
+        </Button>
+      }
+    >
+      {state.status === 'failed' && t(state.error)}
+    </ErrorBanner>
+  )
+}

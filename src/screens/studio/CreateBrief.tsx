@@ -1,0 +1,51 @@
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { TextArea } from '../../kit/TextField.tsx'
+import { topicTitle } from '../../models/creator/topic-title.ts'
+import { createManualSlide } from '../../models/editor/slide-operations.ts'
+
+const IDEA_LENGTH = 500
+
+/** Begins a slideshow from an idea. */
+export function CreateBrief({
+  topic,
+  setTopic,
+  ideaSlideCount,
+  slides,
+  setSlides,
+  setSlideIndex,
+  setStep,
+}: StudioEditorProps) {
+  const { t } = useLocale()
+  const begin = () => {
+    if (slides.length === 0) {
+      const empty = Array.from({ length: ideaSlideCount }, () => createManualSlide())
+      setSlides([{ ...empty[0]!, title: topicTitle(topic) }, ...empty.slice(1)])
+      setSlideIndex(0)
+    }
+    setStep('design')
+  }
+  return (
+    <form
+      className="studio-brief"
+      onSubmit={(event) => {
+        event.preventDefault()
+        begin()
+      }}
+    >
+      <TextArea
+        label={t('Worum geht es in deiner Slideshow?')}
+        counter={{ used: topic.length, limit: IDEA_LENGTH }}
+        value={topic}
+        maxLength={IDEA_LENGTH}
+        rows={4}
+        autoFocus
+        onChange={setTopic}
+      />
+      <Button look="primary" size="main" type="submit" disabled={!topic.trim()}>
+        {t('Slideshow ohne KI erstellen')}
+      </Button>
+    </form>
+  )
+}
