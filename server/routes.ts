@@ -59,6 +59,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       cancelAutomationRun: planning.cancelRun,
     }),
     ...drafts.routes,
+    creation.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.
     refuseUnknownRequests,

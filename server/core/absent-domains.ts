@@ -1,6 +1,8 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ChatGPTPlan, ChatGPTStatus } from '../ai/chatgpt/chatgpt-plan.ts'
+import { json } from './reply.ts'
+import type { RouteHandler } from './request-road.ts'
 import type { BridgeStatus } from './state-routes.ts'
 
 // What the frame asks of domains that this service doesn't have yet, answered as for a feature that isn't set
@@ -27,6 +29,12 @@ export const absentCreation = {
   cancelIdeas: (): JsonRecord | null => null,
   isWritingCopy: (): boolean => false,
   dropCopyRequests: (): void => {},
+  /** The interface asks for a creation to follow whenever a brand opens. */
+  routes: ((request, response, { path }) => {
+    if (path !== '/api/public-adapt' || request.method !== 'GET') return false
+    json(response, 200, { job: null })
+    return true
+  }) satisfies RouteHandler,
 }
 
 export const absentYoutube = {

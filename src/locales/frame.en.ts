@@ -4,5 +4,6 @@ export default {
   'Zur Startseite': 'Go to Home',
   'Auf Englisch umstellen': 'Switch to English',
   'Editor': 'Editor',
+  'Slide {n} von {total}': 'Slide {n} of {total}',
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.': "Your latest changes couldn't be saved or kept on this device. Leave the draft open and try again.",
 }

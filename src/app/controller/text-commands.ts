@@ -18,6 +18,9 @@ import { clampSlideCount } from './slide-count.ts'
 const MOST_TEMPLATE_SLIDES = 10
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 
+/** In the language of the slideshow, not of the interface. */
+const MORE_WITH = { de: 'Mehr mit', en: 'More from' }
+
 interface GeneratedTexts {
   slides?: unknown
   musicMood?: string
@@ -227,7 +230,7 @@ function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
 
 function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
   const { brand, benefit = '', language } = draftBrand(app.get())
-  const more = `${language === 'de' ? 'Mehr mit' : 'More from'} ${brand}.`
+  const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
   return {
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
