@@ -51,6 +51,7 @@ export function compose(core: ServiceCore) {
     chatgpt: absentChatGPT,
     workspaceFor: brands.workspaceFor,
     connections: { publisher: absentPublishing.availability, research: absentResearch.bridgeStatus },
+    photos: absentPlanning.photos,
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [],

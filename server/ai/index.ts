@@ -8,9 +8,12 @@ import { createAiPreferences, type ReadAiPreferences } from './ai-preferences.ts
 import { type AiProviderRoutesOptions, createAiProviderRoutes } from './ai-provider-routes.ts'
 import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
+import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
 import { createVoiceRoutes } from './voice-routes.ts'
 
-interface AiOptions extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections'> {
+interface AiOptions
+  extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections'>,
+    Pick<ImageLimitRoutesOptions, 'photos'> {
   core: ServiceCore
   credentials: ProviderCredentialStore
   chatgpt: ChatGPTPlan
@@ -25,7 +28,7 @@ export interface Ai {
   routes: RouteHandler[]
 }
 
-export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, connections }: AiOptions): Ai {
+export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, ...others }: AiOptions): Ai {
   const { data, now, store } = core
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
   const preferencesOf = createAiPreferences(store)
@@ -36,8 +39,9 @@ export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, conn
     preferencesOf,
     router,
     routes: [
-      createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, connections }),
+      createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, ...others }),
       createVoiceRoutes({ ...shared, data, now }),
+      createImageLimitRoutes({ store, now, ...others }),
     ],
   }
 }

@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
 import type { ChatGPTPlan, ChatGPTStatus } from '../ai/chatgpt/chatgpt-plan.ts'
 import { json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
@@ -46,6 +47,11 @@ export const absentPlanning = {
   schedulePass: (): void => {},
   processPass: async (): Promise<void> => {},
   backgroundSnapshot: async (): Promise<void> => {},
+  photos: {
+    draw: (): string[] => [],
+    fallbackPhotos: (): string[] => [],
+    legible: (slides: Slide[]): Slide[] => slides,
+  },
 }
 
 export const absentPublishing = {

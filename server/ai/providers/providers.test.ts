@@ -172,7 +172,7 @@ describe('what goes wrong is said in plain words', () => {
       expect(error).toMatchObject({ code, message: expect.stringMatching(message), status: undefined })
       expect(error).not.toHaveProperty('cause')
       if (status) expect(error).toHaveProperty('providerStatus', status)
-      if (billing) expect(error).toHaveProperty('providerCode', billing)
+      if (code === 'AI_PROVIDER_HTTP') expect(error).toHaveProperty('providerCode', billing)
       expect(fakes.requests).toHaveLength(1)
     })
   }

@@ -65,7 +65,7 @@ export function missingImageIndexes(slides: unknown): number[] {
 }
 
 /** Gives every slide without an image one of these photos, first those that the deck doesn't show yet. */
-export function fillMissingImages<Slide extends JsonRecord>(
+export function fillMissingImages<Slide extends { image?: unknown; design?: unknown }>(
   slides: readonly Slide[],
   photos: readonly string[],
 ): { slides: Slide[]; filled: number[] } {

@@ -1,0 +1,124 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
+import { createRequestRoad } from '../core/request-road.ts'
+import { createImageLimitRoutes } from './image-limit.ts'
+
+let store: CoreStore
+let url: string
+let lookingForPhotos: () => void | Promise<void>
+const server = createServer((request, response) => road(request, response))
+let road: ReturnType<typeof createRequestRoad>
+
+beforeEach(async () => {
+  lookingForPhotos = () => {}
+  store = openDocumentStore({ file: ':memory:' })
+  store.put('draft', {
+    id: 'deck',
+    workspaceId: 'bakery',
+    language: 'de',
+    starterTemplate: { id: 'snacks', version: 1 },
+    imageLimit: { limited: true },
+    slides: [
+      { title: 'One', image: '/media/own.png' },
+      { title: 'Two', image: '' },
+      { title: 'Three', image: '' },
+    ],
+  })
+  store.put('adaptation-job', {
+    id: 'job',
+    draftId: 'deck',
+    status: 'needsReview',
+    imageLimit: { kind: 'plan' },
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  url = `http://127.0.0.1:${port}`
+  road = createRequestRoad({
+    port: () => port,
+    pairingToken: () => '',
+    routes: [
+      createImageLimitRoutes({
+        store,
+        now: () => '2026-03-01T12:00:00.000Z',
+        photos: {
+          draw: () => [],
+          async fallbackPhotos({ source, templateId, count }) {
+            await lookingForPhotos()
+            if (source === 'own') return ['/media/a.jpg', '/media/b.jpg']
+            return Array.from({ length: count }, (_, index) => `/media/${templateId}-${index}.jpg`)
+          },
+          legible: (slides) => slides.map((slide) => ({ ...slide, body: 'readable' })),
+        },
+      }),
+    ],
+  })
+})
+afterEach(async () => {
+  server.closeAllConnections()
+  await new Promise((resolve) => server.close(resolve))
+  store.close()
+})
+
+async function fill(body: object, workspace = 'bakery') {
+  const response = await fetch(`${url}/api/image-limit/fill`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Dividaro-Workspace': workspace },
+    body: JSON.stringify({ draftId: 'deck', jobId: 'job', ...body }),
+  })
+  const reply = (await response.json()) as { filled?: number[] }
+  return { status: response.status, filled: reply.filled }
+}
+
+const stored = () => store.get<Draft>('draft', 'deck')
+const images = () => stored()?.slides.map(({ image }) => image)
+
+test('empty slides get photos of their template, and the creation is settled', async () => {
+  const { filled } = await fill({ source: 'unheard of' })
+  expect(filled).toEqual([1, 2])
+  expect(images()).toEqual(['/media/own.png', '/media/snacks-0.jpg', '/media/snacks-1.jpg'])
+  expect(stored()).toMatchObject({ slides: [{ body: 'readable' }, {}, {}] })
+  expect(stored()).not.toHaveProperty('imageLimit')
+  expect(store.get('adaptation-job', 'job')).toMatchObject({
+    status: 'completed',
+    imageLimit: { kind: 'plan', resolved: 'template' },
+  })
+  expect((await fill({})).filled).toEqual([])
+})
+
+test('what a person does meanwhile stays', async () => {
+  lookingForPhotos = () => {
+    const draft = stored()
+    if (!draft) return
+    const [one, two, three] = draft.slides
+    store.put('draft', {
+      ...draft,
+      title: 'Renamed',
+      slides: [one, { ...two, image: '/media/mine.png' }, { ...three, title: 'Edited' }],
+    })
+  }
+  expect((await fill({ source: 'own', urls: ['/media/b.jpg', '/media/foreign.jpg'] })).filled).toEqual([2])
+  expect(stored()).toMatchObject({ title: 'Renamed', slides: [{}, {}, { title: 'Edited' }] })
+  expect(images()).toEqual(['/media/own.png', '/media/mine.png', '/media/b.jpg'])
+})
+
+describe('nothing changes', () => {
+  const cases = [
+    { why: 'for a draft of another brand', body: {}, workspace: 'main', status: 404 },
+    { why: 'without a collection', body: { source: 'collection' }, status: 409 },
+    {
+      why: 'when none of the chosen photos is there',
+      body: { source: 'own', urls: ['/media/x.jpg'] },
+      status: 409,
+    },
+  ]
+  for (const { why, body, workspace, status } of cases) {
+    test(why, async () => {
+      expect((await fill(body, workspace)).status).toBe(status)
+      expect(images()).toEqual(['/media/own.png', '', ''])
+      expect(store.get('adaptation-job', 'job')?.status).toBe('needsReview')
+    })
+  }
+})
