@@ -3,14 +3,14 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { fileURLToPath } from 'node:url'
 import { test, vi } from 'vitest'
-import { runningCommands } from '../../tests/support/process-list.ts'
+import { commandsOfGroup } from '../../tests/support/process-list.ts'
 import { readProgramOutput, startProgram } from './outside-program.ts'
 
 const env = { PATH: process.env.PATH }
 const shell = (script: string) => startProgram('/bin/sh', ['-c', script], { env })
 
 async function assertNothingRuns(group: number | undefined): Promise<void> {
-  await vi.waitFor(async () => assert.deepEqual(await runningCommands(group), []), {
+  await vi.waitFor(async () => assert.deepEqual(await commandsOfGroup(group), []), {
     timeout: 8000,
     interval: 100,
   })
@@ -49,7 +49,7 @@ test('no program survives a service that is killed', async () => {
      console.log(pid)`,
   ])
   const [pid] = await once(service.stdout.setEncoding('utf8'), 'data')
-  assert.equal((await runningCommands(Number(pid))).length, 3)
+  assert.equal((await commandsOfGroup(Number(pid))).length, 3)
   service.kill('SIGKILL')
   await assertNothingRuns(Number(pid))
 })

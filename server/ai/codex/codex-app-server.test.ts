@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, test, vi } from 'vitest'
 import { type FakeTurn, installFakeCodex } from '../../../tests/support/fake-codex.ts'
-import { runningCommands } from '../../../tests/support/process-list.ts'
+import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import { type AppServerTurn, appServerArgs, createCodexAppServer } from './codex-app-server.ts'
 
 async function aServer(appServer?: FakeTurn[], options: Parameters<typeof createCodexAppServer>[0] = {}) {
@@ -99,7 +99,7 @@ test('a turn with other settings gets a new process, and nothing of a hanging on
   await assert.rejects(stuck, { code: 'APP_SERVER_DOWN' })
   assert.equal(await restarted, 'fine')
   const [first] = await pids()
-  await vi.waitFor(async () => assert.deepEqual(await runningCommands(first), []), { timeout: 8000 })
+  await vi.waitFor(async () => assert.deepEqual(await commandsOfGroup(first), []), { timeout: 8000 })
 })
 
 test('without work the process ends, and the next turn starts another', async () => {

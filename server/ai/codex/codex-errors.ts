@@ -1,5 +1,6 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import type { ImageTiming } from './image-run-watch.ts'
 
 const messages = {
   CODEX_TIMEOUT:
@@ -28,6 +29,27 @@ export class CodexFailure extends AppError {
   constructor(code: CodexFailureCode, { rateLimited = false, retryAfter }: Partial<UsageLimit> = {}) {
     super(messages[code], { code })
     this.rateLimited = rateLimited
+    this.retryAfter = retryAfter
+  }
+}
+
+type ImageFailureCode =
+  | 'CODEX_IMAGE_STALL'
+  | 'CODEX_IMAGE_TIMEOUT'
+  | 'CODEX_IMAGE_FAILED'
+  | 'CODEX_RATE_LIMIT'
+  | Exclude<CodexFailureCode, 'CODEX_TIMEOUT' | 'CODEX_SCHEMA_INVALID' | 'CODEX_REQUEST_FAILED'>
+
+/** Why a run made no picture. */
+export class CodexImageError extends AppError {
+  declare readonly code: ImageFailureCode | undefined
+  /** When a used-up allowance returns. */
+  readonly retryAfter: string | undefined
+  /** Of a run that was started. */
+  timing: ImageTiming | undefined
+
+  constructor(message: string, code?: ImageFailureCode, retryAfter?: string) {
+    super(message, { code })
     this.retryAfter = retryAfter
   }
 }
