@@ -1,6 +1,6 @@
 import './AppScreens.css'
 import { X } from 'lucide'
-import { type ReactNode, Suspense } from 'react'
+import { lazy, type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
@@ -21,6 +21,8 @@ import { StudioPage } from './StudioPage.tsx'
 import { useBrandFacts } from './use-brand-facts.ts'
 import { useStudioView } from './use-studio-view.ts'
 
+const AppDialogs = lazy(() => import('../dialogs/AppDialogs.tsx'))
+
 interface AppScreensProps {
   app: AppController
   workspace: ActiveWorkspace
@@ -35,6 +37,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
+  const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
   const isEditor = useStudioView(app) === 'editor' && page === 'studio'
 
   if (!loaded) return error ? <UnreachableScreen error={error} /> : <StartScreen />
@@ -58,6 +61,11 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
       <Suspense fallback={<PageLoading />}>
         <CurrentPage app={app} />
       </Suspense>
+      {hasDialog && (
+        <Suspense>
+          <AppDialogs app={app} />
+        </Suspense>
+      )}
     </AppShell>
   )
 }

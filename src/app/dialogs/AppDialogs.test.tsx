@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { createApp } from '../controller/create-app.ts'
+import AppDialogs from './AppDialogs.tsx'
+
+const imported: unknown[] = []
+const realFetch = window.fetch
+window.fetch = async (input, init) => {
+  const address = String(input)
+  if (!address.includes('/api/')) return realFetch(input, init)
+  if (!address.includes('/api/import')) return Response.json({ workspace: { id: 'main' }, drafts: [] })
+  const data = JSON.parse(String(init?.body))
+  if (!data.accounts?.length) {
+    return Response.json({ error: 'Keine Konten oder Beiträge in der Datei.' }, { status: 400 })
+  }
+  imported.push(data)
+  return Response.json({ accounts: 1, posts: 0 })
+}
+
+beforeEach(() => {
+  imported.length = 0
+})
+
+function openDialogs() {
+  const app = createApp({ id: 'main', name: '' })
+  return render(<AppDialogs app={app} />).then(() => app)
+}
+
+test('research is taken in once it is right, and what is wrong is said in the dialog', async () => {
+  const app = await openDialogs()
+  app.commands.openDialog({ kind: 'import', text: '' })
+  const field = page.getByRole('textbox', { name: 'Deine Daten' })
+  const take = page.getByRole('button', { name: 'Importieren' })
+  await expect.element(take).toBeDisabled()
+
+  await field.fill('{ "accounts": [')
+  await take.click()
+  await expect.element(field).toHaveAccessibleDescription(/JSON/)
+  await field.fill('{ "accounts": [] }')
+  await take.click()
+  await expect.element(field).toHaveAccessibleDescription('Keine Konten oder Beiträge in der Datei.')
+  expect(imported).toEqual([])
+
+  await field.fill('{ "accounts": [{ "handle": "loma" }] }')
+  await take.click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(imported).toEqual([{ accounts: [{ handle: 'loma' }] }])
+})
+
+test('the pairing code is never readable on screen', async () => {
+  const app = await openDialogs()
+  const pairing = { token: 'a1b2c3', extensionPath: '/radarez/extension', base: '' }
+  app.commands.openDialog({ kind: 'connect', pairing })
+  await expect.element(page.getByText('/radarez/extension')).toBeVisible()
+  await expect
+    .element(page.getByLabelText('Kopplungscode', { exact: true }))
+    .toHaveAttribute('type', 'password')
+  expect(document.body.textContent).not.toContain('a1b2c3')
+})

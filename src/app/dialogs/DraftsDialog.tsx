@@ -1,0 +1,52 @@
+import './dialogs.css'
+import { ChevronRight } from 'lucide'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { displayDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { useAppState } from '../controller/app-store.ts'
+import type { AppController } from '../controller/app-types.ts'
+
+const NO_DRAFTS: Draft[] = []
+
+/** Leads from the editor to another slideshow. */
+export function DraftsDialog({ app }: { app: AppController }) {
+  const { t } = useLocale()
+  const all = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
+  const drafts = all.filter(({ trashedAt }) => !trashedAt)
+  return (
+    <Modal title={t('Deine Entwürfe')} onClose={app.commands.closeDialog}>
+      {drafts.length === 0 ? (
+        <EmptyState
+          title={t('Noch keine Entwürfe')}
+          text={t('Gestalte und speichere deinen ersten Beitrag.')}
+        />
+      ) : (
+        <ul className="dialog-drafts">
+          {drafts.map((draft) => (
+            <li key={draft.id}>
+              <button type="button" onClick={() => void app.commands.openDraft(draft)}>
+                <span className="dialog-draft-picture">
+                  <DraftArtwork draft={draft} maxWidth={112} />
+                </span>
+                <span className="dialog-draft-text">
+                  {draftDisplayTitle({ ...draft })}
+                  <small>
+                    {t('{count} Slides · {date}', {
+                      count: draft.slides.length,
+                      date: displayDate(draft.updatedAt),
+                    })}
+                  </small>
+                </span>
+                <Icon icon={ChevronRight} />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Modal>
+  )
+}
