@@ -1,16 +1,12 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type ServedRoutes, serveRoutes } from '../../tests/support/serve-routes.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
-import { createRequestRoad } from '../core/request-road.ts'
 import { createImageLimitRoutes } from './image-limit.ts'
 
 let store: CoreStore
-let url: string
-let lookingForPhotos: () => void | Promise<void>
-const server = createServer((request, response) => road(request, response))
-let road: ReturnType<typeof createRequestRoad>
+let service: ServedRoutes
+let lookingForPhotos: () => void
 
 beforeEach(async () => {
   lookingForPhotos = () => {}
@@ -33,43 +29,34 @@ beforeEach(async () => {
     status: 'needsReview',
     imageLimit: { kind: 'plan' },
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  url = `http://127.0.0.1:${port}`
-  road = createRequestRoad({
-    port: () => port,
-    pairingToken: () => '',
-    routes: [
-      createImageLimitRoutes({
-        store,
-        now: () => '2026-03-01T12:00:00.000Z',
-        photos: {
-          draw: () => [],
-          async fallbackPhotos({ source, templateId, count }) {
-            await lookingForPhotos()
-            if (source === 'own') return ['/media/a.jpg', '/media/b.jpg']
-            return Array.from({ length: count }, (_, index) => `/media/${templateId}-${index}.jpg`)
-          },
-          legible: (slides) => slides.map((slide) => ({ ...slide, body: 'readable' })),
+  service = await serveRoutes(
+    createImageLimitRoutes({
+      store,
+      now: () => '2026-03-01T12:00:00.000Z',
+      photos: {
+        draw: () => [],
+        async fallbackPhotos({ source, templateId, count }) {
+          lookingForPhotos()
+          if (source === 'own') return ['/media/a.jpg', '/media/b.jpg']
+          return Array.from({ length: count }, (_, index) => `/media/${templateId}-${index}.jpg`)
         },
-      }),
-    ],
-  })
+        legible: (slides) => slides.map((slide) => ({ ...slide, body: 'readable' })),
+      },
+    }),
+  )
 })
 afterEach(async () => {
-  server.closeAllConnections()
-  await new Promise((resolve) => server.close(resolve))
+  await service.stop()
   store.close()
 })
 
 async function fill(body: object, workspace = 'bakery') {
-  const response = await fetch(`${url}/api/image-limit/fill`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', 'X-Dividaro-Workspace': workspace },
-    body: JSON.stringify({ draftId: 'deck', jobId: 'job', ...body }),
-  })
-  const reply = (await response.json()) as { filled?: number[] }
-  return { status: response.status, filled: reply.filled }
+  const reply = await service.ask(
+    '/api/image-limit/fill',
+    { draftId: 'deck', jobId: 'job', ...body },
+    workspace,
+  )
+  return { status: reply.status, filled: reply.body.filled }
 }
 
 const stored = () => store.get<Draft>('draft', 'deck')

@@ -9,6 +9,10 @@ import { type AiProviderRoutesOptions, createAiProviderRoutes } from './ai-provi
 import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
+import { createOnDeviceIntel } from './on-device/on-device-client.ts'
+import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
+import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
+import { createOnDeviceRoutes, onDeviceEnabled } from './on-device/on-device-routes.ts'
 import { createVoiceRoutes } from './voice-routes.ts'
 
 interface AiOptions
@@ -22,6 +26,8 @@ interface AiOptions
 
 export interface Ai {
   generateSelected: GenerateSelected
+  /** The same, except that this computer reads the slides of a template first where it can. */
+  generateReadingFirst: GenerateSelected
   generateCommercialImage: GenerateCommercialImage
   preferencesOf: ReadAiPreferences
   router: AiRouter
@@ -29,19 +35,26 @@ export interface Ai {
 }
 
 export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, ...others }: AiOptions): Ai {
-  const { data, now, store } = core
+  const { data, now, root, store } = core
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
   const preferencesOf = createAiPreferences(store)
   const choiceFor = createAiChoice(store)
   const shared = { store, credentials, preferencesOf, workspaceFor }
+  const intel = createOnDeviceIntel({
+    binary: resolveOnDeviceBinary(root),
+    enabled: () => onDeviceEnabled(store),
+  })
+  const dispatch = createAiDispatch({ data, router, preferencesOf, choiceFor, tasks })
   return {
-    ...createAiDispatch({ data, router, preferencesOf, choiceFor, tasks }),
+    ...dispatch,
+    generateReadingFirst: withOnDeviceRoute(dispatch.generateSelected, intel),
     preferencesOf,
     router,
     routes: [
       createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, ...others }),
       createVoiceRoutes({ ...shared, data, now }),
       createImageLimitRoutes({ store, now, ...others }),
+      createOnDeviceRoutes({ store, data, intel, now }),
     ],
   }
 }

@@ -1,0 +1,42 @@
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { join, parse } from 'node:path'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { readProgramOutput } from '../../core/outside-program.ts'
+
+const readableAudio = new Set(['.m4a', '.mp3', '.wav', '.aiff', '.aif', '.caf'])
+const conversionTimeoutMs = 120_000
+
+/**
+ * A file that speech recognition can read. The sound of a video is taken out once and kept: media files never
+ * change, so their names stand for their content.
+ */
+export async function audioFor(
+  path: string,
+  { data, ffmpeg = process.env.DIVIDARO_FFMPEG }: { data: string; ffmpeg?: string },
+): Promise<string> {
+  const { name, ext } = parse(path)
+  if (readableAudio.has(ext.toLowerCase()) || !ffmpeg || !(await isFile(ffmpeg))) return path
+
+  const folder = join(data, 'ai/on-device-audio')
+  const track = join(folder, `${name}.m4a`)
+  if (await isFile(track)) return track
+  await mkdir(folder, { recursive: true })
+  // It gets its name only when it is whole; half a track would be taken for the whole one for ever.
+  const unfinished = join(folder, `.${name}-${process.hrtime.bigint()}.m4a`)
+  try {
+    const { exitCode } = await readProgramOutput(
+      ffmpeg,
+      ['-nostdin', '-y', '-i', path, '-vn', '-ac', '1', '-c:a', 'aac', '-b:a', '96k', unfinished],
+      { env: process.env, timeoutMs: conversionTimeoutMs, maxLength: 1_000_000 },
+    )
+    if (exitCode !== 0) throw new AppError('Audio konnte nicht gelesen werden.')
+    await rename(unfinished, track)
+  } finally {
+    await rm(unfinished, { force: true })
+  }
+  return track
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return (await stat(path).catch(() => null))?.isFile() === true
+}
