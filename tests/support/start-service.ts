@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-const main = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 
 interface RequestOptions {
   method?: string
@@ -29,6 +29,7 @@ export interface RunningService {
   /** `http://127.0.0.1:<port>` */
   url: string
   data: string
+  pid: number
   /** What the service has written to its two outputs so far. */
   output: () => string
   request(path: string, options?: RequestOptions): Promise<ServiceReply>
@@ -39,13 +40,19 @@ export interface RunningService {
 }
 
 interface StartOptions {
+  /** Another entry file, such as a bundle. */
+  main?: string
   /** An existing data directory, for a second start on the same data. */
   data?: string
   env?: Record<string, string>
 }
 
 /** Starts the real service as a process of its own, on a free port with a data directory of its own. */
-export async function startService({ data, env = {} }: StartOptions = {}): Promise<RunningService> {
+export async function startService({
+  main = sourceMain,
+  data,
+  env = {},
+}: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
   const service = spawn(process.execPath, [main], {
     env: {
@@ -81,6 +88,7 @@ export async function startService({ data, env = {} }: StartOptions = {}): Promi
   return {
     url,
     data: folder,
+    pid: service.pid ?? 0,
     output: () => output,
     async request(path, { method, body, workspace, locale, headers = {} } = {}) {
       const response = await fetch(url + path, {

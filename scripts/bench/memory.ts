@@ -1,0 +1,63 @@
+import { readFile } from 'node:fs/promises'
+import { startService } from '../../tests/support/start-service.ts'
+import type { Benchmark } from './compare.ts'
+import { fillLibrary } from './library.ts'
+import { inFolder } from './service.ts'
+
+const limitMb = 400
+const requests = 10_000
+
+/** Resident memory as the system counts it; Linux only. */
+async function residentMb(pid: number): Promise<number> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8')
+  return Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024
+}
+
+/** A full library under mixed reading and writing. It may settle, but it must not grow from then on. */
+export async function memoryBenchmark(): Promise<Benchmark[]> {
+  if (process.platform !== 'linux') return []
+  const [half, full] = await inFolder(async (data) => {
+    const names = await fillLibrary(data, { posts: 5000, drafts: 500, images: 2000 })
+    const service = await startService({ data })
+    const readers = [
+      () => fetch(`${service.url}/api/state?includePosts=0`),
+      () => fetch(`${service.url}/api/activity`),
+      (turn: number) => fetch(`${service.url}/media/${names[turn % names.length]}?w=${turn % 2 ? 360 : 720}`),
+      (turn: number) =>
+        fetch(`${service.url}/api/posts/${7_400_000_000_000_000_000n + BigInt(turn % 5000)}`, {
+          method: 'POST',
+          headers: { 'Content-Type': 'application/json' },
+          body: JSON.stringify({ notes: `Notiz ${turn}` }),
+        }),
+    ]
+    const measured: number[] = []
+    let turn = 0
+    for (const until of [requests / 2, requests]) {
+      await Promise.all(
+        Array.from({ length: 8 }, async () => {
+          while (turn < until) {
+            const current = turn++
+            // A whole state now and then, as an open page reads it.
+            const read = current % 100 === 0 ? () => fetch(`${service.url}/api/state`) : readers[current % 4]!
+            const reply = await read(current)
+            if (!reply.ok) throw new Error(`${reply.url}: ${reply.status}`)
+            await reply.arrayBuffer()
+          }
+        }),
+      )
+      measured.push(await residentMb(service.pid))
+    }
+    await service.stop()
+    return measured as [number, number]
+  })
+  return [
+    {
+      name: `memory after ${requests.toLocaleString('en')} requests`,
+      unit: 'MB',
+      ours: full,
+      bare: half,
+      goal: `at most ${limitMb} MB, and no more than after half of them`,
+      met: full <= limitMb && full <= half * 1.1,
+    },
+  ]
+}

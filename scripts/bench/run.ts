@@ -1,0 +1,28 @@
+import type { Benchmark } from './compare.ts'
+import { memoryBenchmark } from './memory.ts'
+import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
+import { startBenchmark } from './start.ts'
+import { thumbnailBenchmark } from './thumbnails.ts'
+
+/** Name (or the beginning of one, as an argument) → benchmark. */
+const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
+  state: stateBenchmarks,
+  cold: coldStateBenchmark,
+  saving: savingBenchmarks,
+  start: startBenchmark,
+  thumbnails: thumbnailBenchmark,
+  memory: memoryBenchmark,
+}
+
+const chosen = process.argv.slice(2)
+const format = (value: number) => value.toLocaleString('en', { maximumFractionDigits: value < 100 ? 1 : 0 })
+let missed = 0
+for (const [name, run] of Object.entries(benchmarks)) {
+  if (chosen.length > 0 && !chosen.some((start) => name.startsWith(start))) continue
+  for (const { name: title, unit, ours, bare, goal, met } of await run()) {
+    if (!met) missed++
+    const numbers = `${format(ours)} ${unit} (bare ${format(bare)})`
+    console.log(`${met ? '✓' : '✗'} ${title.padEnd(44)} ${numbers.padEnd(36)} ${goal}`)
+  }
+}
+process.exitCode = missed === 0 ? 0 : 1
