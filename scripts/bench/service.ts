@@ -9,7 +9,7 @@ import { openDocumentStore } from '../../server/core/document-store.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { type Benchmark, compareRates, compareTimes } from './compare.ts'
 import { benchDraft, fillLibrary } from './library.ts'
-import { getRequest, repliesPerSecond } from './load.ts'
+import { repliesPerSecond } from './load.ts'
 
 const largeLibrary = { posts: 5000, drafts: 500, images: 0 }
 
@@ -46,8 +46,7 @@ function cachedState(name: string, size: typeof largeLibrary): Promise<Benchmark
     const service = await startService({ data: folder })
     const state = await fetch(`${service.url}/api/state`)
     const bare = await startBare(folder, Buffer.from(await state.arrayBuffer()))
-    const rate = (url: string) => () =>
-      repliesPerSecond({ url, request: () => getRequest(url, '/api/state') })
+    const rate = (url: string) => () => repliesPerSecond(url, '/api/state')
     try {
       return await compareRates({
         name,

@@ -119,6 +119,8 @@ export function openDocumentStore({
   )
   const remove = database.prepare('DELETE FROM docs WHERE kind = ? AND id = ?')
   const selectDataVersion = database.prepare('PRAGMA data_version')
+  // Asked with nearly every request, so even making an object of the answer counts.
+  selectDataVersion.setReturnArrays(true)
 
   const bootId = randomBytes(6).toString('hex')
   const kindWrites = new Map<string, number>()
@@ -136,7 +138,8 @@ export function openDocumentStore({
   const purgedPublications = new Set([...readKind('publication-purge-tombstone')].map(({ id }) => id))
 
   function dataVersion(): number {
-    return Number(selectDataVersion.get()?.data_version)
+    const [version] = selectDataVersion.get() as unknown as [number]
+    return version
   }
 
   // One damaged row must not take every other document of its kind with it.

@@ -205,7 +205,7 @@ export function writeCompressibleBody(
     body.length > worthwhileBytes &&
     acceptedEncodings(request).has('gzip')
   if (!worthwhile) {
-    response.writeHead(status, headers)
+    response.writeHead(status, { ...headers, 'Content-Length': Buffer.byteLength(body) })
     response.end(request?.method === 'HEAD' ? undefined : body)
     return
   }

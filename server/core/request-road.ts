@@ -40,15 +40,22 @@ export function createRequestRoad({
   noteUiLocale = () => {},
   routes,
 }: RequestRoadOptions): RequestListener {
+  let hosts: ReadonlySet<string> = new Set()
+  let origins: ReadonlySet<string> = new Set()
+
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const hosts = localHosts(port())
-    if (!hosts.includes(request.headers.host ?? '')) {
+    // The port is known once the service listens, and stays.
+    if (hosts.size === 0) {
+      hosts = new Set(localHosts(port()))
+      origins = new Set([...hosts].map((host) => `http://${host}`))
+    }
+    if (!hosts.has(request.headers.host ?? '')) {
       return json(response, 403, { error: 'Ungültiger Host.' })
     }
-    const url = new URL(request.url ?? '/', `http://127.0.0.1:${port()}`)
-    const path = url.pathname
     const { origin } = request.headers
-    const fromLocalOrigin = hosts.some((host) => origin === `http://${host}`)
+    const fromLocalOrigin = origin !== undefined && origins.has(origin)
+    const context = createContext(request.url ?? '/', port(), fromLocalOrigin)
+    const { path } = context
     const bridge = path.startsWith('/api/bridge/')
 
     if (publicResearchPaths.has(path)) {
@@ -80,7 +87,7 @@ export function createRequestRoad({
     response.setHeader('X-Frame-Options', 'DENY')
 
     for (const route of routes) {
-      if ((await route(request, response, { url, path, fromLocalOrigin })) !== false) return
+      if ((await route(request, response, context)) !== false) return
     }
   }
 
@@ -90,6 +97,21 @@ export function createRequestRoad({
     } catch (error) {
       answerError(request, response, error)
     }
+  }
+}
+
+function createContext(target: string, port: number, fromLocalOrigin: boolean): RouteContext {
+  const parse = () => new URL(target, `http://127.0.0.1:${port}`)
+  // Parsing an address takes longer than many a reply, so a plain one waits until a route asks for its query.
+  const plainPath = /^(?:\/[\w-]+)+(?=\?|$)/.exec(target)?.[0]
+  let url = plainPath ? undefined : parse()
+  return {
+    fromLocalOrigin,
+    path: plainPath ?? url!.pathname,
+    get url() {
+      url ??= parse()
+      return url
+    },
   }
 }
 

@@ -11,7 +11,7 @@ import type { ChangeHub } from './change-events.ts'
 import type { CoreStore } from './document-store.ts'
 import { etagMatches } from './http-cache.ts'
 import { body, json } from './reply.ts'
-import type { RouteHandler } from './request-road.ts'
+import type { RouteContext, RouteHandler } from './request-road.ts'
 import { projectLightFormats, projectStateJobs, type StateProjection } from './state-projection.ts'
 import {
   createStateResponseCache,
@@ -53,16 +53,33 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
   const { store, changes, workspaceFor, requestUiLocale, bridgeStatus, savePostImages } = options
   const responses = createStateResponseCache({ limit: 6 })
 
-  async function sendState(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
-    const workspace = workspaceFor(workspaceFromRequest(request))
+  let lookedForWrites = false
+  /** Once for all requests that arrived together: what came before them is seen, and asking costs time. */
+  function lookForExternalWrites(): void {
+    if (lookedForWrites) return
+    lookedForWrites = true
+    setImmediate(() => {
+      lookedForWrites = false
+    })
     store.syncExternalWrites()
+  }
+
+  async function sendState(
+    request: IncomingMessage,
+    response: ServerResponse,
+    context: RouteContext,
+  ): Promise<void> {
+    const workspaceId = workspaceFromRequest(request)
+    lookForExternalWrites()
     const { bootId, stateRevision } = store.revisions()
     const revision = `${bootId}:${stateRevision}`
     const { lastSeen, ...bridge } = bridgeStatus()
-    const light = ['0', 'false'].includes(url.searchParams.get('includePosts') ?? '')
+    const light =
+      request.url !== context.path &&
+      ['0', 'false'].includes(context.url.searchParams.get('includePosts') ?? '')
     const key = [
       revision,
-      workspace.id,
+      workspaceId,
       JSON.stringify(bridge),
       light ? 'light' : 'full',
       requestUiLocale(request),
@@ -73,17 +90,25 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     }
     let entry = responses.get(key)
     const etag = entry?.etag ?? stateResponseEtag(key)
+    // A brand whose state is held exists: writing a brand changes the revision.
+    if (!entry) workspaceFor(workspaceId)
     if (etagMatches(request.headers['if-none-match'], etag)) {
       const unchanged = { 'Content-Type': 'application/json; charset=utf-8', 'Cache-Control': 'no-store' }
       response.writeHead(304, { ...unchanged, ETag: etag, ...headers }).end()
       return
     }
     if (!entry) {
-      const state = JSON.stringify(brandState(options, { workspace, light, request }))
+      const state = JSON.stringify(
+        brandState(options, {
+          workspace: workspaceFor(workspaceId),
+          light,
+          request,
+        }),
+      )
       responses.deleteWhere((known) => !known.startsWith(`${revision}|`))
       entry = responses.set(key, state, etag)
     }
-    await prepareStateResponse(request, entry)
+    if (!entry.gzip) await prepareStateResponse(request, entry)
     writeStateResponse(request, response, entry, headers)
   }
 
@@ -126,13 +151,14 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     json(response, 200, store.put('post', noted))
   }
 
-  return async (request, response, { path, url }) => {
+  return async (request, response, context) => {
+    const { path } = context
     if (path === '/api/state' && request.method === 'GET') {
-      await sendState(request, response, url)
+      await sendState(request, response, context)
       return true
     }
     if (path === '/api/events' && request.method === 'GET') {
-      openEvents(request, response, url)
+      openEvents(request, response, context.url)
       return true
     }
     const [, id, download] = /^\/api\/posts\/(\d{1,30})(\/download)?$/.exec(path) ?? []
