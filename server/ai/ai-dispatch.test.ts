@@ -10,6 +10,7 @@ import { createAiChoice } from './ai-choice.ts'
 import { type AiTasks, createAiDispatch } from './ai-dispatch.ts'
 import { createAiPreferences } from './ai-preferences.ts'
 import { createAiRouter, withChatGPTRoute } from './ai-router.ts'
+import { ChatGPTError } from './chatgpt/chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanImageRequest, PlanTextRequest } from './chatgpt/chatgpt-plan.ts'
 
 let fakes: FakeProviders
@@ -112,6 +113,13 @@ describe('the ChatGPT plan works at the speed of the brand', () => {
       expect(planRequests).toMatchObject([asks])
     })
   }
+})
+
+test('a model that the plan refuses is named, with the way to choose another', async () => {
+  planAnswer = Promise.reject(new ChatGPTError('CHATGPT_MODEL_UNAVAILABLE'))
+  await expect(dispatch().generateSelected({ task: 'slides' })).rejects.toThrow(
+    /GPT-6\.1 Sol .* Tempo ein anderes Modell/,
+  )
 })
 
 describe('a domain adds tasks of its own', () => {

@@ -12,10 +12,10 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { AiChoice } from './ai-choice.ts'
-import type { ReadAiPreferences } from './ai-preferences.ts'
+import { codexRouteOf, type ReadAiPreferences } from './ai-preferences.ts'
 import { aiPrompt, asRecord, knownTasks, slidesTask } from './ai-prompt.ts'
 import type { AiRouter, RoutedTextRequest } from './ai-router.ts'
-import { speedRoute, speedRouteForTask } from './ai-speed.ts'
+import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
 import { drawStubImage } from './stub-image.ts'
@@ -117,13 +117,12 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     if (isOn('RADAREZ_REMIX_STUB') || isOn('RADAREZ_AI_STUB')) return drawStubImage({ prompt, size, data })
 
     const preferences = preferencesOf(workspaceId)
-    const { imageProvider: provider, imageModel: model, aiSpeed: speed, aiSpeedOverrides } = preferences
+    const { imageProvider: provider, imageModel: model } = preferences
     if (provider === 'codex') {
       throw new AppError('Wähle für kommerzielle Bildgenerierung einen Anbieter mit API-Key.')
     }
     const referenceImage = referencePath ? await readReferenceImage(referencePath) : undefined
-    const route = speedRoute({ speed, overrides: aiSpeedOverrides, step: 'images' })
-    const orchestrator = provider === 'chatgpt' ? { model: route.model, effort: route.effort } : undefined
+    const orchestrator = codexRouteOf(preferences, 'images', { kind: 'image' }) ?? undefined
     const image = await router.generateImage(
       { provider, model, prompt, referenceImage, background, size, orchestrator },
       { signal },

@@ -2,7 +2,15 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { type AiSpeed, normalizeAiSpeed, normalizeSpeedOverrides, type SpeedOverrides } from './ai-speed.ts'
+import {
+  type AiSpeed,
+  type CodexRoute,
+  normalizeAiSpeed,
+  normalizeSpeedOverrides,
+  type SpeedOverrides,
+  type SpeedStep,
+  speedRoute,
+} from './ai-speed.ts'
 import { findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
 
 /** Which provider and model serve each kind of work for a brand. Providers are as stored, known or not. */
@@ -55,4 +63,16 @@ function resolvePreferences(own: JsonRecord, settings: JsonRecord): AiPreference
     aiSpeed: normalizeAiSpeed(own.aiSpeed || settings.aiSpeed),
     aiSpeedOverrides: normalizeSpeedOverrides(own.aiSpeedOverrides || settings.aiSpeedOverrides),
   }
+}
+
+/** How the ChatGPT plan does a step of a creation, or null when another provider does it. */
+export function codexRouteOf(
+  preferences: AiPreferences,
+  step: SpeedStep,
+  { kind = 'text', mode }: { kind?: 'text' | 'vision' | 'image'; mode?: string } = {},
+): CodexRoute | null {
+  if (preferences[`${kind}Provider`] !== 'chatgpt') return null
+  const { aiSpeed: speed, aiSpeedOverrides: overrides } = preferences
+  const { model, effort } = speedRoute({ speed, overrides, step, mode })
+  return { model, effort }
 }

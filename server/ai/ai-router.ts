@@ -3,6 +3,7 @@ import { deepFreeze } from '../../src/models/core/deep-freeze.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { KeyProvider, ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { CodexRoute } from './ai-speed.ts'
+import { routedModelError } from './chatgpt/chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanImageRequest, PlanTextRequest } from './chatgpt/chatgpt-plan.ts'
 import type { CodexEffort } from './codex/codex-models.ts'
 import {
@@ -173,7 +174,7 @@ export function withChatGPTRoute(router: AiRouter, chatgpt: ChatGPTPlan): AiRout
     async status() {
       const [{ providers }, { available, signedIn }] = await Promise.all([
         router.status(),
-        chatgpt.quickStatus(),
+        chatgpt.quickStatus().catch(() => ({ available: false, signedIn: false })),
       ])
       const credential = { configured: signedIn, validated: signedIn, lastTestedAt: null }
       return {
@@ -194,12 +195,16 @@ export function withChatGPTRoute(router: AiRouter, chatgpt: ChatGPTPlan): AiRout
       const { prompt, responseSchema, images, agentFast, effort, codexRoute } = request
       const route = agentFast ? undefined : codexRoute
       const content: PlanTextRequest = { prompt, responseSchema, images }
-      const result = await chatgpt.generate(
-        route
-          ? { ...content, ...route, routed: true }
-          : { ...content, agentFast, effort: effort === 'low' ? effort : undefined },
-        planOptions(options),
-      )
+      const result = await chatgpt
+        .generate(
+          route
+            ? { ...content, ...route, routed: true }
+            : { ...content, agentFast, effort: effort === 'low' ? effort : undefined },
+          planOptions(options),
+        )
+        .catch((error) => {
+          throw route ? routedModelError(error, route.model) : error
+        })
       const model = agentFast ? 'gpt-6-luna' : (route?.model ?? 'gpt-6-astra')
       return { result, engine: 'chatgpt', provider: 'chatgpt', model, ...(route && { effort: route.effort }) }
     },

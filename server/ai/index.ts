@@ -4,9 +4,10 @@ import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createAiChoice } from './ai-choice.ts'
 import { type AiTasks, createAiDispatch, type GenerateCommercialImage } from './ai-dispatch.ts'
-import { createAiPreferences, type ReadAiPreferences } from './ai-preferences.ts'
+import { codexRouteOf, createAiPreferences } from './ai-preferences.ts'
 import { type AiProviderRoutesOptions, createAiProviderRoutes } from './ai-provider-routes.ts'
 import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
+import type { CodexRoute, SpeedStep } from './ai-speed.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
 import { createOnDeviceIntel } from './on-device/on-device-client.ts'
@@ -29,7 +30,12 @@ export interface Ai {
   /** The same, except that this computer reads the slides of a template first where it can. */
   generateReadingFirst: GenerateSelected
   generateCommercialImage: GenerateCommercialImage
-  preferencesOf: ReadAiPreferences
+  /** For timing records: how the ChatGPT plan does a step for a brand. Null when another provider does it. */
+  codexRouteFor(
+    workspaceId: string,
+    step: SpeedStep,
+    options?: { kind?: 'text' | 'vision' | 'image'; mode?: string },
+  ): CodexRoute | null
   router: AiRouter
   routes: RouteHandler[]
 }
@@ -48,7 +54,7 @@ export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, ...o
   return {
     ...dispatch,
     generateReadingFirst: withOnDeviceRoute(dispatch.generateSelected, intel),
-    preferencesOf,
+    codexRouteFor: (workspaceId, step, options) => codexRouteOf(preferencesOf(workspaceId), step, options),
     router,
     routes: [
       createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, ...others }),
