@@ -4,6 +4,7 @@ export default {
   'Die Vorbereitung wurde angehalten.': 'Preparation was paused.',
   'Bitte im Recherche-Browser fortsetzen: {v0}': 'Continue in the research browser: {v0}',
   // AI providers, models and API keys
+  'Unbekannter AI-Provider.': 'Unknown AI provider.',
   'Unbekannter AI-Provider. Bitte einen unterstützten Provider auswählen.': 'Unknown AI provider. Select a supported provider.',
   '{v0} unterstützt dieses Modell in Radarez nicht.': '{v0} does not support this model in Radarez.',
   '{v0} unterstützt dieses Bildmodell in Radarez nicht.': '{v0} does not support this image model in Radarez.',
