@@ -1,0 +1,101 @@
+import './ActivityCenter.css'
+import { Activity } from 'lucide'
+import { lazy, Suspense, useEffect, useEffectEvent, useRef } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { Popover } from '../../kit/floating/Popover.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Tooltip } from '../../kit/Tooltip.tsx'
+import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
+import type { StatusState } from '../../models/status/status-types.ts'
+import { activityDisplayTitle } from './activity-texts.ts'
+
+const ActivityPanel = lazy(() => import('./ActivityPanel.tsx'))
+
+/** One state serves the button of the top bar and that of the phone's; each opens its own panel. */
+export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' }) {
+  const { t } = useLocale()
+  const trigger = useRef<HTMLButtonElement>(null)
+  const isShown = usePhoneLayout() === (placement === 'mobile')
+  const activity = useActivityCenter()
+  useFinishToast(isShown && placement === 'desktop')
+  if (!activity) return null
+
+  const { running, attention, panelOpen, setPanelOpen } = activity
+  const open = panelOpen && isShown
+  const close = () => setPanelOpen(false)
+  return (
+    <>
+      <Tooltip label={t('Aktivität')} side="bottom" disabled={open}>
+        <button
+          ref={trigger}
+          type="button"
+          className="icon-button activity-trigger"
+          aria-label={triggerLabel(t, attention.length, running.length)}
+          aria-haspopup="dialog"
+          aria-expanded={open}
+          onClick={() => setPanelOpen(!panelOpen)}
+        >
+          <Icon icon={Activity} size={18} />
+          {attention.length > 0 && (
+            <span className="activity-badge">{attention.length > 9 ? '9+' : attention.length}</span>
+          )}
+        </button>
+      </Tooltip>
+      <Popover
+        open={open}
+        anchor={trigger}
+        onClose={close}
+        side="bottom"
+        align="end"
+        width={400}
+        className="activity-popover"
+        label={t('Aktivität')}
+        sheetOnPhone
+        sheetTitle={t('Aktivität')}
+      >
+        <Suspense>
+          <ActivityPanel activity={activity} onClose={close} />
+        </Suspense>
+      </Popover>
+    </>
+  )
+}
+
+function triggerLabel(
+  t: (text: string, values?: Record<string, number>) => string,
+  attention: number,
+  running: number,
+): string {
+  if (attention > 0) return t('Aktivität · braucht dich: {count}', { count: attention })
+  return running > 0 ? t('Aktivität · {count} aktiv', { count: running }) : t('Aktivität')
+}
+
+const FINISHED_TONES: Partial<Record<StatusState, ToastTone>> = {
+  succeeded: 'ok',
+  failed: 'error',
+  running: 'running',
+}
+
+/** Tells when work has ended, where the top bar is in sight. */
+function useFinishToast(isShown: boolean): void {
+  const activity = useActivityCenter()
+  const finished = activity?.finished
+  const tell = useEffectEvent(() => {
+    if (!activity || !finished || !isShown) return
+    const { status } = finished
+    showToast({
+      id: 'activity',
+      message: status.label || 'Fertig',
+      values: status.values,
+      title: activityDisplayTitle(finished),
+      tone: FINISHED_TONES[status.state] ?? 'warn',
+      duration: 7000,
+      action: { label: 'Ansehen', onClick: () => activity.open(finished) },
+      onDismiss: activity.dismissFinished,
+    })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each piece of news is told once
+  useEffect(() => tell(), [finished])
+}

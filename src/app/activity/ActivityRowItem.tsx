@@ -1,0 +1,113 @@
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { ActivityCenterValue } from '../../features/activity/activity-context.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
+import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import { platformName } from '../../models/status/publication-status.ts'
+import { activityDisplayTitle, headline, metaLine, openingLabel, statusLabel } from './activity-texts.ts'
+
+interface ActivityRowItemProps {
+  row: ActivityRow
+  activity: ActivityCenterValue
+  /** What the section offers for its notices. */
+  notice?: 'dismiss' | 'restore'
+}
+
+export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps) {
+  const { t } = useLocale()
+  const { status, channels = [] } = row
+  const title = activityDisplayTitle(row)
+  const isRunning = status.state === 'running'
+  const canAct = activity.canRestart(row) || activity.canOpenBrowser(row)
+  return (
+    <article className="activity-row" data-state={status.state}>
+      <span className="activity-mark">
+        {isRunning ? <Spinner size={18} /> : <Icon icon={statusIcons[status.state]} size={18} />}
+      </span>
+      <div className="activity-body">
+        <button
+          type="button"
+          className="activity-open"
+          aria-label={`${t(row.label)}: ${title} · ${statusLabel(row)} · ${openingLabel(row)}`}
+          onClick={() => activity.open(row)}
+        >
+          <strong>{headline(row)}</strong>
+          <span>{title}</span>
+        </button>
+        {channels.length > 1 && (
+          <div className="activity-channels">
+            {channels.map(({ channel, status: state }) => (
+              <span key={channel}>
+                {platformName(channel)} <StatusChip status={state} size="sm" hidePlatform />
+              </span>
+            ))}
+          </div>
+        )}
+        <StatusProgress status={status} compact />
+        <p className="activity-meta">{metaLine(row, Date.now())}</p>
+        {status.next && !isRunning && status.state !== 'succeeded' && !canAct && (
+          <p className="activity-meta">
+            {t('Nächster Schritt:')} {t(status.next, status.values)}
+          </p>
+        )}
+        <RowActions row={row} activity={activity} notice={notice} />
+      </div>
+    </article>
+  )
+}
+
+function RowActions({ row, activity, notice }: ActivityRowItemProps) {
+  const { t } = useLocale()
+  const { status } = row
+  const { stopping } = activity
+  const isOver = activity.recent.includes(row)
+  const isRestarting = stopping === `${row.key}:restart`
+  const isStopping = stopping === row.key
+  const common = { size: 'compact', disabled: stopping !== '' } as const
+  const actions = [
+    status.reason === 'legacy-manual-resume' && (
+      <Button key="resume" {...common} onClick={() => void activity.resume(row)}>
+        {t('Suche fortsetzen')}
+      </Button>
+    ),
+    activity.canOpenBrowser(row) && (
+      <Button key="browser" {...common} onClick={() => void activity.openResearchBrowser()}>
+        {t('Recherche-Browser öffnen')}
+      </Button>
+    ),
+    !isOver && activity.canRestart(row) && (
+      <Button
+        key="restart"
+        {...common}
+        look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
+        onClick={() => void activity.restart(row)}
+      >
+        {t(isRestarting ? 'Wird neu gestartet …' : 'Neu starten')}
+      </Button>
+    ),
+    !isOver && activity.canStop(row) && (
+      <Button key="stop" {...common} onClick={() => void activity.stop(row)}>
+        {t(isStopping ? 'Wird abgebrochen …' : 'Abbrechen')}
+      </Button>
+    ),
+    status.state === 'succeeded' && status.evidenceUrl && (
+      <a key="post" className="activity-link" href={status.evidenceUrl} target="_blank" rel="noreferrer">
+        {t('Beitrag ansehen')}
+      </a>
+    ),
+    notice && (
+      <Button
+        key="notice"
+        {...common}
+        look="plain"
+        onClick={() => (notice === 'dismiss' ? activity.dismiss(row) : activity.restore(row))}
+      >
+        {t(notice === 'dismiss' ? 'Hinweis ausblenden' : 'Wiederherstellen')}
+      </Button>
+    ),
+  ].filter(Boolean)
+  return actions.length > 0 && <div className="activity-actions">{actions}</div>
+}

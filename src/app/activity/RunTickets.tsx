@@ -1,0 +1,88 @@
+import { Clock, Hand, RotateCcw, X } from 'lucide'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import { activityDisplayTitle, statusDetail } from './activity-texts.ts'
+
+const MOST_TICKETS = 4
+
+/** Running work in the rail. */
+export function RunTickets() {
+  const { t } = useLocale()
+  const activity = useActivityCenter()
+  if (!activity || activity.tickets.length === 0) return null
+  const order = (row: ActivityRow) => (row.status.state === 'running' ? 0 : row.status.stalled ? 1 : 2)
+  const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b))
+  const more = tickets.length - MOST_TICKETS
+  return (
+    <div className="run-tickets">
+      {tickets.slice(0, MOST_TICKETS).map((row) => (
+        <RunTicket key={row.key} row={row} />
+      ))}
+      {more > 0 && (
+        <button type="button" className="run-tickets-more" onClick={() => activity.setPanelOpen(true)}>
+          {t('+{count} weitere', { count: more })}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function RunTicket({ row }: { row: ActivityRow }) {
+  const { t } = useLocale()
+  const activity = useActivityCenter()
+  if (!activity) return null
+  const { status } = row
+  const title = activityDisplayTitle(row)
+  const isRunning = status.state === 'running'
+  const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
+  return (
+    <article className="run-ticket" data-state={status.state}>
+      <button
+        type="button"
+        className="run-ticket-open"
+        aria-label={`${t(state)}: ${t(row.label)} · ${title}`}
+        onClick={() => activity.open(row)}
+      >
+        <span className="run-ticket-head">
+          {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
+          <strong>{t(row.label)}</strong>
+        </span>
+        <span className="run-ticket-title">{title}</span>
+        <span className="run-ticket-line">{ticketLine(row, t)}</span>
+      </button>
+      <span className="run-ticket-actions">
+        {status.stalled && activity.canRestart(row) && (
+          <IconButton
+            size="compact"
+            icon={RotateCcw}
+            label={`${t('Neu starten')}: ${title}`}
+            disabled={activity.stopping !== ''}
+            onClick={() => void activity.restart(row)}
+          />
+        )}
+        {activity.canStop(row) && (
+          <IconButton
+            size="compact"
+            icon={X}
+            label={`${t('Abbrechen')}: ${title}`}
+            disabled={activity.stopping !== ''}
+            onClick={() => void activity.stop(row)}
+          />
+        )}
+      </span>
+      <StatusProgress status={status} compact />
+    </article>
+  )
+}
+
+function ticketLine(row: ActivityRow, t: (text: string, values?: Record<string, string>) => string): string {
+  if (row.status.stalled) return t('Hängt – neu starten?')
+  const detail = statusDetail(row)
+  if (row.status.state === 'running') return detail || t(row.status.label, row.status.values as never)
+  return detail ? t('Wartet · {what}', { what: detail }) : t('Wartet')
+}

@@ -1,0 +1,168 @@
+import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
+import {
+  type ActivityRow,
+  buildActivitySections,
+  draftActivityStatus,
+  type FollowedCreation,
+} from '../../kit/status/activity-rows.ts'
+import type { PublicationRecord } from '../../models/publishing/publication-types.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
+import { useActivityFeed } from './use-activity-feed.ts'
+import {
+  canOpenBrowser,
+  canRestart,
+  canStop,
+  openResearchBrowser,
+  steerSearch,
+  stopWork,
+} from './work-actions.ts'
+
+const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
+
+/** The brand's publications, as far as this window knows them. */
+export interface PublicationList {
+  publications: readonly PublicationRecord[]
+  loading: boolean
+  error: string
+  /** Reads them anew after one was changed. */
+  refresh: () => void
+}
+
+const NO_PUBLICATIONS: PublicationList = { publications: [], loading: false, error: '', refresh: () => {} }
+
+interface ActivityCenterProviderProps {
+  app: AppController
+  onNavigate: (page: string) => void
+  history?: PublicationList
+  children: ReactNode
+}
+
+/** Gathers the brand's long-running work, and everything that can be done about it. */
+export function ActivityCenterProvider({
+  app,
+  onNavigate,
+  history = NO_PUBLICATIONS,
+  children,
+}: ActivityCenterProviderProps) {
+  const { creationJob, workspace } = app
+  const { job } = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
+  const { items, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
+  const now = useMinutes()
+  const [marks, setMarks] = useState(() => readMarks(workspace.id))
+  const [action, setAction] = useState({ running: '', error: '' })
+  const [panelOpen, setPanelOpen] = useState(false)
+  const [remembered] = useState(() => new Map<string, StatusRecord>())
+
+  const sections = buildActivitySections({
+    items,
+    creationJob: job as FollowedCreation | null,
+    publications: history.publications,
+    dismissed: marks.dismissed,
+    now,
+  })
+  const unread = [...sections.attention, ...sections.recent].filter(
+    ({ notify, signatures }) => notify && signatures.some((signature) => !marks.read.includes(signature)),
+  )
+
+  async function act(running: string, work: () => Promise<unknown>, failure = NOT_DONE): Promise<void> {
+    if (action.running) return
+    setAction({ running, error: '' })
+    try {
+      await work()
+      setAction({ running: '', error: '' })
+    } catch (error) {
+      setAction({ running: '', error: (error instanceof Error && error.message) || failure })
+    }
+    readSoon()
+  }
+
+  function mark(change: () => void): void {
+    change()
+    setMarks(readMarks(workspace.id))
+  }
+
+  function openDraft(draftId: string | undefined): boolean {
+    const draft = app.get().brandState?.drafts.find(({ id, trashedAt }) => id === draftId && !trashedAt)
+    if (draft) void app.commands.openDraft(draft)
+    return draft !== undefined
+  }
+
+  const value: ActivityCenterValue = {
+    ...sections,
+    unread,
+    finished,
+    dismissFinished,
+    loading: history.loading,
+    error: action.error || history.error,
+    stopping: action.running,
+    panelOpen,
+    setPanelOpen,
+    canStop,
+    canRestart,
+    canOpenBrowser,
+    stop: (row) =>
+      act(row.key, async () => {
+        if (row.creationId && row.creationId === job?.id) await creationJob.cancel()
+        else await stopWork(row)
+        if (row.kind === 'publication') history.refresh()
+      }),
+    resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
+    restart: (row) => act(`${row.key}:restart`, () => steerSearch(row, 'restart')),
+    openResearchBrowser: () =>
+      act(
+        'browser',
+        () => openResearchBrowser(workspace.id),
+        'Der Recherche-Browser ließ sich nicht öffnen.',
+      ),
+    open(row) {
+      const { draftId, creationId, publicationId, route, status } = row
+      setPanelOpen(false)
+      if (status.state === 'succeeded' && openDraft(draftId)) return
+      if (creationId) void app.commands.openCreation(creationId)
+      else if (publicationId) void app.commands.showPublicationResult(publicationId)
+      else if (!openDraft(draftId) && route) onNavigate(route)
+    },
+    markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
+    dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),
+    restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
+    draftStatus(draftId) {
+      const status = draftActivityStatus(draftId, {
+        rows: sections.all,
+        publications: history.publications,
+      })
+      return status && keepSame(remembered, draftId, status)
+    },
+    sourceStatus: (sourceId) =>
+      sections.all.find((row) => row.creationId && row.sourceId === sourceId)?.status ?? null,
+  }
+  return <ActivityCenterContext value={value}>{children}</ActivityCenterContext>
+}
+
+function readMarks(workspaceId: string) {
+  return { read: markedNotices('read', workspaceId), dismissed: markedNotices('dismissed', workspaceId) }
+}
+
+function signaturesOf(rows: readonly ActivityRow[]): string[] {
+  return rows.flatMap(({ signatures }) => signatures)
+}
+
+/** The same object while nothing in it changes, so that long lists of drafts need not draw again. */
+function keepSame(known: Map<string, StatusRecord>, draftId: string, status: StatusRecord): StatusRecord {
+  const last = known.get(draftId)
+  if (last && JSON.stringify(last) === JSON.stringify(status)) return last
+  known.set(draftId, status)
+  return status
+}
+
+/** Ages and stalled searches move on without news from the service. */
+function useMinutes(): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const clock = setInterval(() => setNow(Date.now()), 60_000)
+    return () => clearInterval(clock)
+  }, [])
+  return now
+}

@@ -1,0 +1,114 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { localRequest } from '../../clients/local-jobs.ts'
+import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import { AppError } from '../../models/core/app-error.ts'
+
+// How each kind of work is stopped and started again, through whoever owns it.
+
+const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
+const TIKTOK = 'https://www.tiktok.com'
+
+export function canStop(row: ActivityRow): boolean {
+  const { kind, status } = row
+  const isRunning = status.state === 'running'
+  const isWaiting = status.state === 'waiting'
+  switch (kind) {
+    case 'creator-ideas':
+    case 'copy-job':
+    case 'automation-run':
+      return isRunning
+    case 'mobile-command':
+      return isWaiting
+    case 'publication':
+      return (
+        Boolean(row.checkingChannels?.length) ||
+        (Boolean(row.sending) && Boolean(desktopBridge()?.cancelPublication))
+      )
+    case 'job':
+      return isRunning || isWaiting || ['browser', 'stalled', 'legacy-manual-resume'].includes(status.reason)
+    default:
+      return isRunning || isWaiting
+  }
+}
+
+export function canRestart({ kind, status }: ActivityRow): boolean {
+  const isOpen = ['running', 'waiting', 'needs-you', 'failed'].includes(status.state)
+  return kind === 'job' && isOpen && status.reason !== 'legacy-manual-resume'
+}
+
+export function canOpenBrowser({ kind, status }: ActivityRow): boolean {
+  return kind === 'job' && status.reason === 'browser' && Boolean(desktopBridge()?.openBrowser)
+}
+
+export async function stopWork(row: ActivityRow): Promise<void> {
+  switch (row.kind) {
+    case 'adaptation-job':
+      return cancelCreation(row.creationId)
+    case 'job':
+      return steerSearch(row, 'cancel')
+    case 'sticker-job':
+      await apiRequest('stickers', { action: 'cancel', jobId: row.objectId }, { failure: NOT_DONE })
+      return
+    case 'publication':
+      await cancelSending(row)
+      return stopChecking(row)
+    default: {
+      const { kind, objectId: id } = row
+      const stopped = await apiRequest<{ pendingJobId?: string | null }>(
+        'activity/stop',
+        { kind, id },
+        { failure: NOT_DONE },
+      )
+      // An automation had already handed its slideshow over to be made.
+      if (stopped.pendingJobId) await cancelCreation(stopped.pendingJobId)
+    }
+  }
+}
+
+export async function steerSearch(row: ActivityRow, action: 'cancel' | 'resume' | 'restart'): Promise<void> {
+  await localRequest('public-research', { action, jobId: row.objectId, keyword: row.title })
+  if (action === 'restart')
+    desktopBridge()
+      ?.runPendingResearch?.()
+      .catch(() => {})
+}
+
+async function cancelCreation(jobId: string | undefined): Promise<void> {
+  await localRequest('public-adapt', { action: 'cancel', jobId })
+}
+
+async function cancelSending({ publicationId = '', workspaceId, sending }: ActivityRow): Promise<void> {
+  const cancel = sending ? desktopBridge()?.cancelPublication : undefined
+  if (!cancel) return
+  const { reason } = await cancel({ publicationId })
+  if (reason === 'sending') {
+    throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
+  }
+  if (reason !== 'not-running') return
+  // The program that was sending has been restarted since.
+  await apiRequest(
+    `publications/${encodeURIComponent(publicationId)}/desktop-abandon`,
+    { workspaceId },
+    { workspaceId, failure: NOT_DONE },
+  )
+}
+
+/** Ends the search for posts whose sending ended unclearly. */
+async function stopChecking(row: ActivityRow): Promise<void> {
+  const { publicationId = '', workspaceId, fingerprint } = row
+  for (const platform of row.checkingChannels ?? []) {
+    await apiRequest(
+      `publications/${encodeURIComponent(publicationId)}/auto-confirm`,
+      { workspaceId, platform, fingerprint, status: 'stopped' },
+      { workspaceId, failure: 'Die Prüfung konnte nicht beendet werden.' },
+    )
+  }
+}
+
+export async function openResearchBrowser(workspaceId: string): Promise<void> {
+  const bridge = desktopBridge()
+  const { url } = (await bridge?.getState?.().catch(() => null)) ?? {}
+  const isOnTikTok = typeof url === 'string' && URL.parse(url)?.origin === TIKTOK
+  await bridge?.openBrowser?.(isOnTikTok ? url : `${TIKTOK}/`, { workspaceId })
+}

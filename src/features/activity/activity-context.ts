@@ -1,0 +1,45 @@
+import { createContext, useContext } from 'react'
+import type { ActivityRow, ActivitySections } from '../../kit/status/activity-rows.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+
+/** The brand's long-running work, for everyone who shows a part of it. */
+export interface ActivityCenterValue extends ActivitySections {
+  /** Notices in a state that the user has not seen yet. */
+  unread: ActivityRow[]
+  /** Work that ended a moment ago. */
+  finished: ActivityRow | null
+  dismissFinished(): void
+  loading: boolean
+  /** Why the last action failed, else why the list is incomplete; German, or empty. */
+  error: string
+  /** The key of the row that an action runs for; a restart adds ":restart". */
+  stopping: string
+  panelOpen: boolean
+  setPanelOpen(open: boolean): void
+
+  canStop(row: ActivityRow): boolean
+  canRestart(row: ActivityRow): boolean
+  canOpenBrowser(row: ActivityRow): boolean
+  stop(row: ActivityRow): Promise<void>
+  /** Goes on with a search of an older version that was halted. */
+  resume(row: ActivityRow): Promise<void>
+  restart(row: ActivityRow): Promise<void>
+  openResearchBrowser(): Promise<void>
+  /** Shows what the row is about. */
+  open(row: ActivityRow): void
+  markRead(rows: readonly ActivityRow[]): void
+  dismiss(row: ActivityRow): void
+  restore(row: ActivityRow): void
+
+  /** What a slideshow's card says: its running work, else its latest publication. */
+  draftStatus(draftId: string): StatusRecord | null
+  /** Of the own version that is made from a captured post. */
+  sourceStatus(sourceId: string): StatusRecord | null
+}
+
+export const ActivityCenterContext = createContext<ActivityCenterValue | null>(null)
+
+/** Null outside the frame. */
+export function useActivityCenter(): ActivityCenterValue | null {
+  return useContext(ActivityCenterContext)
+}
