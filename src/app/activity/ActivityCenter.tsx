@@ -80,6 +80,7 @@ const FINISHED_TONES: Partial<Record<StatusState, ToastTone>> = {
 
 /** Tells when work has ended, where the top bar is in sight. */
 function useFinishToast(isShown: boolean): void {
+  const { t } = useLocale()
   const activity = useActivityCenter()
   const finished = activity?.finished
   const tell = useEffectEvent(() => {
@@ -89,7 +90,7 @@ function useFinishToast(isShown: boolean): void {
       id: 'activity',
       message: status.label || 'Fertig',
       values: status.values,
-      title: activityDisplayTitle(finished),
+      title: activityDisplayTitle(finished, t),
       tone: FINISHED_TONES[status.state] ?? 'warn',
       duration: 7000,
       action: { label: 'Ansehen', onClick: () => activity.open(finished) },

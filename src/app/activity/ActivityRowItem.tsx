@@ -19,7 +19,7 @@ interface ActivityRowItemProps {
 export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps) {
   const { t } = useLocale()
   const { status, channels = [] } = row
-  const title = activityDisplayTitle(row)
+  const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
   const canAct = activity.canRestart(row) || activity.canOpenBrowser(row)
   return (
@@ -31,10 +31,10 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
         <button
           type="button"
           className="activity-open"
-          aria-label={`${t(row.label)}: ${title} · ${statusLabel(row)} · ${openingLabel(row)}`}
+          aria-label={`${t(row.label)}: ${title} · ${statusLabel(status, t)} · ${openingLabel(row, t)}`}
           onClick={() => activity.open(row)}
         >
-          <strong>{headline(row)}</strong>
+          <strong>{headline(row, t)}</strong>
           <span>{title}</span>
         </button>
         {channels.length > 1 && (
@@ -47,7 +47,7 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
           </div>
         )}
         <StatusProgress status={status} compact />
-        <p className="activity-meta">{metaLine(row, Date.now())}</p>
+        <p className="activity-meta">{metaLine(row, activity.now, t)}</p>
         {status.next && !isRunning && status.state !== 'succeeded' && !canAct && (
           <p className="activity-meta">
             {t('Nächster Schritt:')} {t(status.next, status.values)}

@@ -6,7 +6,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
-import { activityDisplayTitle, statusDetail } from './activity-texts.ts'
+import { activityDisplayTitle, statusDetail, statusLabel } from './activity-texts.ts'
 
 const MOST_TICKETS = 4
 
@@ -37,7 +37,7 @@ function RunTicket({ row }: { row: ActivityRow }) {
   const activity = useActivityCenter()
   if (!activity) return null
   const { status } = row
-  const title = activityDisplayTitle(row)
+  const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
   const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
   return (
@@ -80,9 +80,11 @@ function RunTicket({ row }: { row: ActivityRow }) {
   )
 }
 
-function ticketLine(row: ActivityRow, t: (text: string, values?: Record<string, string>) => string): string {
-  if (row.status.stalled) return t('Hängt – neu starten?')
-  const detail = statusDetail(row)
-  if (row.status.state === 'running') return detail || t(row.status.label, row.status.values as never)
-  return detail ? t('Wartet · {what}', { what: detail }) : t('Wartet')
+function ticketLine({ status }: ActivityRow, t: ReturnType<typeof useLocale>['t']): string {
+  const { state, stalled, count, total } = status
+  const detail = statusDetail(status, t)
+  if (stalled) return t('Hängt – neu starten?')
+  if (state === 'waiting') return detail ? t('Wartet · {what}', { what: detail }) : t('Wartet')
+  const progress = count !== null && total !== null && t('{count} von {total}', { count, total })
+  return [detail || statusLabel(status, t), progress].filter(Boolean).join(' · ')
 }

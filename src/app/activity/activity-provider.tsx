@@ -6,6 +6,7 @@ import {
   draftActivityStatus,
   type FollowedCreation,
 } from '../../kit/status/activity-rows.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import type { PublicationRecord } from '../../models/publishing/publication-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -35,7 +36,6 @@ const NO_PUBLICATIONS: PublicationList = { publications: [], loading: false, err
 
 interface ActivityCenterProviderProps {
   app: AppController
-  onNavigate: (page: string) => void
   history?: PublicationList
   children: ReactNode
 }
@@ -43,7 +43,6 @@ interface ActivityCenterProviderProps {
 /** Gathers the brand's long-running work, and everything that can be done about it. */
 export function ActivityCenterProvider({
   app,
-  onNavigate,
   history = NO_PUBLICATIONS,
   children,
 }: ActivityCenterProviderProps) {
@@ -95,6 +94,7 @@ export function ActivityCenterProvider({
     unread,
     finished,
     dismissFinished,
+    now,
     loading: history.loading,
     error: action.error || history.error,
     stopping: action.running,
@@ -105,8 +105,9 @@ export function ActivityCenterProvider({
     canOpenBrowser,
     stop: (row) =>
       act(row.key, async () => {
-        if (row.creationId && row.creationId === job?.id) await creationJob.cancel()
-        else await stopWork(row)
+        const isFollowed = row.creationId && row.creationId === job?.id
+        if (!isFollowed) await stopWork(row)
+        else if (!(await creationJob.cancel())) throw new AppError(creationJob.getState().error)
         if (row.kind === 'publication') history.refresh()
       }),
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
@@ -123,7 +124,7 @@ export function ActivityCenterProvider({
       if (status.state === 'succeeded' && openDraft(draftId)) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
-      else if (!openDraft(draftId) && route) onNavigate(route)
+      else if (!openDraft(draftId) && route) app.commands.changePage(route)
     },
     markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),

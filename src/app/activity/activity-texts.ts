@@ -1,30 +1,33 @@
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
-import { getFormattingLocale, type TextValues, t } from '../../locales/translate.ts'
+import { getFormattingLocale, type TextValues } from '../../locales/translate.ts'
 import { STATUS_META } from '../../models/status/status.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+
+type Translate = (german: string, values?: TextValues) => string
 
 const PLACEHOLDER_TITLES = ['Gespeicherter Beitrag', 'Deine Slideshow']
 
 /** The user's own words stay as they are; a title that the product gave is translated. */
-export function activityDisplayTitle({ title, label }: Pick<ActivityRow, 'title' | 'label'>): string {
+export function activityDisplayTitle({ title, label }: ActivityRow, t: Translate): string {
   return title === label || PLACEHOLDER_TITLES.includes(title) ? t(title) : title
 }
 
-export function statusLabel({ status }: ActivityRow): string {
+export function statusLabel(status: StatusRecord, t: Translate): string {
   return t(status.label || STATUS_META[status.state].label, status.values as TextValues)
 }
 
-export function statusDetail({ status }: ActivityRow): string {
+export function statusDetail(status: StatusRecord, t: Translate): string {
   return status.detail && t(status.detail, status.values as TextValues)
 }
 
 /** What is going on, in one line: the step that runs, else the state. */
-export function headline(row: ActivityRow): string {
-  if (row.status.state !== 'running') return statusLabel(row)
-  return statusDetail(row) || t(row.label)
+export function headline(row: ActivityRow, t: Translate): string {
+  if (row.status.state !== 'running') return statusLabel(row.status, t)
+  return statusDetail(row.status, t) || t(row.label)
 }
 
 /** The small line under a row: how far it is or why it stopped, and when that was. */
-export function metaLine(row: ActivityRow, now: number): string {
+export function metaLine(row: ActivityRow, now: number, t: Translate): string {
   const { state, step, steps, count, total, reason } = row.status
   const parts =
     state === 'running'
@@ -32,11 +35,11 @@ export function metaLine(row: ActivityRow, now: number): string {
           step !== null && steps !== null && t('Schritt {step} von {steps}', { step, steps }),
           count !== null && total !== null && t('{count} von {total}', { count, total }),
         ]
-      : [state === 'failed' && reason ? t(reason) : statusDetail(row)]
-  return [...parts, ageText(row.updatedAt, now)].filter(Boolean).join(' · ')
+      : [state === 'failed' && reason ? t(reason) : statusDetail(row.status, t)]
+  return [...parts, ageText(row.updatedAt, now, t)].filter(Boolean).join(' · ')
 }
 
-function ageText(at: number, now: number): string {
+function ageText(at: number, now: number, t: Translate): string {
   if (!at) return ''
   const minutes = Math.round((now - at) / 60_000)
   if (minutes <= 0) return t('gerade eben')
@@ -44,7 +47,10 @@ function ageText(at: number, now: number): string {
   return new Intl.DateTimeFormat(getFormattingLocale(), { hour: '2-digit', minute: '2-digit' }).format(at)
 }
 
-export function openingLabel({ creationId, publicationId, route, draftId }: ActivityRow): string {
+export function openingLabel(
+  { creationId, publicationId, route, draftId }: ActivityRow,
+  t: Translate,
+): string {
   if (creationId) return t('Erstellung öffnen')
   if (publicationId) return t('Beitrag öffnen')
   if (route === 'discover') return t('Vorlagen öffnen')

@@ -9,6 +9,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
 import { ContentHub, HomeView } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
@@ -50,23 +51,25 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
     ),
   }
   return (
-    <AppShell app={app} brand={brand} brands={brands} editor={isEditor}>
-      {error && (
-        <ErrorBanner
-          className="app-error"
-          title={t(error)}
-          action={<IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />}
-        />
-      )}
-      <Suspense fallback={<PageLoading />}>
-        <CurrentPage app={app} />
-      </Suspense>
-      {hasDialog && (
-        <Suspense>
-          <AppDialogs app={app} />
+    <ActivityCenterProvider app={app}>
+      <AppShell app={app} brand={brand} brands={brands} editor={isEditor}>
+        {error && (
+          <ErrorBanner
+            className="app-error"
+            title={t(error)}
+            action={<IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />}
+          />
+        )}
+        <Suspense fallback={<PageLoading />}>
+          <CurrentPage app={app} />
         </Suspense>
-      )}
-    </AppShell>
+        {hasDialog && (
+          <Suspense>
+            <AppDialogs app={app} />
+          </Suspense>
+        )}
+      </AppShell>
+    </ActivityCenterProvider>
   )
 }
 

@@ -2,6 +2,7 @@ import './AppShell.css'
 import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { BrandSheet } from './BrandSheet.tsx'
@@ -115,6 +116,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
           </div>
         </main>
       </div>
+      {!editor && <RunningIndicator page={page} />}
       {!editor && <PhoneTabBar current={current} onNavigate={navigate} onCreate={create} />}
       {searching && (
         <Suspense>

@@ -5,6 +5,7 @@ import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { ActivityCenter } from '../activity/ActivityCenter.tsx'
 import { PAGE_ICONS } from './rail-icons.ts'
 
 interface PhoneTopBarProps {
@@ -37,6 +38,7 @@ export function PhoneTopBar({ brand, sheetOpen, onSheet, onHome, onSearch }: Pho
       <div className="top-bar-gap" />
       <AssistantSlot className="is-phone" />
       <IconButton icon={Search} iconSize={20} label={t('Suchen')} onClick={onSearch} />
+      <ActivityCenter placement="mobile" />
     </header>
   )
 }

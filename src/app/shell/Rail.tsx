@@ -6,6 +6,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
 import { RAIL_PAGES } from '../../models/navigation/app-pages.ts'
+import { RunTickets } from '../activity/RunTickets.tsx'
 import { modifierKey } from './platform.ts'
 import { PAGE_ICONS } from './rail-icons.ts'
 import type { RailLayout } from './use-rail-layout.ts'
@@ -87,6 +88,7 @@ export function Rail({
           ))}
         </div>
 
+        <RunTickets />
         <div className="rail-gap" />
 
         <div className="rail-pages">

@@ -7,6 +7,7 @@ import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { KeyCap } from '../../kit/KeyCap.tsx'
+import { ActivityCenter } from '../activity/ActivityCenter.tsx'
 import { LanguageToggle } from './LanguageToggle.tsx'
 import { modifierKey, modifierName } from './platform.ts'
 
@@ -47,6 +48,7 @@ export function TopBar({ onSearch }: { onSearch: () => void }) {
       <div className="top-bar-gap" />
       <AssistantSlot />
       <LanguageToggle />
+      <ActivityCenter placement="desktop" />
     </header>
   )
 }

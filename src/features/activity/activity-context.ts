@@ -9,6 +9,8 @@ export interface ActivityCenterValue extends ActivitySections {
   /** Work that ended a moment ago. */
   finished: ActivityRow | null
   dismissFinished(): void
+  /** Epoch milliseconds, renewed every minute: ages count from here. */
+  now: number
   loading: boolean
   /** Why the last action failed, else why the list is incomplete; German, or empty. */
   error: string

@@ -1,10 +1,13 @@
 import './DraftGrid.css'
-import { startTransition, useEffect, useState } from 'react'
+import { memo, startTransition, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+import { useActivityCenter } from '../activity/activity-context.ts'
 
 const FIRST_CARDS = 24
 
@@ -16,7 +19,7 @@ export function DraftGrid({
   drafts: readonly Draft[]
   onDraft: (draft: Draft) => void
 }) {
-  const { t } = useLocale()
+  const activity = useActivityCenter()
   // The page shows with what fits on it; the rest of a long list follows without holding anything up.
   const [whole, setWhole] = useState(false)
   useEffect(() => startTransition(() => setWhole(true)), [])
@@ -25,18 +28,34 @@ export function DraftGrid({
     <ul className="draft-grid">
       {shown.map((draft) => (
         <li key={draft.id}>
-          <DeckCard
-            picture={<DraftArtwork draft={draft} />}
-            single={draft.slides.length < 2}
-            title={draftDisplayTitle({ ...draft })}
-            meta={t('{count} Slides · {date}', {
-              count: draft.slides.length,
-              date: displayRelativeDate(draft.updatedAt),
-            })}
-            onOpen={() => onDraft(draft)}
-          />
+          <DraftDeck draft={draft} status={activity?.draftStatus(draft.id)} onDraft={onDraft} />
         </li>
       ))}
     </ul>
   )
 }
+
+interface DraftDeckProps {
+  draft: Draft
+  status: StatusRecord | null | undefined
+  onDraft: (draft: Draft) => void
+}
+
+// News of one slideshow must not draw hundreds of others again.
+const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckProps) {
+  const { t } = useLocale()
+  return (
+    <DeckCard
+      picture={<DraftArtwork draft={draft} />}
+      single={draft.slides.length < 2}
+      chip={status && <StatusChip status={status} size="sm" onPicture />}
+      progress={status?.state === 'running' ? status.progress : null}
+      title={draftDisplayTitle({ ...draft })}
+      meta={t('{count} Slides · {date}', {
+        count: draft.slides.length,
+        date: displayRelativeDate(draft.updatedAt),
+      })}
+      onOpen={() => onDraft(draft)}
+    />
+  )
+})
