@@ -6,12 +6,13 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import { Tooltip } from '../../kit/Tooltip.tsx'
 import { activityDisplayTitle, statusDetail, statusLabel } from './activity-texts.ts'
 
 const MOST_TICKETS = 4
 
 /** Running work in the rail. */
-export function RunTickets() {
+export function RunTickets({ collapsed }: { collapsed: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   if (!activity || activity.tickets.length === 0) return null
@@ -21,7 +22,7 @@ export function RunTickets() {
   return (
     <div className="run-tickets">
       {tickets.slice(0, MOST_TICKETS).map((row) => (
-        <RunTicket key={row.key} row={row} />
+        <RunTicket key={row.key} row={row} collapsed={collapsed} />
       ))}
       {more > 0 && (
         <button type="button" className="run-tickets-more" onClick={() => activity.setPanelOpen(true)}>
@@ -32,7 +33,7 @@ export function RunTickets() {
   )
 }
 
-function RunTicket({ row }: { row: ActivityRow }) {
+function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   if (!activity) return null
@@ -40,21 +41,24 @@ function RunTicket({ row }: { row: ActivityRow }) {
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
   const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
+  const name = `${t(state)}: ${t(row.label)} · ${title}`
   return (
     <article className="run-ticket" data-state={status.state}>
-      <button
-        type="button"
-        className="run-ticket-open"
-        aria-label={`${t(state)}: ${t(row.label)} · ${title}`}
-        onClick={() => activity.open(row)}
-      >
-        <span className="run-ticket-head">
-          {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
-          <strong>{t(row.label)}</strong>
-        </span>
-        <span className="run-ticket-title">{title}</span>
-        <span className="run-ticket-line">{ticketLine(row, t)}</span>
-      </button>
+      <Tooltip label={name} side="right" disabled={!collapsed}>
+        <button
+          type="button"
+          className="run-ticket-open"
+          aria-label={name}
+          onClick={() => activity.open(row)}
+        >
+          <span className="run-ticket-head">
+            {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
+            <strong>{t(row.label)}</strong>
+          </span>
+          <span className="run-ticket-title">{title}</span>
+          <span className="run-ticket-line">{ticketLine(row, t)}</span>
+        </button>
+      </Tooltip>
       <span className="run-ticket-actions">
         {status.stalled && activity.canRestart(row) && (
           <IconButton

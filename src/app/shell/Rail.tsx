@@ -88,7 +88,7 @@ export function Rail({
           ))}
         </div>
 
-        <RunTickets />
+        <RunTickets collapsed={collapsed} />
         <div className="rail-gap" />
 
         <div className="rail-pages">
