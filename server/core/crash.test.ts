@@ -1,0 +1,36 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startService } from '../../tests/support/start-service.ts'
+
+test('a service killed in the middle of 1,000 saves keeps every one it has confirmed', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'radarez-crash-'))
+  const service = await startService({ data })
+  const confirmed: string[] = []
+  const waiting = Array.from({ length: 1000 }, (_, index) => `draft-${index}`).values()
+  const killed = Promise.withResolvers<void>()
+
+  async function save(): Promise<void> {
+    for (const id of waiting) {
+      const reply = await service.request('/api/drafts', {
+        body: { id, title: `Entwurf ${id}`, slides: [{ title: 'Hallo', body: 'Welt' }] },
+      })
+      expect(reply.status).toBe(200)
+      confirmed.push(id)
+      if (confirmed.length === 400) killed.resolve(service.kill())
+    }
+  }
+  const savers = Array.from({ length: 20 }, () => save().catch(() => 'cut off'))
+  await killed.promise
+  expect(await Promise.all(savers)).toContain('cut off')
+
+  const restarted = await startService({ data })
+  const { drafts } = (await restarted.request('/api/state')).body
+  const titles = new Map(drafts.map((draft: { id: string; title: string }) => [draft.id, draft.title]))
+  const lost = confirmed.filter((id) => titles.get(id) !== `Entwurf ${id}`)
+  expect(lost).toEqual([])
+  expect(confirmed.length).toBeLessThan(1000)
+  await restarted.stop()
+  await rm(data, { recursive: true, force: true })
+})
