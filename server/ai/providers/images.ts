@@ -3,6 +3,8 @@ import { isRecord } from '../../../src/models/core/json.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
 import { providerFor, resolveImageModel } from './catalog.ts'
 import {
+  bearer,
+  MAX_PROMPT_LENGTH,
   type ProviderCallOptions,
   readReply,
   refuseCancelled,
@@ -10,7 +12,6 @@ import {
   responseError,
   withTimeLimit,
 } from './provider-request.ts'
-import { bearer, MAX_PROMPT_LENGTH } from './structured.ts'
 
 const IMAGE_TIMEOUT_MS = 180_000
 const IMAGE_QUALITY = 'medium'

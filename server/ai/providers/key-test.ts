@@ -1,8 +1,14 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { KeyProvider } from '../../core/provider-credentials.ts'
 import { findProvider } from './catalog.ts'
-import { type ProviderCallOptions, requireKey, withTimeLimit } from './provider-request.ts'
-import { anthropicHeaders, bearer, geminiHeaders } from './structured.ts'
+import {
+  anthropicHeaders,
+  bearer,
+  geminiHeaders,
+  type ProviderCallOptions,
+  requireKey,
+  withTimeLimit,
+} from './provider-request.ts'
 
 const keyTestTimeoutMs = 15_000
 

@@ -9,6 +9,16 @@ export interface ProviderCallOptions {
   timeoutMs?: number
 }
 
+export const MAX_PROMPT_LENGTH = 100_000
+
+// How each provider wants to see its key.
+export const bearer = (apiKey: string) => ({ authorization: `Bearer ${apiKey}` })
+export const anthropicHeaders = (apiKey: string) => ({
+  'x-api-key': apiKey,
+  'anthropic-version': '2023-06-01',
+})
+export const geminiHeaders = (apiKey: string) => ({ 'x-goog-api-key': apiKey })
+
 /** The account is out of money or has reached the limit that its owner set. */
 const billingCodes = new Set([
   'insufficient_quota',
@@ -17,10 +27,6 @@ const billingCodes = new Set([
   'project_spend_limit_exceeded',
   'organization_usage_limit_exceeded',
 ])
-
-export function isBillingCode(code: unknown): boolean {
-  return typeof code === 'string' && billingCodes.has(code)
-}
 
 /** A provider refused a request. Its status is not the status of our own reply. */
 export class ProviderHttpError extends AppError {
@@ -31,7 +37,7 @@ export class ProviderHttpError extends AppError {
   readonly retryAfterMs: number | undefined
 
   constructor(status: number, code?: unknown, retryAfterMs?: number) {
-    const providerCode = typeof code === 'string' && isBillingCode(code) ? code : undefined
+    const providerCode = typeof code === 'string' && billingCodes.has(code) ? code : undefined
     super(httpMessage(status, providerCode), { code: 'AI_PROVIDER_HTTP' })
     this.providerStatus = status
     this.providerCode = providerCode

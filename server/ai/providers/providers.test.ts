@@ -201,6 +201,11 @@ describe('what goes wrong is said in plain words', () => {
   }
 })
 
+test('a slow answer is waited for', async () => {
+  fakes.behave = () => 'slow'
+  expect(await ask({ timeoutMs: 5000 })).toEqual({ ok: true })
+})
+
 test('a caller who gives up ends the request at once', async () => {
   fakes.behave = () => 'hang'
   const caller = new AbortController()

@@ -3,6 +3,10 @@ import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { type AiProvider, providerFor, resolveModel, type TextRouting } from './catalog.ts'
 import { extractStructuredJson } from './json-answer.ts'
 import {
+  anthropicHeaders,
+  bearer,
+  geminiHeaders,
+  MAX_PROMPT_LENGTH,
   type ProviderCallOptions,
   readReply,
   refuseCancelled,
@@ -12,7 +16,6 @@ import {
 } from './provider-request.ts'
 
 const REQUEST_TIMEOUT_MS = 90_000
-export const MAX_PROMPT_LENGTH = 100_000
 const maxImages = 8
 const maxImageLength = 16_000_000
 const imageStart = /^data:(image\/[a-z0-9.+-]+);base64,/i
@@ -84,13 +87,6 @@ interface Family {
   /** The text of the answer, empty when there is none. */
   answer(reply: JsonRecord): string
 }
-
-export const bearer = (apiKey: string) => ({ authorization: `Bearer ${apiKey}` })
-export const anthropicHeaders = (apiKey: string) => ({
-  'x-api-key': apiKey,
-  'anthropic-version': '2023-06-01',
-})
-export const geminiHeaders = (apiKey: string) => ({ 'x-goog-api-key': apiKey })
 
 const families: Record<TextRouting, Family> = {
   responses: {
