@@ -52,7 +52,7 @@ const plan: ChatGPTPlan = {
   async generateImage(request) {
     planRequests.push(request)
     const bytes = Buffer.from('picture')
-    return { bytes, mime: 'image/png', provider: 'chatgpt', model: 'chatgpt-image', path: '/gone.png' }
+    return { bytes, mime: 'image/png', provider: 'chatgpt', model: 'chatgpt-image' }
   },
 }
 

@@ -87,7 +87,7 @@ export class ChatGPTError extends AppError {
 }
 
 /** The refusal of a model that the user chose for a step, with the way to choose another. */
-export function routedModelError(error: unknown, model: string): unknown {
+export function routedModelError(error: AppError, model: string): AppError {
   if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_MODEL_UNAVAILABLE') return error
   const label = isCodexModel(model) ? CODEX_MODEL_LABELS[model] : model.slice(0, 40)
   return new ChatGPTError('CHATGPT_MODEL_UNAVAILABLE', {

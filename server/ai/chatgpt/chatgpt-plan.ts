@@ -77,7 +77,5 @@ export interface PlanImage {
   mime: 'image/png' | 'image/jpeg'
   provider: 'chatgpt'
   model: 'chatgpt-image'
-  /** The file that the run saved. */
-  path: string
   timing?: JsonRecord
 }

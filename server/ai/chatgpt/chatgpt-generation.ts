@@ -1,0 +1,154 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { createCodexAppServer } from '../codex/codex-app-server.ts'
+import { generateNativeImage } from '../codex/codex-images.ts'
+import {
+  CODEX_MODEL,
+  CODEX_REASONING_EFFORT,
+  type CodexEffort,
+  type CodexModel,
+  isCodexEffort,
+  isCodexModel,
+} from '../codex/codex-models.ts'
+import { createRunSlots } from '../codex/run-slots.ts'
+import { ChatGPTError, imageRunError, routedModelError } from './chatgpt-errors.ts'
+import type { ChatGPTPlan, PlanCallOptions, PlanImageRequest, PlanTextRequest } from './chatgpt-plan.ts'
+import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'
+import { readPictureAddress, runText } from './text-run.ts'
+
+interface GenerationOptions {
+  data: string
+  codexHome: string
+  env: NodeJS.ProcessEnv
+  /** The program to run, or the reason why the plan can't be used. */
+  requireSignIn(): Promise<CodexRuntime>
+  /** The plan has refused the sign-in. */
+  signInLost(): void
+}
+
+const textSlots = 8
+const retryDelayMs = 2000
+const maxPromptLength = 200_000
+const maxImages = 12
+
+/** Checked answers and pictures on the user's ChatGPT plan. */
+export function createPlanGeneration({
+  data,
+  codexHome,
+  env,
+  requireSignIn,
+  signInLost,
+}: GenerationOptions): Pick<ChatGPTPlan, 'generate' | 'generateImage'> {
+  const cancelled = () => new ChatGPTError('CHATGPT_CANCELLED')
+  const slots = createRunSlots(() => textSlots, cancelled)
+  const appServer = env.RADAREZ_CODEX_WARM === '0' ? null : createCodexAppServer()
+  const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
+
+  /** Runs the program, and remembers when the plan refuses the sign-in. */
+  async function onPlan<T>(work: (program: CodexRuntime) => Promise<T>): Promise<T> {
+    const program = await requireSignIn()
+    try {
+      return await work(program)
+    } catch (error) {
+      if (error instanceof ChatGPTError && error.code === 'CHATGPT_NOT_SIGNED_IN') signInLost()
+      throw error
+    }
+  }
+
+  async function answer(request: PlanTextRequest, { signal, timeoutMs }: PlanCallOptions): Promise<unknown> {
+    const { prompt, responseSchema: schema, images = [] } = request
+    const run = {
+      ...{ codexHome, prompt, images, schema, signal, ...routeOf(request) },
+      timeoutMs: timeoutMs ?? Math.min(480_000, 180_000 + 30_000 * images.length),
+    }
+    const warm = images.length === 0 || appServerSees ? appServer : null
+    const release = await slots.acquire(signal)
+    try {
+      return await onPlan((program) =>
+        inWorkFolder('radarez-chatgpt-', (workFolder) => runText({ ...run, program, workFolder }, warm)),
+      )
+    } finally {
+      release()
+    }
+  }
+
+  return {
+    async generate(request, options = {}) {
+      const { prompt, images = [], routed, model } = request
+      if (!prompt.trim() || prompt.length > maxPromptLength) {
+        throw new AppError('Prompt fehlt oder ist zu groß.')
+      }
+      if (images.length > maxImages) throw new AppError('Zu viele Bilder für eine Anfrage.')
+      try {
+        return await answer(request, options).catch(async (error) => {
+          if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_RATE_LIMIT') throw error
+          await wait(retryDelayMs, undefined, { signal: options.signal }).catch(() => {
+            throw cancelled()
+          })
+          return answer(request, options)
+        })
+      } catch (error) {
+        const known = error instanceof AppError ? error : new ChatGPTError('CHATGPT_FAILED', { cause: error })
+        throw routed && model ? routedModelError(known, model) : known
+      }
+    },
+
+    async generateImage(request, { signal, timeoutMs } = {}) {
+      const { prompt, referenceImage, background, orchestrator } = request
+      if (!prompt.trim()) throw new AppError('Ein Bildbrief fehlt.')
+      const reference = referenceImage ? readPictureAddress(referenceImage) : undefined
+      if (reference === null) throw new AppError('Ungültiges Referenzbild.')
+
+      const draw = ({ binary, env }: CodexRuntime) =>
+        inWorkFolder('radarez-chatgpt-ref-', async (workFolder) => {
+          const referencePath = reference && join(workFolder, `reference.${reference.extension}`)
+          if (referencePath) await writeFile(referencePath, reference.bytes)
+          return generateNativeImage({
+            prompt: `${prompt}\nCanvas: ${canvasOf(request)}.`,
+            referencePath,
+            purpose: background === 'transparent' ? 'sticker' : 'background',
+            ...{ data, binary, env, codexHome, signal, timeoutMs },
+            extraArgs: answerSettings,
+            orchestratorModel: orchestrator?.model,
+            orchestratorEffort: orchestrator?.effort,
+          })
+        }).catch((error) => {
+          const failure = imageRunError(error, signal)
+          throw orchestrator ? routedModelError(failure, orchestrator.model) : failure
+        })
+      const { bytes, mime, timing } = await onPlan(draw)
+      return { bytes, mime, provider: 'chatgpt', model: 'chatgpt-image', timing }
+    },
+  }
+}
+
+function routeOf({ agentFast, routed, model, effort }: PlanTextRequest): {
+  model: CodexModel
+  effort: CodexEffort
+} {
+  if (agentFast) return { model: 'gpt-6-luna', effort: 'low' }
+  const wanted = (routed && model) || CODEX_MODEL
+  if (!isCodexModel(wanted)) throw new ChatGPTError('CHATGPT_MODEL_UNAVAILABLE', { model: wanted })
+  if (routed && isCodexEffort(effort)) return { model: wanted, effort }
+  return { model: wanted, effort: effort === 'low' ? effort : CODEX_REASONING_EFFORT }
+}
+
+function canvasOf({ size = '1024x1536' }: PlanImageRequest): string {
+  const [, width, height] = /^(\d+)x(\d+)$/.exec(size) ?? []
+  if (!width || !height) return 'portrait'
+  const difference = Number(width) - Number(height)
+  return `${difference === 0 ? 'square' : difference > 0 ? 'landscape' : 'portrait'} ${size}`
+}
+
+/** Work that leaves files behind gets a folder of its own, which goes whatever happens. */
+async function inWorkFolder<T>(prefix: string, work: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), prefix))
+  try {
+    return await work(folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
+}

@@ -1,0 +1,99 @@
+import { join } from 'node:path'
+import { readProgramOutput, startProgram } from '../../core/outside-program.ts'
+import { ChatGPTError } from './chatgpt-errors.ts'
+import { createPlanGeneration } from './chatgpt-generation.ts'
+import type { ChatGPTLogin, ChatGPTPlan, ChatGPTStatus } from './chatgpt-plan.ts'
+import { createChatGPTSignIn } from './chatgpt-sign-in.ts'
+import { createPlanStatus } from './chatgpt-status.ts'
+import { prepareCodexHome } from './codex-home.ts'
+import { type CodexRuntime, createShippedRuntime, signInSettings } from './shipped-runtime.ts'
+
+interface ChatGPTOptions {
+  /** The data directory. */
+  data: string
+  /** The application's folder. */
+  root: string
+  env?: NodeJS.ProcessEnv
+  loginTimeoutMs?: number
+  /** Follow a sign-in and a sign-out; their failure changes neither. */
+  onSignedIn?(): void
+  onSignedOut?(): void
+}
+
+/** The user's own ChatGPT plan, through the Codex program that belongs to this app. */
+export interface ChatGPTCodex extends ChatGPTPlan {
+  /** Signs in with a code, or in the browser. A sign-in that is under way goes on. */
+  startLogin(mode: 'device' | 'browser'): Promise<ChatGPTLogin>
+  cancelLogin(): Promise<ChatGPTLogin>
+  logout(): Promise<ChatGPTStatus>
+}
+
+export function createChatGPTCodex({
+  data,
+  root,
+  env = process.env,
+  loginTimeoutMs = 600_000,
+  onSignedIn,
+  onSignedOut,
+}: ChatGPTOptions): ChatGPTCodex {
+  const codexHome = join(data, 'ai/codex-home')
+  const runtime = createShippedRuntime({ env, codexHome, resources: join(root, 'resources') })
+  const found = createPlanStatus(runtime, codexHome)
+  const signIn = createChatGPTSignIn({
+    timeoutMs: loginTimeoutMs,
+    async start(mode) {
+      const { binary, env } = await runtime.require()
+      await prepareCodexHome(codexHome)
+      const flow = mode === 'device' ? ['--device-auth'] : []
+      return startProgram(binary, ['login', ...signInSettings, ...flow], { cwd: codexHome, env })
+    },
+    async confirm() {
+      found.forget()
+      const { signedIn } = await found.look({ force: true })
+      if (signedIn) tell(onSignedIn)
+      return signedIn
+    },
+  })
+
+  async function status(options?: { force?: boolean }): Promise<ChatGPTStatus> {
+    return { ...(await found.look(options)), home: 'app', login: signIn.state() }
+  }
+
+  /** The program to run, once it is known to be the right one and signed in. */
+  async function requireSignIn(): Promise<CodexRuntime> {
+    // Not from what is known: the app may have been updated a moment ago.
+    const program = await runtime.require()
+    const { available, signedIn } = await found.look()
+    if (!available) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
+    if (!signedIn) throw new ChatGPTError('CHATGPT_NOT_SIGNED_IN')
+    return program
+  }
+
+  return {
+    status,
+    quickStatus: found.quickStatus,
+    startLogin: signIn.start,
+    cancelLogin: signIn.cancel,
+    async logout() {
+      await signIn.reset()
+      // Any version of the program can sign out.
+      const program = await runtime.find()
+      if (!program) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
+      const { binary, env } = program
+      const limits = { timeoutMs: 15_000, maxLength: 16_000 }
+      await readProgramOutput(binary, ['logout', ...signInSettings], { env, ...limits })
+      found.forget()
+      tell(onSignedOut)
+      return status({ force: true })
+    },
+    ...createPlanGeneration({ data, codexHome, requireSignIn, signInLost: found.forget, env }),
+  }
+}
+
+function tell(hook: (() => void) | undefined): void {
+  try {
+    hook?.()
+  } catch (error) {
+    console.error('[chatgpt] The AI preferences could not follow the sign-in:', String(error))
+  }
+}

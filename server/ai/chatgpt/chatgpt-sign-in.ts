@@ -1,0 +1,127 @@
+import type { OutsideProgram } from '../../core/outside-program.ts'
+import type { ChatGPTLogin } from './chatgpt-plan.ts'
+
+type SignInMode = NonNullable<ChatGPTLogin['mode']>
+
+interface SignInOptions {
+  /** Starts the program that signs in. Refuses when there is none. */
+  start(mode: SignInMode): Promise<OutsideProgram>
+  /** Looks whether the sign-in holds, and tells the service so. */
+  confirm(): Promise<boolean>
+  timeoutMs: number
+}
+
+export interface ChatGPTSignIn {
+  state(): ChatGPTLogin
+  /** Gives the sign-in under way when there is one. */
+  start(mode: SignInMode): Promise<ChatGPTLogin>
+  cancel(): Promise<ChatGPTLogin>
+  /** Cancels and waits until nothing of it runs. */
+  reset(): Promise<void>
+}
+
+const idle: ChatGPTLogin = {
+  status: 'idle',
+  url: null,
+  code: null,
+  mode: null,
+  startedAt: null,
+  expiresAt: null,
+  error: null,
+}
+
+/** The one sign-in that can be under way. It lives in memory: a restart of the service forgets it. */
+export function createChatGPTSignIn({ start, confirm, timeoutMs }: SignInOptions): ChatGPTSignIn {
+  let state = idle
+  let starting: Promise<ChatGPTLogin> | undefined
+  /** The program, until its end has been dealt with. */
+  let running: { program: OutsideProgram; done: Promise<void> } | undefined
+
+  const isUnderWay = () => state.status === 'starting' || state.status === 'waiting'
+  const end = (status: ChatGPTLogin['status'], error: string | null = null) => {
+    state = { ...state, status, error, url: null, code: null }
+  }
+
+  async function begin(mode: SignInMode): Promise<ChatGPTLogin> {
+    if (running && isUnderWay()) return state
+    // One that was cancelled or has run out may still be ending.
+    await running?.done
+    const program = await start(mode)
+    const now = Date.now()
+    state = {
+      ...idle,
+      status: 'starting',
+      mode,
+      startedAt: new Date(now).toISOString(),
+      expiresAt: new Date(now + timeoutMs).toISOString(),
+    }
+    running = { program, done: follow(program) }
+    return state
+  }
+
+  async function follow(program: OutsideProgram): Promise<void> {
+    const timer = setTimeout(() => {
+      end('timeout', 'CHATGPT_LOGIN_TIMEOUT')
+      program.stop()
+    }, timeoutMs)
+    let output = ''
+    for (const stream of [program.process.stdout, program.process.stderr]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        if (output.length < 64_000) output += text
+        if (!isUnderWay()) return
+        const { url, code } = readSignInPage(output)
+        if (url || code) state = { ...state, status: 'waiting', url, code }
+      })
+    }
+    program.process.stdin.end()
+    const { exitCode, startError } = await program.ended
+    clearTimeout(timer)
+    if (isUnderWay()) {
+      if (startError) end('failed', 'CHATGPT_BINARY_MISSING')
+      else if (exitCode === 0 && (await confirm())) end('signed-in')
+      else end('failed', 'CHATGPT_LOGIN_FAILED')
+    }
+    if (state.status === 'cancelled') state = idle
+    running = undefined
+  }
+
+  async function cancel(): Promise<ChatGPTLogin> {
+    await starting?.catch(() => {})
+    if (running && isUnderWay()) {
+      end('cancelled')
+      running.program.stop()
+    }
+    return state
+  }
+
+  return {
+    state: () => state,
+    start(mode) {
+      starting ??= begin(mode).finally(() => {
+        starting = undefined
+      })
+      return starting
+    },
+    cancel,
+    async reset() {
+      await cancel()
+      await running?.done
+      state = idle
+    },
+  }
+}
+
+const signInHosts = ['auth.openai.com', 'chatgpt.com']
+const address = /https:\/\/[^\s"'<>]+/g
+
+/** Finds the page to open and the code to type there in what the program has said so far. */
+export function readSignInPage(output: string): Pick<ChatGPTLogin, 'url' | 'code'> {
+  const text = output.replace(/\u001b\[[\d;]*m/g, '')
+  const addresses = Array.from(text.matchAll(address), ([found]) => found.replace(/[).,]+$/, ''))
+  const [code = null] = /(?<![\w-])[A-Z\d]{4}-[A-Z\d]{4,6}(?![\w-])/.exec(text.replace(address, ' ')) ?? []
+  return { url: addresses.find((url) => signInHosts.includes(hostOf(url))) ?? null, code }
+}
+
+function hostOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).hostname : ''
+}

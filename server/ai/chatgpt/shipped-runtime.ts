@@ -1,0 +1,133 @@
+import { constants } from 'node:fs'
+import { access, stat } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { readProgramOutput } from '../../core/outside-program.ts'
+import { fileFingerprint, overrides } from '../codex/codex-exec.ts'
+import { ChatGPTError } from './chatgpt-errors.ts'
+
+/** The Codex program that belongs to this app. Its protocol changes with its version. */
+const PINNED_VERSION = '0.162.1'
+
+/** Every call says so: the plan's sign-in and no other, kept in a file of the app's own. */
+export const signInSettings = overrides([
+  'cli_auth_credentials_store="file"',
+  'forced_login_method="chatgpt"',
+])
+
+/** A run may only answer: without tools and without the network. */
+export const answerSettings = [
+  ...signInSettings,
+  ...overrides([
+    'web_search="disabled"',
+    'sandbox_workspace_write.network_access=false',
+    'features.multi_agent=false',
+    'features.shell_tool=false',
+    'features.unified_exec=false',
+    'features.browser_use=false',
+    'features.computer_use=false',
+    'features.in_app_browser=false',
+    'features.sleep_tool=false',
+    'features.shell_snapshot=false',
+  ]),
+]
+
+export interface CodexRuntime {
+  binary: string
+  source: 'override' | 'bundled'
+  /** What it is started with: nothing of the user's own set-up, no key and no secret of ours. */
+  env: NodeJS.ProcessEnv
+}
+
+interface RuntimeOptions {
+  env: NodeJS.ProcessEnv
+  /** Where the app's own resources lie. */
+  resources: string
+  codexHome: string
+}
+
+export interface ShippedRuntime {
+  /** Null when this app has none. */
+  find(): Promise<CodexRuntime | null>
+  /** Refuses when there is none, or one of another version. */
+  require(): Promise<CodexRuntime>
+}
+
+export function createShippedRuntime(options: RuntimeOptions): ShippedRuntime {
+  const versions = new Map<string, Promise<boolean>>()
+
+  async function find(): Promise<CodexRuntime | null> {
+    for (const { binary, pathFolder, source } of candidates(options)) {
+      if (await isProgram(binary)) return { binary, source, env: childEnvironment(options, pathFolder) }
+    }
+    return null
+  }
+
+  /** Each file is asked once; one that couldn't answer is asked again. */
+  async function isPinned({ binary, env }: CodexRuntime): Promise<boolean> {
+    const identity = `${binary} ${await fileFingerprint(binary)}`
+    const check = versions.get(identity) ?? askVersion(binary, env)
+    versions.set(identity, check)
+    try {
+      return await check
+    } catch (error) {
+      versions.delete(identity)
+      throw error
+    }
+  }
+
+  return {
+    find,
+    async require() {
+      const runtime = await find()
+      if (!runtime) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
+      if (!(await isPinned(runtime))) throw new ChatGPTError('CHATGPT_RUNTIME_INCOMPATIBLE')
+      return runtime
+    },
+  }
+}
+
+interface Candidate {
+  binary: string
+  /** Programs that the runtime brings along. */
+  pathFolder?: string
+  source: CodexRuntime['source']
+}
+
+function candidates({ env, resources }: RuntimeOptions): Candidate[] {
+  if (env.RADAREZ_CODEX_BIN) return [{ binary: env.RADAREZ_CODEX_BIN, source: 'override' }]
+  const target = process.arch === 'x64' ? 'x86_64-apple-darwin' : 'aarch64-apple-darwin'
+  const folders = [env.RADAREZ_CODEX_RUNTIME, join(resources, 'codex-runtime')].filter((folder) => !!folder)
+  return folders.map((folder = '') => ({
+    binary: join(folder, 'vendor', target, 'bin/codex'),
+    pathFolder: join(folder, 'vendor', target, 'codex-path'),
+    source: 'bundled',
+  }))
+}
+
+async function isProgram(path: string): Promise<boolean> {
+  try {
+    await access(path, constants.X_OK)
+    return (await stat(path)).isFile()
+  } catch {
+    return false
+  }
+}
+
+function childEnvironment({ env, codexHome }: RuntimeOptions, pathFolder?: string): NodeJS.ProcessEnv {
+  const passed = Object.entries(env).filter(([name]) => !/^(?:OPENAI|CODEX|RADAREZ)_/.test(name))
+  return {
+    ...Object.fromEntries(passed),
+    HOME: codexHome,
+    USERPROFILE: codexHome,
+    CODEX_HOME: codexHome,
+    PATH: [pathFolder, env.PATH].filter(Boolean).join(delimiter),
+    NO_COLOR: '1',
+  }
+}
+
+async function askVersion(binary: string, env: NodeJS.ProcessEnv): Promise<boolean> {
+  const limits = { timeoutMs: 10_000, maxLength: 4000 }
+  const { exitCode, text } = await readProgramOutput(binary, ['--version'], { env, ...limits })
+  if (exitCode !== 0) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
+  return text.includes(PINNED_VERSION)
+}
