@@ -5,7 +5,6 @@ import { findProvider } from './ai/providers/catalog.ts'
 import { createBrands } from './brands/index.ts'
 import {
   absentAi,
-  absentChatGPT,
   absentCreation,
   absentPlanning,
   absentPublishing,
@@ -48,7 +47,6 @@ export function compose(core: ServiceCore) {
   const ai = createAi({
     core,
     credentials: createProviderCredentialStore(),
-    chatgpt: absentChatGPT,
     workspaceFor: brands.workspaceFor,
     connections: { publisher: absentPublishing.availability, research: absentResearch.bridgeStatus },
     photos: absentPlanning.photos,

@@ -8,7 +8,9 @@ import { codexRouteOf, createAiPreferences } from './ai-preferences.ts'
 import { type AiProviderRoutesOptions, createAiProviderRoutes } from './ai-provider-routes.ts'
 import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
 import type { CodexRoute, SpeedStep } from './ai-speed.ts'
-import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
+import { followSignIn } from './chatgpt/chatgpt-preferences.ts'
+import { createChatGPTRoute } from './chatgpt/chatgpt-routes.ts'
+import { createChatGPTCodex } from './chatgpt/chatgpt-runtime.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
 import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
@@ -21,7 +23,6 @@ interface AiOptions
     Pick<ImageLimitRoutesOptions, 'photos'> {
   core: ServiceCore
   credentials: ProviderCredentialStore
-  chatgpt: ChatGPTPlan
   tasks: AiTasks
 }
 
@@ -40,8 +41,9 @@ export interface Ai {
   routes: RouteHandler[]
 }
 
-export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, ...others }: AiOptions): Ai {
+export function createAi({ core, credentials, tasks, workspaceFor, ...others }: AiOptions): Ai {
   const { data, now, root, store } = core
+  const chatgpt = createChatGPTCodex({ data, root, ...followSignIn(store) })
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
   const preferencesOf = createAiPreferences(store)
   const choiceFor = createAiChoice(store)
@@ -57,6 +59,7 @@ export function createAi({ core, credentials, chatgpt, tasks, workspaceFor, ...o
     codexRouteFor: (workspaceId, step, options) => codexRouteOf(preferencesOf(workspaceId), step, options),
     router,
     routes: [
+      createChatGPTRoute(chatgpt),
       createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, ...others }),
       createVoiceRoutes({ ...shared, data, now }),
       createImageLimitRoutes({ store, now, ...others }),

@@ -1,7 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
-import type { ChatGPTPlan, ChatGPTStatus } from '../ai/chatgpt/chatgpt-plan.ts'
 import { json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
 import type { BridgeStatus } from './state-routes.ts'
@@ -66,38 +65,4 @@ export const absentAi = {
       code: 'CHATGPT_NOT_SIGNED_IN',
     })
   },
-}
-
-const chatgptStatus: ChatGPTStatus = {
-  available: false,
-  signedIn: false,
-  method: null,
-  plan: null,
-  planLabel: null,
-  email: null,
-  source: null,
-  error: 'CHATGPT_BINARY_MISSING',
-  home: 'app',
-  login: {
-    status: 'idle',
-    url: null,
-    code: null,
-    mode: null,
-    startedAt: null,
-    expiresAt: null,
-    error: null,
-  },
-}
-
-async function refuseChatGPT(): Promise<never> {
-  throw new AppError('Die ChatGPT-Verbindung ist in dieser App-Version nicht enthalten.', {
-    code: 'CHATGPT_BINARY_MISSING',
-  })
-}
-
-export const absentChatGPT: ChatGPTPlan = {
-  status: async () => chatgptStatus,
-  quickStatus: async () => ({ available: false, signedIn: false }),
-  generate: refuseChatGPT,
-  generateImage: refuseChatGPT,
 }

@@ -7,7 +7,6 @@ import { type FakeTurn, installFakeCodex } from '../../../tests/support/fake-cod
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import {
   generateNativeImage,
-  imageConcurrencyFromEnv,
   nativeImageConcurrency,
   resetNativeImageThrottle,
   throttleNativeImages,
@@ -121,11 +120,6 @@ test('each refusal takes a slot for ten minutes', () => {
   assert.equal(throttleNativeImages(5 * minute), 6)
   assert.equal(nativeImageConcurrency(14 * minute), 6)
   assert.equal(nativeImageConcurrency(15 * minute), 8)
-})
-
-test('the number of slots is read as far as it goes', () => {
-  const wanted = [undefined, 'abc', '0', '-3', '12', '3.9', ' 5x']
-  assert.deepEqual(wanted.map(imageConcurrencyFromEnv), [8, 8, 1, 1, 8, 3, 5])
 })
 
 test('only a fresh, real picture of the thread counts, whatever the run reports', async () => {

@@ -3,6 +3,7 @@ import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { clampImagePoolLimit } from '../image-pool.ts'
 import { CodexImageError, codexEvents, codexFailureError, isFatalCodexEvent } from './codex-errors.ts'
 import { codexExecArgs, codexIsolation } from './codex-exec.ts'
 import { CODEX_MODEL, type CodexEffort } from './codex-models.ts'
@@ -11,19 +12,12 @@ import { type CodexRun, startCodexRun } from './codex-run.ts'
 import { type ImageTiming, watchImageRun } from './image-run-watch.ts'
 import { createRunSlots } from './run-slots.ts'
 
-const MAX_NATIVE_IMAGE_CONCURRENCY = 8
 const IMAGE_STALL_MS = 60_000
 const IMAGE_HARD_TIMEOUT_MS = 120_000
 const throttleMs = 600_000
 
 /** How many pictures are made at once, unless the plan has just refused one. */
-export const NATIVE_IMAGE_CONCURRENCY = imageConcurrencyFromEnv(process.env.DIVIDARO_IMAGE_CONCURRENCY)
-
-export function imageConcurrencyFromEnv(value: string | undefined): number {
-  const wanted = Number.parseInt(value ?? '', 10)
-  if (Number.isNaN(wanted)) return MAX_NATIVE_IMAGE_CONCURRENCY
-  return Math.min(Math.max(wanted, 1), MAX_NATIVE_IMAGE_CONCURRENCY)
-}
+export const NATIVE_IMAGE_CONCURRENCY = clampImagePoolLimit(process.env.DIVIDARO_IMAGE_CONCURRENCY)
 
 // All callers share one plan, and so one pool and one throttle.
 const slots = createRunSlots(() => nativeImageConcurrency(), cancelled)

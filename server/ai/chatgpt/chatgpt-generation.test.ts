@@ -1,0 +1,216 @@
+import assert from 'node:assert/strict'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import {
+  type FakeCodexBehaviour,
+  type FakeTurn,
+  installFakeCodex,
+} from '../../../tests/support/fake-codex.ts'
+import { commandsOfGroup } from '../../../tests/support/process-list.ts'
+import { resetNativeImageThrottle } from '../codex/codex-images.ts'
+import { createChatGPTCodex } from './chatgpt-runtime.ts'
+
+afterEach(() => {
+  resetNativeImageThrottle()
+  vi.unstubAllEnvs()
+})
+
+/** A plan that is signed in, with a temporary folder of its own to look into. */
+async function aSignedInPlan(behaviour: FakeCodexBehaviour, env: object = {}) {
+  const data = await mkdtemp(join(tmpdir(), 'chatgpt-plan-'))
+  onTestFinished(() => rm(data, { recursive: true, force: true }))
+  const temporary = join(data, 'temporary')
+  await mkdir(temporary)
+  await mkdir(join(data, 'ai/codex-home'), { recursive: true })
+  await writeFile(join(data, 'ai/codex-home/auth.json'), '{}')
+  vi.stubEnv('TMPDIR', temporary)
+  const codex = await installFakeCodex(join(data, 'program'), behaviour)
+  const plan = createChatGPTCodex({
+    data,
+    root: data,
+    env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: codex.binary, ...env },
+  })
+  const leftovers = async () => [
+    ...(await readdir(temporary)),
+    ...(await readdir(join(data, 'ai/native')).catch(() => [])),
+  ]
+  return { data, codex, plan, leftovers }
+}
+
+const cold = { RADAREZ_CODEX_WARM: '0' }
+const png = 'data:image/png;base64,iVBORw0KGgo='
+
+test('an answer comes from the warm program, and from a run of its own when that one fails', async () => {
+  const { codex, plan, leftovers } = await aSignedInPlan({
+    appServer: [{ answer: 'Sure: ```json\n[1]\n```' }, { crash: true }],
+  })
+  const schema = { type: 'object' }
+  assert.deepEqual(await plan.generate({ prompt: 'Ideas', images: [png], effort: 'high' }), [1])
+  assert.deepEqual(await plan.generate({ prompt: 'Ideas', images: ['/a.png'], responseSchema: schema }), {
+    ok: true,
+    from: 'exec',
+  })
+
+  const [turn] = await codex.calls('appServer')
+  expect(turn?.input).toMatchObject({ model: 'gpt-6-astra', effort: 'medium' })
+  const [run] = await codex.calls('exec')
+  assert.match(String(run?.input), /^Answer only with the requested JSON\..*\n\nIdeas$/)
+  assert.ok(!run?.args.join(' ').includes('Ideas'))
+  assert.deepEqual(run?.args.slice(-3), ['--output-schema', join(String(run?.cwd), 'schema.json'), '-'])
+  assert.equal(run?.args[run.args.indexOf('--image') + 2], '-c')
+  assert.deepEqual(await leftovers(), [])
+})
+
+const routes: [string, object, { model: string; effort: string }][] = [
+  ['a fast decision', { agentFast: true, effort: 'high' }, { model: 'gpt-6-luna', effort: 'low' }],
+  [
+    'a chosen route',
+    { routed: true, model: 'gpt-6.1-sol', effort: 'high' },
+    { model: 'gpt-6.1-sol', effort: 'high' },
+  ],
+  ['an easy task', { model: 'gpt-6.1-sol', effort: 'low' }, { model: 'gpt-6-astra', effort: 'low' }],
+]
+test('model and effort follow the kind of request', async () => {
+  const { codex, plan } = await aSignedInPlan({})
+  for (const [, request] of routes) await plan.generate({ prompt: 'x', ...request })
+  const turns = await codex.calls('appServer')
+  for (const [index, [what, , route]] of routes.entries())
+    expect(turns[index]?.input, what).toMatchObject(route)
+  await assert.rejects(plan.generate({ prompt: 'x', routed: true, model: 'gpt-9' }), {
+    code: 'CHATGPT_MODEL_UNAVAILABLE',
+    message: /^Das Modell gpt-9 ist .* Tempo ein anderes Modell\.$/,
+  })
+})
+
+const failures: [string, FakeTurn, object, object?][] = [
+  [
+    'a used-up plan',
+    { error: 'usage limit, try again in 2 hours' },
+    { code: 'CHATGPT_PLAN_LIMIT', recovery: 'wait', retryAfter: expect.any(String) },
+  ],
+  [
+    'an expired sign-in',
+    { error: 'your token has expired' },
+    { code: 'CHATGPT_NOT_SIGNED_IN', recovery: 'signin' },
+  ],
+  ['an answer without JSON', { answer: 'I would rather not.' }, { code: 'CHATGPT_BAD_RESPONSE' }],
+  ['a bare number', { answer: '7' }, { code: 'CHATGPT_BAD_RESPONSE' }],
+  [
+    'a refused model',
+    { error: 'model_not_found' },
+    { code: 'CHATGPT_MODEL_UNAVAILABLE', recovery: 'settings' },
+  ],
+]
+const turns = failures.flatMap(([, turn]) => [turn, {}])
+for (const [program, behaviour, env] of [
+  ['the warm program', { appServer: turns }, {}],
+  ['a run of its own', { exec: turns }, cold],
+] as const) {
+  test(`${program} tells each failure apart, and answers the next request`, async () => {
+    const { codex, plan } = await aSignedInPlan(behaviour, env)
+    for (const [what, , failure] of failures) {
+      await expect(plan.generate({ prompt: 'x' }), what).rejects.toMatchObject(failure)
+      expect(await plan.generate({ prompt: 'x' }), `after ${what}`).toMatchObject({ ok: true })
+    }
+    assert.equal((await codex.calls('appServer')).length, env === cold ? 0 : turns.length)
+    assert.equal((await codex.calls('exec')).length, env === cold ? turns.length : 0)
+  })
+}
+
+test('a tool is refused in both', async () => {
+  const refused = { code: 'CHATGPT_BAD_RESPONSE', unexpectedTool: true }
+  const warm = await aSignedInPlan({ appServer: [{ tool: 'webSearch' }] })
+  await expect(warm.plan.generate({ prompt: 'x' })).rejects.toMatchObject(refused)
+  const single = await aSignedInPlan({ exec: [{ tool: 'command_execution' }] }, cold)
+  await expect(single.plan.generate({ prompt: 'x' })).rejects.toMatchObject(refused)
+})
+
+test('too many requests are tried once more after a pause', async () => {
+  const limited = { error: 'rate_limit: too many requests' }
+  const { codex, plan } = await aSignedInPlan({ appServer: [limited, {}, limited] })
+  assert.deepEqual(await plan.generate({ prompt: 'x' }), { ok: true, from: 'app-server' })
+  await assert.rejects(plan.generate({ prompt: 'x' }), { code: 'CHATGPT_RATE_LIMIT' })
+  assert.equal((await codex.calls('appServer')).length, 4)
+})
+
+test('a hanging run is ended with everything that it started, and so is a cancelled one', async () => {
+  const { codex, plan, leftovers } = await aSignedInPlan({ exec: [{ hang: true }] }, cold)
+  const tooSlow = plan.generate({ prompt: 'x' }, { timeoutMs: 1500 })
+  const cancelled = plan.generate({ prompt: 'x' }, { signal: AbortSignal.timeout(2000) })
+  await Promise.all([
+    assert.rejects(tooSlow, { code: 'CHATGPT_TIMEOUT' }),
+    assert.rejects(cancelled, { code: 'CHATGPT_CANCELLED' }),
+  ])
+  const runs = await codex.calls('exec')
+  assert.equal(runs.length, 2)
+  for (const { pid } of runs) assert.deepEqual(await commandsOfGroup(pid), [])
+  assert.deepEqual(await leftovers(), [])
+})
+
+test('eight requests are answered at once, the ninth waits, and one bad answer holds up none', async () => {
+  const { codex, plan } = await aSignedInPlan({ appServer: [{ answer: '', delayMs: 900 }, { delayMs: 900 }] })
+  await plan.status()
+  const answers = Array.from({ length: 9 }, () => plan.generate({ prompt: 'x' }))
+  const settled = Promise.allSettled(answers)
+  await vi.waitFor(async () => assert.equal((await codex.calls('appServer')).length, 8), 5000)
+  assert.equal((await codex.calls('appServer')).length, 8)
+  const outcomes = (await settled).map(({ status }) => status)
+  assert.equal(outcomes.filter((status) => status === 'fulfilled').length, 8)
+})
+
+test('a program that was replaced is noticed by the next request', async () => {
+  const { codex, plan } = await aSignedInPlan({})
+  await plan.generate({ prompt: 'x' })
+  await codex.behave({ version: 'codex-cli 0.170.0' })
+  await writeFile(codex.binary, `${await readFile(codex.binary, 'utf8')}\n`)
+  await assert.rejects(plan.generate({ prompt: 'x' }), { code: 'CHATGPT_RUNTIME_INCOMPATIBLE' })
+})
+
+test('what no program could answer never reaches one', async () => {
+  const { codex, plan } = await aSignedInPlan({})
+  await assert.rejects(plan.generate({ prompt: ' ' }), { message: 'Prompt fehlt oder ist zu groß.' })
+  await assert.rejects(plan.generate({ prompt: 'x', images: Array(13).fill(png) }), /Zu viele Bilder/)
+  await assert.rejects(plan.generateImage({ prompt: '' }), { message: 'Ein Bildbrief fehlt.' })
+  await assert.rejects(
+    plan.generateImage({ prompt: 'x', referenceImage: '/a.png' }),
+    /Ungültiges Referenzbild/,
+  )
+  assert.deepEqual(await codex.calls(), [])
+  await assert.rejects(plan.generate({ prompt: 'x', images: ['a.png'] }), {
+    message: 'Ungültiges Analysebild.',
+  })
+})
+
+test('a picture is drawn on the chosen canvas, guided by its reference', async () => {
+  const { codex, plan, leftovers } = await aSignedInPlan({})
+  const orchestrator = { model: 'gpt-6-luna', effort: 'medium' } as const
+  const picture = await plan.generateImage({
+    prompt: 'A lake',
+    referenceImage: png,
+    size: '1024x1024',
+    orchestrator,
+  })
+  expect(picture).toMatchObject({
+    mime: 'image/png',
+    model: 'chatgpt-image',
+    timing: { exit: 'ok', ...orchestrator },
+  })
+  await plan.generateImage({ prompt: 'A star', background: 'transparent' })
+  const [lake, star] = await codex.calls('exec')
+  assert.match(String(lake?.input), /supplied reference image.*"A lake\\nCanvas: square 1024x1024\."$/)
+  assert.match(String(lake?.args.at(-1)), /reference\.png$/)
+  assert.match(String(star?.input), /isolated sticker.*"A star\\nCanvas: portrait 1024x1536\."$/)
+  assert.deepEqual(await leftovers(), [])
+})
+
+test('a refused picture says when the next one may succeed, and a slow one that fewer may help', async () => {
+  const { plan } = await aSignedInPlan({
+    exec: [{ error: 'usage limit, try again in 2 hours' }, { delayMs: 9000 }],
+  })
+  const refused = { code: 'CHATGPT_PLAN_LIMIT', retryAfter: expect.any(String), timing: { exit: 'error' } }
+  await expect(plan.generateImage({ prompt: 'x' })).rejects.toMatchObject(refused)
+  const slow = { code: 'CHATGPT_TIMEOUT', timedOut: true, timing: { exit: 'timeout' } }
+  await expect(plan.generateImage({ prompt: 'x' }, { timeoutMs: 1500 })).rejects.toMatchObject(slow)
+})

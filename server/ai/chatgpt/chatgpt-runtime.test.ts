@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { mkdir, mkdtemp, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type FakeCodexBehaviour, installFakeCodex } from '../../../tests/support/fake-codex.ts'
+import { commandsOfGroup } from '../../../tests/support/process-list.ts'
+import { createChatGPTCodex } from './chatgpt-runtime.ts'
+import { readSignInPage } from './chatgpt-sign-in.ts'
+
+async function aPlan(
+  behaviour: FakeCodexBehaviour = {},
+  options: { env?: object; loginTimeoutMs?: number } = {},
+) {
+  const data = await mkdtemp(join(tmpdir(), 'chatgpt-plan-'))
+  onTestFinished(() => rm(data, { recursive: true, force: true }))
+  const codex = await installFakeCodex(join(data, 'program'), behaviour)
+  const told: string[] = []
+  const plan = createChatGPTCodex({
+    data,
+    root: data,
+    onSignedIn: () => told.push('in'),
+    onSignedOut() {
+      told.push('out')
+      throw new Error('The settings are locked.')
+    },
+    ...options,
+    env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: codex.binary, ...options.env },
+  })
+  const loginStatus = async () => (await plan.status()).login.status
+  const reaches = (status: string) => vi.waitFor(async () => assert.equal(await loginStatus(), status), 8000)
+  return { data, codex, plan, told, reaches }
+}
+
+test('a sign-in shows its page and code, and ends with the account', async () => {
+  const { data, codex, plan, told, reaches } = await aPlan(
+    {},
+    {
+      env: { OPENAI_API_KEY: 'sk-mine', CODEX_HOME: '/home/me/.codex', RADAREZ_DESKTOP_NONCE: 'nonce' },
+    },
+  )
+  expect(await plan.status()).toMatchObject({ available: true, signedIn: false, method: null, error: null })
+  // Two quick clicks are one sign-in.
+  await Promise.all([plan.startLogin('device'), plan.startLogin('device')])
+  await reaches('waiting')
+  const { login } = await plan.status()
+  expect(login).toMatchObject({
+    url: 'https://auth.openai.com/codex/device',
+    code: 'QX7B-9KD2M',
+    mode: 'device',
+  })
+  assert.equal(Date.parse(login.expiresAt!) - Date.parse(login.startedAt!), 600_000)
+
+  await reaches('signed-in')
+  const status = await plan.status()
+  expect(status).toMatchObject({
+    signedIn: true,
+    method: 'chatgpt',
+    planLabel: 'Plus',
+    email: 'mia@example.com',
+  })
+  expect(status.login).toMatchObject({ url: null, code: null, error: null })
+  assert.ok(!JSON.stringify(status).includes('secret'))
+  assert.deepEqual(told, ['in'])
+
+  const [run, ...others] = await codex.calls('login')
+  assert.equal(others.length, 0)
+  const home = join(data, 'ai/codex-home')
+  expect(run?.env).toMatchObject({ HOME: home, CODEX_HOME: home, NO_COLOR: '1' })
+  assert.ok(!/sk-mine|nonce/.test(JSON.stringify(run?.env)))
+  assert.deepEqual(run?.args, [
+    ...['login', '-c', 'cli_auth_credentials_store="file"', '-c', 'forced_login_method="chatgpt"'],
+    '--device-auth',
+  ])
+  assert.equal((await stat(home)).mode & 0o777, 0o700)
+  assert.match(await readFile(join(home, 'config.toml'), 'utf8'), /^forced_login_method = "chatgpt"$/m)
+
+  // A hook that fails doesn't keep anyone signed in.
+  expect(await plan.logout()).toMatchObject({ signedIn: false, email: null, login: { status: 'idle' } })
+  assert.deepEqual(told, ['in', 'out'])
+})
+
+test('the sign-in is looked at once a minute, and at once when its file changes', async () => {
+  const { data, codex, plan } = await aPlan()
+  const checks = async () => (await codex.calls('login status')).length
+  await Promise.all([plan.status(), plan.status()])
+  assert.equal((await plan.status()).cached, true)
+  assert.equal(await checks(), 1)
+  assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: false })
+  await writeFile(join(data, 'ai/codex-home/auth.json'), 'not json')
+  assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: true })
+  expect(await plan.status()).toMatchObject({ signedIn: true, plan: null, email: null })
+  await plan.status({ force: true })
+  assert.equal(await checks(), 3)
+})
+
+test('a change of the sign-in route cancels the first and starts the other', async () => {
+  const { codex, plan, reaches } = await aPlan({ login: 'hangs' })
+  await plan.startLogin('device')
+  await reaches('waiting')
+  await codex.behave({})
+  expect(await plan.cancelLogin()).toMatchObject({ status: 'cancelled', url: null, code: null })
+  expect(await plan.startLogin('browser')).toMatchObject({ status: 'starting', mode: 'browser' })
+  await reaches('signed-in')
+  const [first, second] = await codex.calls('login')
+  assert.ok(first && second)
+  assert.deepEqual(await commandsOfGroup(first.pid), [])
+})
+
+test('a sign-in that nobody finishes times out, and one that fails says so', async () => {
+  const { codex, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 800 })
+  await plan.startLogin('device')
+  await reaches('timeout')
+  assert.equal((await plan.status()).login.error, 'CHATGPT_LOGIN_TIMEOUT')
+  await codex.behave({ login: 'fails' })
+  await plan.startLogin('device')
+  await reaches('failed')
+  assert.equal((await plan.status()).login.error, 'CHATGPT_LOGIN_FAILED')
+  assert.deepEqual(told, [])
+})
+
+test('an API key of the program is no sign-in', async () => {
+  const { plan } = await aPlan({ apiKey: true })
+  expect(await plan.status()).toMatchObject({ signedIn: false, method: 'api-key' })
+})
+
+test('a missing program and one of another version are told apart', async () => {
+  const missing = await aPlan({}, { env: { RADAREZ_CODEX_BIN: '/nowhere/codex' } })
+  expect(await missing.plan.status()).toMatchObject({ available: false, error: 'CHATGPT_BINARY_MISSING' })
+  assert.deepEqual(await missing.plan.quickStatus(), { available: false, signedIn: false })
+  await assert.rejects(missing.plan.startLogin('device'), { code: 'CHATGPT_BINARY_MISSING' })
+  await assert.rejects(missing.plan.logout(), { code: 'CHATGPT_BINARY_MISSING' })
+
+  const { codex, plan } = await aPlan({ version: 'codex-cli 0.150.0' })
+  const incompatible = { available: false, error: 'CHATGPT_RUNTIME_INCOMPATIBLE' }
+  expect(await plan.status()).toMatchObject(incompatible)
+  // The file counts, not what it would say now.
+  await codex.behave({})
+  expect(await plan.status()).toMatchObject(incompatible)
+  await utimes(codex.binary, 1, 1)
+  expect(await plan.status()).toMatchObject({ available: true, error: null })
+})
+
+test('the program that is shipped brings its own tools', async () => {
+  const { data, codex, plan } = await aPlan({}, { env: { RADAREZ_CODEX_BIN: '' } })
+  const target = process.arch === 'x64' ? 'x86_64-apple-darwin' : 'aarch64-apple-darwin'
+  const vendor = join(data, 'resources/codex-runtime/vendor', target)
+  await mkdir(join(vendor, 'bin'), { recursive: true })
+  await writeFile(join(vendor, 'bin/codex'), await readFile(codex.binary), { mode: 0o755 })
+  expect(await plan.status()).toMatchObject({ available: true, source: 'bundled' })
+  assert.ok((await codex.calls())[0]?.env.PATH?.startsWith(`${join(vendor, 'codex-path')}:`))
+})
+
+test('only the pages of the sign-in are offered', () => {
+  const says = (text: string) => readSignInPage(text)
+  assert.equal(
+    says('See https://auth.openai.com.evil.example/x or https://chatgpt.com/auth).').url,
+    'https://chatgpt.com/auth',
+  )
+  assert.deepEqual(says('http://localhost:1455 https://example.com/ABCD-EFGH'), { url: null, code: null })
+})
