@@ -205,6 +205,7 @@ describe('pictures to look at', () => {
     await expect(look(join(data, 'auth.json'))).rejects.toThrow(refused)
     await expect(look(join(data, 'link.png'))).rejects.toThrow(refused)
     await expect(look('/etc/hostname')).rejects.toThrow(refused)
+    await expect(look(join(data, 'gone.png'))).rejects.toThrow(refused)
     await expect(look(join(data, 'big.png'))).rejects.toThrow('Das Analysebild ist zu groß.')
     expect(planRequests).toEqual([])
   })

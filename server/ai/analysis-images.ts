@@ -17,7 +17,9 @@ export function readAnalysisImages(images: readonly string[], data: string): Pro
 }
 
 async function readAnalysisImage(path: string, data: string): Promise<string> {
-  const file = await realpath(path)
+  const file = await realpath(path).catch(() => {
+    throw invalidImage()
+  })
   const within = relative(await realpath(data), file)
   if (within === '..' || within.startsWith(`..${sep}`) || isAbsolute(within)) throw invalidImage()
   if ((await stat(file)).size > maxFileBytes) throw new AppError('Das Analysebild ist zu groß.')

@@ -50,7 +50,7 @@ describe('a failure is worded', () => {
   for (const { behaviour, code } of cases) {
     test(code, async () => {
       fakes.behave = () => behaviour
-      await expect(speak({ timeoutMs: 1 })).rejects.toMatchObject({ code })
+      await expect(speak(behaviour === 'hang' ? { timeoutMs: 1 } : {})).rejects.toMatchObject({ code })
     })
   }
 })

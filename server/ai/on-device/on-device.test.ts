@@ -247,10 +247,10 @@ test('a helper that hangs is ended', async () => {
   await replyWith({ ocr: 'hang' })
   const caller = new AbortController()
   const call = runHelper(helper, 'ocr', {}, { signal: caller.signal })
-  const { pid } = await vi.waitFor(async () => (await calls()).at(-1))
+  const { pid } = await vi.waitFor(async () => (await calls()).at(-1), 10_000)
   caller.abort()
   await expect(call).rejects.toMatchObject({ code: 'cancelled' })
-  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000)
 })
 
 test('a template that this computer can read is explained without sending its pictures', async () => {

@@ -22,6 +22,9 @@ beforeEach(() => {
   fakes.answer = '{"ok":true}'
 })
 
+/** Only a provider that never answers needs a short limit. */
+const impatient = (behaviour?: Behaviour) => (behaviour === 'hang' ? { timeoutMs: 200 } : {})
+
 const png = 'data:image/png;base64,aGk='
 const schema = { type: 'object' }
 const ask = (request: Partial<Parameters<typeof requestStructured>[0]> = {}) =>
@@ -168,7 +171,7 @@ describe('what goes wrong is said in plain words', () => {
   for (const { behaviour, code, message, status, billing } of cases) {
     test(JSON.stringify(behaviour), async () => {
       fakes.behave = () => behaviour
-      const error = await ask({ timeoutMs: 200 }).catch((reason: ProviderHttpError) => reason)
+      const error = await ask(impatient(behaviour)).catch((reason: ProviderHttpError) => reason)
       expect(error).toMatchObject({ code, message: expect.stringMatching(message), status: undefined })
       expect(error).not.toHaveProperty('cause')
       if (status) expect(error).toHaveProperty('providerStatus', status)
@@ -271,7 +274,7 @@ describe('a picture', () => {
     expect(body).toMatch(/filename="reference\.jpeg"\r\nContent-Type: image\/jpeg\r\n\r\nhi/)
   })
 
-  const failures = [
+  const failures: { message: string; behaviour?: Behaviour; request?: object }[] = [
     {
       request: { provider: 'anthropic' },
       message: 'Anthropic unterstützt dieses Bildmodell in Radarez nicht.',
@@ -279,13 +282,11 @@ describe('a picture', () => {
     { request: { referenceImage: '/media/1.png' }, message: 'Das Referenzbild ist ungültig.' },
     { behaviour: 'refusal', message: 'Der Bildanbieter hat kein Bild geliefert.' },
     { behaviour: 'hang', message: 'Bildgenerierung wurde wegen Timeout oder Abbruch beendet.' },
-  ] as const
-  for (const failure of failures) {
-    test(failure.message, async () => {
-      if ('behaviour' in failure) fakes.behave = () => failure.behaviour
-      await expect(
-        draw({ timeoutMs: 200, ...('request' in failure ? failure.request : {}) }),
-      ).rejects.toThrow(failure.message)
+  ]
+  for (const { message, behaviour = 'good', request } of failures) {
+    test(message, async () => {
+      fakes.behave = () => behaviour
+      await expect(draw({ ...impatient(behaviour), ...request })).rejects.toThrow(message)
     })
   }
 })
