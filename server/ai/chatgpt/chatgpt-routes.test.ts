@@ -1,0 +1,70 @@
+import assert from 'node:assert/strict'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type FakeCodexBehaviour, installFakeCodex } from '../../../tests/support/fake-codex.ts'
+import { commandsOfGroup } from '../../../tests/support/process-list.ts'
+import { startService } from '../../../tests/support/start-service.ts'
+
+async function aService(behaviour: FakeCodexBehaviour = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'codex-program-'))
+  const codex = await installFakeCodex(folder, behaviour)
+  const service = await startService({ env: { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' } })
+  onTestFinished(async () => {
+    await service.stop()
+    await rm(folder, { recursive: true, force: true })
+  })
+  const ask = (body?: object, headers = {}) =>
+    service.request('/api/ai/chatgpt', { body, headers, locale: 'de' })
+  const reaches = (status: string) =>
+    vi.waitFor(async () => assert.equal((await ask()).body.login.status, status), 8000)
+  return { codex, service, ask, reaches }
+}
+
+test('the AI preferences follow the sign-in, and the log keeps quiet about it', async () => {
+  const { service, ask, reaches } = await aService()
+  const preferences = async (workspace: string) =>
+    (await service.request('/api/ai/providers', { workspace })).body.preferences
+  const own = { textProvider: 'chatgpt', visionProvider: 'openai', imageProvider: 'chatgpt' }
+  await service.request('/api/workspaces', { body: { id: 'second', name: 'Second' } })
+  await service.request('/api/ai/preferences', { workspace: 'second', body: own })
+
+  assert.match((await ask({ action: 'login', mode: 'device' })).body.login.status, /starting|waiting/)
+  await reaches('signed-in')
+  expect(await preferences('main')).toMatchObject({ textProvider: 'chatgpt', imageModel: 'chatgpt-image' })
+
+  expect((await ask({ action: 'logout' })).body).toMatchObject({ signedIn: false })
+  const fallback = { textProvider: 'openai', textModel: 'gpt-6-luna', imageModel: 'gpt-image-2.5-flare' }
+  expect(await preferences('main')).toMatchObject(fallback)
+  expect(await preferences('second')).toMatchObject({ ...fallback, visionProvider: 'openai' })
+  assert.ok(!/QX7B|mia@|openai\.com/.test(service.output()), service.output())
+})
+
+test('a sign-in ends with the service, even when the service is killed', async () => {
+  const { codex, service, ask, reaches } = await aService({ login: 'hangs' })
+  await ask({ action: 'login' })
+  await reaches('waiting')
+  const [login] = await codex.calls('login')
+  assert.ok((await commandsOfGroup(login?.pid)).length > 1)
+  await service.kill()
+  await vi.waitFor(async () => assert.deepEqual(await commandsOfGroup(login?.pid), []), 8000)
+})
+
+test('only the computer itself signs in, and a missing program is named', async () => {
+  const { codex, ask } = await aService()
+  assert.equal((await ask(undefined, { 'X-Dividaro-Via': 'mobile' })).status, 403)
+  expect(await ask({ action: 'constructor' })).toMatchObject({
+    status: 400,
+    body: { error: 'Unbekannte Aktion.' },
+  })
+  await rm(codex.binary)
+  expect(await ask({ action: 'login' })).toMatchObject({
+    status: 503,
+    body: {
+      error: 'Die ChatGPT-Verbindung ist in dieser App-Version nicht enthalten.',
+      code: 'CHATGPT_BINARY_MISSING',
+      recovery: 'update',
+    },
+  })
+})
