@@ -12,15 +12,16 @@ import { AppErrorBoundary } from './AppErrorBoundary.tsx'
 import { AppRoot } from './AppRoot.tsx'
 import { installAutoBusy } from './auto-busy.ts'
 import { prefetchWorkspaces } from './brand-registry.ts'
-import { prefetchPage, startPage } from './navigation/pages.ts'
+import { loadPage, loadPagesWhenIdle, startPage } from './navigation/pages.ts'
 
 document.documentElement.classList.add('ds3-dark', 'ds3-app')
 installAutoBusy()
-prefetchPage(startPage(LEGACY_WORKSPACE_ID))
+const firstPage = loadPage(startPage(LEGACY_WORKSPACE_ID))
 if (desktopBridge()) prefetchWorkspaces()
 
-// The texts load beside the page. Should they fail to, the interface shows its German ones.
+// Both load beside this script. Without its English texts, the interface shows its German ones.
 if (getInitialLocale() === 'en') await loadEnglish().catch(() => {})
+await firstPage
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
@@ -33,3 +34,5 @@ createRoot(document.getElementById('root')!).render(
     </LocaleProvider>
   </StrictMode>,
 )
+
+loadPagesWhenIdle()

@@ -1,26 +1,21 @@
-import { type ComponentType, lazy } from 'react'
 import { routeOf } from '../../clients/page-history.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
+import { type LazyScreen, lazyScreen } from './lazy-screen.ts'
 
-type Screen<Props> = () => Promise<{ default: ComponentType<Props> }>
-
-/**
- * The screens, one line each. They load when they are first shown, or a little earlier through `prefetchPage`.
- * A page without a line here shows that it is still to come.
- */
+/** The screens, one line each. A page without a line here shows that it is still to come. */
 const SCREENS = {
-  workspace: () => import('../../screens/home/HomeView.tsx'),
-  studio: () => import('../../screens/studio/StudioEditor.tsx'),
-  library: () => import('../../screens/posts/ContentHub.tsx'),
-} satisfies Partial<Record<PageId, Screen<never>>>
+  workspace: lazyScreen(() => import('../../screens/home/HomeView.tsx')),
+  studio: lazyScreen(() => import('../../screens/studio/StudioEditor.tsx')),
+  library: lazyScreen(() => import('../../screens/posts/ContentHub.tsx')),
+}
 
-const loaders: Partial<Record<PageId, Screen<never>>> = SCREENS
+const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREENS
 
-export const HomeView = lazy(SCREENS.workspace)
-export const StudioEditor = lazy(SCREENS.studio)
-export const ContentHub = lazy(SCREENS.library)
+export const HomeView = SCREENS.workspace.Screen
+export const StudioEditor = SCREENS.studio.Screen
+export const ContentHub = SCREENS.library.Screen
 
 /** Turns any requested or remembered page name into a page. */
 export function normalizePage(name: unknown): PageId {
@@ -45,7 +40,20 @@ export function startPage(workspaceId: string): PageId {
   return normalizePage(remembered || addressed)
 }
 
-/** Starts loading a page's screen; should that fail, the page tries again when it is shown. */
-export function prefetchPage(page: PageId): void {
-  loaders[page]?.().catch(() => {})
+const LONGEST_WAIT_MS = 2000
+
+/** Ends when the page can show at once, or when that takes too long to wait for. */
+export async function loadPage(page: PageId): Promise<void> {
+  const tooLong = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))
+  // Whoever shows the page learns of a failure.
+  await Promise.race([loadable[page]?.load().catch(() => {}), tooLong])
+}
+
+/** Loads every page while nothing else is going on, so that each change of page shows at once. */
+export function loadPagesWhenIdle(): void {
+  const loadAll = () => {
+    for (const { load } of Object.values(SCREENS)) load().catch(() => {})
+  }
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(loadAll, { timeout: 4000 })
+  else setTimeout(loadAll, 2500)
 }

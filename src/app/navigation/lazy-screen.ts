@@ -1,0 +1,55 @@
+import { type ComponentType, type LazyExoticComponent, lazy } from 'react'
+
+interface ScreenFile<Props> {
+  default: ComponentType<Props>
+}
+
+export interface LazyScreen<Props> {
+  Screen: LazyExoticComponent<ComponentType<Props>>
+  /** Loads the screen's file, once; ends when it is there. */
+  load: () => Promise<unknown>
+}
+
+const RETRY_MS = 2000
+const ATTEMPTS = 8
+
+/** A screen in a file of its own, which loads when it is first shown or asked for. */
+export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>): LazyScreen<Props> {
+  let file: ScreenFile<Props> | undefined
+  let loading: Promise<ScreenFile<Props>> | undefined
+
+  async function loadPatiently(): Promise<ScreenFile<Props>> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        file = await importFile()
+        return file
+      } catch (error) {
+        // React remembers a failure for good, though the service may only be away for a moment. A file that
+        // an update has replaced never comes back: the error card then offers to load the app anew.
+        if (attempt === ATTEMPTS) throw error
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      }
+    }
+  }
+  const load = () => {
+    loading ??= loadPatiently()
+    return loading
+  }
+  return { Screen: lazy(() => (file ? atOnce(file) : load())), load }
+}
+
+/**
+ * What is there already answers within the same drawing. A promise would answer a moment later, and for that
+ * moment React shows the waiting view, which it then keeps for at least 300 ms.
+ */
+function atOnce<Value>(value: Value): Promise<Value> {
+  const answered: Pick<PromiseLike<Value>, 'then'> = {
+    // biome-ignore lint/suspicious/noThenProperty: being taken for a promise is what it is for
+    then(onFulfilled) {
+      onFulfilled?.(value)
+      return answered as PromiseLike<never>
+    },
+  }
+  // React only ever calls `then`.
+  return answered as Promise<Value>
+}
