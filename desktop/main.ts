@@ -1,1 +1,36 @@
-export {}
+import { randomBytes } from 'node:crypto'
+import { app } from 'electron'
+import { type LaunchSettings, readLaunchSettings } from './launch-settings.ts'
+import { startProgram } from './start-up.ts'
+import { readSavedLocale, setLocale } from './ui-locale.ts'
+
+const DISK_CACHE_BYTES = 192 * 1024 * 1024
+
+function readSettings(): LaunchSettings | undefined {
+  try {
+    return readLaunchSettings({ argv: process.argv, folder: import.meta.dirname })
+  } catch (error) {
+    console.error(`[radarez-release-startup-test] ${error instanceof Error ? error.message : error}`)
+    process.exitCode = 2
+    return undefined
+  }
+}
+
+function launch(settings: LaunchSettings): void {
+  setLocale(readSavedLocale(settings.dataDir, settings.uiLocale))
+  // The lock belongs to the data directory, so the directory comes first.
+  app.setPath('userData', settings.dataDir)
+  app.setPath('sessionData', settings.dataDir)
+  app.commandLine.appendSwitch('disk-cache-size', String(DISK_CACHE_BYTES))
+  if (!app.requestSingleInstanceLock()) {
+    app.quit()
+    return
+  }
+  const nonce = randomBytes(32).toString('base64url')
+  // Never awaited here: Electron is ready only once this file has run.
+  app.whenReady().then(() => startProgram(settings, nonce))
+}
+
+const settings = readSettings()
+if (settings) launch(settings)
+else app.exit(2)

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { type ESTree, parseSync, Visitor } from 'rolldown/utils'
+import { SHELL_ENGLISH } from '../desktop/ui-locale.ts'
 
 /** A text as it stands in the code. */
 export type CodeText = {
@@ -53,6 +54,11 @@ function textsOfFile(file: string, code: string): CodeText[] {
     .map(([, text]) => text)
 }
 
+/** The desktop program translates its own texts, so they need nothing from the catalogs. */
+function isShellText({ place, pieces }: CodeText): boolean {
+  return place.startsWith('desktop/') && Object.hasOwn(SHELL_ENGLISH, pieces.join('…'))
+}
+
 /** Every text in the code of the product and in the data that ships with it, tests and catalogs aside. */
 export function readCodeTexts(root: string): CodeText[] {
   const folders = ['src', 'server', 'desktop', 'extension', 'resources', 'public'].filter((folder) =>
@@ -64,7 +70,9 @@ export function readCodeTexts(root: string): CodeText[] {
     )
     return files.flatMap((file) => {
       if (/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file)) return []
-      if (/\.tsx?$/.test(file)) return textsOfFile(file, readFileSync(root + file, 'utf8'))
+      if (/\.tsx?$/.test(file)) {
+        return textsOfFile(file, readFileSync(root + file, 'utf8')).filter((text) => !isShellText(text))
+      }
       if (!file.endsWith('.json')) return []
       const strings = readFileSync(root + file, 'utf8').match(/"(?:[^"\\]|\\.)*"/g) ?? []
       return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))

@@ -221,20 +221,24 @@ async function until(condition: () => boolean | Promise<boolean>): Promise<void>
   }
 }
 
-app.setPath('userData', mkdtempSync(join(tmpdir(), 'radarez-contract-')))
-await app.whenReady()
-server.listen(0, '127.0.0.1')
-await once(server, 'listening')
-const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-const window = new BaseWindow({ width: 800, height: 600, show: false })
-let failed = 0
-for (const [name, check] of Object.entries(checks)) {
-  try {
-    await check({ origin, window })
-    console.log(`ok ${name}`)
-  } catch (error) {
-    failed++
-    console.log(`FAILED ${name}\n${error instanceof Error ? error.stack : error}`)
+async function run(): Promise<void> {
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const window = new BaseWindow({ width: 800, height: 600, show: false })
+  let failed = 0
+  for (const [name, check] of Object.entries(checks)) {
+    try {
+      await check({ origin, window })
+      console.log(`ok ${name}`)
+    } catch (error) {
+      failed++
+      console.log(`FAILED ${name}\n${error instanceof Error ? error.stack : error}`)
+    }
   }
+  app.exit(failed === 0 ? 0 : 1)
 }
-app.exit(failed === 0 ? 0 : 1)
+
+app.setPath('userData', mkdtempSync(join(tmpdir(), 'radarez-contract-')))
+// Never awaited here: Electron is ready only once this file has run.
+app.whenReady().then(run)

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { WebPreferences } from 'electron'
 import { type BridgeNames, isolatedHalf, pageHalf } from './bridge.ts'
 import { refusableEvent } from './event.ts'
@@ -379,7 +380,7 @@ export class WebContents extends EventEmitter {
 
   private afterHistory(emit: () => void): void {
     this.news = this.news
-      .then(() => this.command('Page.getNavigationHistory'))
+      .then(() => this.readHistory())
       .then((history) => {
         const { currentIndex, entries } = history as { currentIndex: number; entries: HistoryEntry[] }
         // The blank page that every target begins with is no entry of Electron's.
@@ -389,6 +390,17 @@ export class WebContents extends EventEmitter {
       })
       .catch(() => undefined)
       .then(emit)
+  }
+
+  /** While a page replaces another one, the browser refuses to tell. */
+  private async readHistory(tries = 50): Promise<Params> {
+    try {
+      return await this.command('Page.getNavigationHistory')
+    } catch (error) {
+      if (tries === 0 || this.destroyed) throw error
+      await wait(10)
+      return this.readHistory(tries - 1)
+    }
   }
 
   private lifecycle({ frameId, loaderId, name }: LifecycleEvent): void {

@@ -6,4 +6,5 @@ export default {
   'Editor': 'Editor',
   'Slide {n} von {total}': 'Slide {n} of {total}',
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.': "Your latest changes couldn't be saved or kept on this device. Leave the draft open and try again.",
+  'Google-Anmeldung konnte nicht geöffnet werden.': 'Google sign-in could not be opened.',
 }

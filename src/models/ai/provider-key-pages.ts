@@ -2,7 +2,7 @@
 export const PROVIDER_KEY_URLS = {
   openai: 'https://platform.openai.com/api-keys',
   anthropic: 'https://console.anthropic.com/settings/keys',
-  gemini: 'https://aistudio.google.com/apikey',
+  gemini: 'https://aistudio.google.com/app/apikey',
   deepseek: 'https://platform.deepseek.com/api_keys',
   qwen: 'https://dashscope.console.aliyun.com/apiKey',
   elevenlabs: 'https://elevenlabs.io/app/settings/api-keys',

@@ -1,0 +1,14 @@
+import type { Storage } from './files/storage.ts'
+import type { MainWindow, Program } from './program.ts'
+
+/** What the parts that work in the window are given. */
+export interface PartsContext extends Program {
+  main: MainWindow
+  researchStorage: Storage
+}
+
+/**
+ * Builds the parts that live in folders of their own, one line each: accounts and their set-up, composer preview,
+ * native publisher, proofs, research, pictures. A part that needs another asks `parts` for it when the moment comes.
+ */
+export async function composeParts(_context: PartsContext): Promise<void> {}

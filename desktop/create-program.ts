@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { app, dialog, type MessageBoxOptions, powerSaveBlocker, shell } from 'electron'
+import type { LaunchSettings } from './launch-settings.ts'
+import { isPublishing, type Parts } from './parts.ts'
+import { createPowerBlock } from './power-block.ts'
+import type { Program } from './program.ts'
+import { createBackendLog } from './service/backend-log.ts'
+import { createLocalService, type LocalService } from './service/local-service.ts'
+import { backendEnvironment, findKeychainHelper } from './service/service-environment.ts'
+import { assertPortAvailable } from './startup-tests.ts'
+import { getLocale } from './ui-locale.ts'
+import { createEditorGuard } from './window/close-guards.ts'
+
+interface ProgramOptions {
+  settings: LaunchSettings
+  /** Known to this start of the program and its service alone. */
+  nonce: string
+  onServiceLost(): void
+}
+
+export function createProgram(options: ProgramOptions): Program {
+  const { settings } = options
+  const parts: Parts = {}
+  const showDialog = async (box: MessageBoxOptions) => (await dialog.showMessageBox(box)).response
+  const toolsDir = app.isPackaged ? process.resourcesPath : join(settings.root, 'desktop', 'tools')
+  const keychainHelper = settings.releaseTest
+    ? '/usr/bin/false'
+    : findKeychainHelper(toolsDir, builtLikeThis('./tools/keychain-bridge'))
+  return {
+    settings,
+    version: app.getVersion(),
+    keychainHelper,
+    parts,
+    service: createService({ ...options, toolsDir, keychainHelper }),
+    editor: createEditorGuard({ showDialog, isPublishing: () => isPublishing(parts) }),
+    powerBlock: createPowerBlock(powerSaveBlocker),
+    openExternal: (address) => shell.openExternal(address),
+    showDialog,
+  }
+}
+
+/** The path of another script, in its sources or built, as this one is. */
+function builtLikeThis(path: string): string {
+  return fileURLToPath(new URL(path + (import.meta.url.endsWith('.js') ? '.js' : '.ts'), import.meta.url))
+}
+
+function createService({
+  settings,
+  nonce,
+  onServiceLost,
+  ...tools
+}: ProgramOptions & { toolsDir: string; keychainHelper: string }): LocalService {
+  const { dataDir, localOrigin, port, secondaryPort, releaseTest } = settings
+  const mustBeFree = releaseTest ? [port, secondaryPort] : []
+  return createLocalService({
+    entry: builtLikeThis('../server/main'),
+    interpreter: process.execPath,
+    dataDir,
+    origin: localOrigin,
+    version: app.getVersion(),
+    nonce,
+    environment: (known) =>
+      backendEnvironment({
+        ...tools,
+        inherited: process.env,
+        port,
+        secondaryPort,
+        dataDir,
+        locale: getLocale(),
+        nonce: known,
+      }),
+    log: createBackendLog(dataDir),
+    async beforeStart() {
+      // Only before the first start: afterwards the service itself has used them.
+      for (const unused of mustBeFree.splice(0)) await assertPortAvailable(unused)
+    },
+    onLost: onServiceLost,
+  })
+}

@@ -1,0 +1,97 @@
+import type { WebContentsView } from 'electron'
+import type { JsonRecord } from '../src/models/core/json.ts'
+
+// What the folders of the program offer each other. `compose.ts` builds the parts; a missing one counts as idle.
+
+/** Views of account profiles, by profile id, by platform for the oldest profiles, or by the mailbox's own key. */
+export type AccountViews = Map<string, WebContentsView>
+
+/** Opens, checks and keeps the platform accounts of the brands. */
+export interface AccountController {
+  /** A target is a platform name or `{ profileId, workspaceId }`. */
+  openAccount(target: unknown): Promise<JsonRecord>
+  openAccountPage(target: unknown, address: string, options?: { keep?: boolean }): Promise<JsonRecord>
+  inspectAccount(target: unknown): Promise<JsonRecord>
+  getAccounts(request?: JsonRecord): Promise<JsonRecord>
+  getAccountPreflight(request: JsonRecord): Promise<JsonRecord>
+  /** `canWarm` is asked again before every step of a background check. */
+  preflightAccounts(request: JsonRecord & { canWarm: () => boolean }): Promise<JsonRecord>
+  /** Without a brand, every background check ends. */
+  cancelAccountPreflight(request?: JsonRecord): JsonRecord | Promise<JsonRecord>
+  listAccountProfiles(request?: JsonRecord): Promise<JsonRecord[]>
+  addAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  adoptAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  removeAccountProfile(profileId: string): Promise<JsonRecord>
+  getAccountWarmup(request: JsonRecord): Promise<JsonRecord>
+  updateAccountWarmup(request: JsonRecord): Promise<JsonRecord>
+  /** Checks the account that was last opened, once the user has left it. Null when there is none. */
+  recheckOpened(): Promise<unknown> | null
+  /** Partitions of all profiles. */
+  partitions(): Promise<string[]>
+  /** Closes the view after a while, unless it is used again. */
+  retireView(view: WebContentsView): void
+}
+
+/** The guided set-up of a new account: mailbox, warm-up pages. */
+export interface AccountSetup {
+  openMailbox(page: 'inbox' | 'signup'): Promise<JsonRecord>
+  mailboxState(): { open: boolean; visible: boolean; signup: boolean; inbox: boolean }
+  warmupPageUrl(page: unknown, query: unknown): string
+  warmupPlan: unknown
+}
+
+export interface NativePublisher {
+  /** From an accepted request until every claimed channel has settled. */
+  isActive(): boolean
+  publishPublication(request: JsonRecord): Promise<{ status: 'publishing'; publicationId: string }>
+  cancelPublication(publicationId: string): Promise<{ cancelling: boolean; reason?: string }>
+}
+
+export interface PublicationPreview {
+  isActive(): boolean
+  preparePublication(request: JsonRecord): Promise<JsonRecord>
+}
+
+/** Looks for posts on the platforms, read-only, in hidden views. */
+export interface PublicationProofs {
+  /** True while a hidden view is in use. */
+  isBusy(): boolean
+  recentPosts(request: JsonRecord): Promise<{ posts: JsonRecord[] }>
+  linkPost(request: JsonRecord): Promise<JsonRecord>
+  resumeReadBacks(): void
+}
+
+export interface StudioMetrics {
+  run(options: { force: boolean; workspaceId?: string }): Promise<unknown[]>
+}
+
+/** The research worker, hosted in the research view. */
+export interface ResearchEngine {
+  isBusy(): boolean
+  connect(): Promise<void>
+  heartbeat(): Promise<boolean>
+  /** False when nothing was waiting or the engine may not run. */
+  runUserInitiated(): Promise<unknown>
+  /** Puts the research view on the partition that belongs to the brand, or to the chosen profile. */
+  selectSession(request: { workspaceId?: string; researchProfileId?: string }): Promise<WebContentsView>
+}
+
+export interface PicturePicker {
+  search(request: { query: string; boardUrl: string; page: number }): Promise<JsonRecord>
+}
+
+export interface Parts {
+  accounts?: AccountController
+  accountSetup?: AccountSetup
+  publisher?: NativePublisher
+  preview?: PublicationPreview
+  proofs?: PublicationProofs
+  studioMetrics?: StudioMetrics
+  research?: ResearchEngine
+  pictures?: PicturePicker
+}
+
+/** While this is true, account pages stay closed and the research worker waits. */
+export function isPublishing({ publisher, preview }: Parts): boolean {
+  return Boolean(publisher?.isActive() || preview?.isActive())
+}

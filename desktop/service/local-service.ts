@@ -1,0 +1,196 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { BackendLog } from './backend-log.ts'
+import { guardProcess } from './guard.ts'
+import { isServiceProcess, readServiceNote, writeServiceNote } from './leftover.ts'
+
+const START_LIMIT_MS = 15_000
+const POLL_MS = 350
+const HEALTH_LIMIT_MS = 1500
+/** How often a service that isn't our child is looked after. */
+const WATCH_MS = 2000
+
+export interface ServiceStart {
+  healthy: boolean
+  action: 'reused' | 'started' | 'timeout'
+}
+
+export interface LocalService {
+  /** Brings the service up unless it is. Callers at the same time share one attempt. */
+  ensure(): Promise<ServiceStart>
+  isHealthy(): Promise<boolean>
+  /** What the service knows its program by. */
+  nonce(): string
+  stop(): void
+  /** Lets the service outlive this program; the next start takes it over. */
+  leaveRunning(): void
+}
+
+interface LocalServiceOptions {
+  /** The service's entry script, and what runs it. */
+  entry: string
+  interpreter: string
+  dataDir: string
+  origin: string
+  version: string
+  nonce: string
+  environment: (nonce: string) => NodeJS.ProcessEnv
+  log: BackendLog
+  /** Runs before this program starts its first service, and may refuse. */
+  beforeStart?: () => Promise<void>
+  /** The service ended although nobody here asked it to. */
+  onLost: () => void
+}
+
+interface RunningService {
+  pid: number
+  /** True once it has answered. */
+  proven: boolean
+  release(): void
+  ended: Promise<void>
+}
+
+type Answer = 'silence' | 'stranger' | { version: string }
+
+export function createLocalService(options: LocalServiceOptions): LocalService {
+  const { entry, interpreter, dataDir, origin, version, environment, log, onLost } = options
+  let nonce = options.nonce
+  let service: RunningService | undefined
+  let lastEnd: Promise<void> = Promise.resolve()
+  let attempt: Promise<ServiceStart> | undefined
+
+  async function ask(): Promise<Answer> {
+    try {
+      const response = await fetch(`${origin}/api/health`, { signal: AbortSignal.timeout(HEALTH_LIMIT_MS) })
+      const health = (await response.json()) as Record<string, unknown>
+      const isOurs = response.status === 200 && health.ok === true && health.edition === 'v2'
+      return isOurs ? { version: String(health.version) } : 'stranger'
+    } catch (error) {
+      const refused = error instanceof TypeError && String(error.cause).includes('ECONNREFUSED')
+      return refused ? 'silence' : 'stranger'
+    }
+  }
+
+  async function isHealthy(): Promise<boolean> {
+    const answer = await ask()
+    return typeof answer === 'object' && answer.version === version
+  }
+
+  function follow(pid: number, ended: Promise<void>): RunningService {
+    const dismissGuard = guardProcess(pid)
+    const running: RunningService = { pid, proven: false, release: dismissGuard, ended }
+    service = running
+    lastEnd = ended
+    writeServiceNote(dataDir, { pid, version })
+    ended.then(() => {
+      dismissGuard()
+      if (service !== running) return
+      service = undefined
+      writeServiceNote(dataDir, undefined)
+      if (running.proven) onLost()
+    })
+    return running
+  }
+
+  function start(): void {
+    const child = spawn(interpreter, [entry], {
+      cwd: dataDir,
+      env: environment(nonce),
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    child.stdout.setEncoding('utf8').on('data', (text: string) => log('stdout', text))
+    child.stderr.setEncoding('utf8').on('data', (text: string) => log('stderr', text))
+    child.once('error', ({ message }) => log('start-error', `${message}\n`))
+    if (child.pid !== undefined)
+      follow(child.pid, new Promise((resolve) => child.once('exit', () => resolve())))
+  }
+
+  /** A service of this data directory that another start of the program left behind. */
+  async function takeOver(): Promise<'reused' | 'ended' | 'kept'> {
+    const note = readServiceNote(dataDir)
+    if (!note || !(await isServiceProcess(note.pid))) return 'kept'
+    if (note.nonce && (await isHealthy())) {
+      nonce = note.nonce
+      follow(note.pid, untilGone(note.pid)).proven = true
+      return 'reused'
+    }
+    const idle = await fetch(`${origin}/api/runtime/maintenance`, {
+      method: 'POST',
+      headers: { origin, 'content-type': 'application/json' },
+      body: '{}',
+      signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
+    }).catch(() => undefined)
+    if (!idle?.ok) return 'kept'
+    process.kill(note.pid)
+    await untilGone(note.pid, POLL_MS)
+    return 'ended'
+  }
+
+  async function bringUp(): Promise<ServiceStart> {
+    if (service && (await isHealthy())) return { healthy: true, action: 'reused' }
+    if (!service) {
+      await options.beforeStart?.()
+      await lastEnd
+      const deadline = Date.now() + START_LIMIT_MS
+      // Nobody can listen on a port that is taken.
+      while ((await ask()) !== 'silence') {
+        const leftover = await takeOver()
+        if (leftover === 'reused') return { healthy: true, action: 'reused' }
+        if (leftover === 'ended') continue
+        if (Date.now() > deadline) return { healthy: false, action: 'timeout' }
+        await wait(POLL_MS)
+      }
+      start()
+    }
+    const started = service
+    const deadline = Date.now() + START_LIMIT_MS
+    // A service that ended while it started has said why in the log; waiting for it longer gains nothing.
+    while (started && service === started && Date.now() < deadline) {
+      if (await isHealthy()) {
+        started.proven = true
+        return { healthy: true, action: 'started' }
+      }
+      await wait(POLL_MS)
+    }
+    return { healthy: false, action: 'timeout' }
+  }
+
+  return {
+    isHealthy,
+    nonce: () => nonce,
+    ensure() {
+      attempt ??= bringUp().finally(() => {
+        attempt = undefined
+      })
+      return attempt
+    },
+    stop() {
+      const running = service
+      service = undefined
+      if (!running) return
+      writeServiceNote(dataDir, undefined)
+      try {
+        process.kill(running.pid)
+      } catch {
+        // It has ended already.
+      }
+    },
+    leaveRunning() {
+      if (!service) return
+      writeServiceNote(dataDir, { pid: service.pid, version, nonce })
+      service.release()
+      service = undefined
+    },
+  }
+}
+
+async function untilGone(pid: number, pollMs: number = WATCH_MS): Promise<void> {
+  for (;;) {
+    try {
+      process.kill(pid, 0)
+    } catch {
+      return
+    }
+    await wait(pollMs, undefined, { ref: false })
+  }
+}

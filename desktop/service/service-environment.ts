@@ -1,0 +1,69 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { UiLocale } from '../ui-locale.ts'
+
+const toolVariables = {
+  'media-tools/ffmpeg': 'DIVIDARO_FFMPEG',
+  'media-tools/ffprobe': 'DIVIDARO_FFPROBE',
+  'codex-runtime': 'RADAREZ_CODEX_RUNTIME',
+  StickerCutout: 'DIVIDARO_STICKER_CUTOUT',
+  OnDeviceIntel: 'RADAREZ_ON_DEVICE_INTEL',
+} as const
+
+/** Nothing else of the user's surroundings reaches the service: no keys, no runtime options. */
+const inheritedVariables = [
+  'HOME',
+  'PATH',
+  'TMPDIR',
+  'LANG',
+  'LC_ALL',
+  'USER',
+  'LOGNAME',
+  'SHELL',
+  'TZ',
+  ...Object.values(toolVariables),
+  'RADAREZ_PUBLISH_DRY_RUN',
+]
+
+interface ServiceSurroundings {
+  inherited: NodeJS.ProcessEnv
+  /** Where the shipped tools lie. */
+  toolsDir: string
+  keychainHelper: string
+  port: number
+  secondaryPort: number
+  dataDir: string
+  locale: UiLocale
+  nonce: string
+}
+
+/** What the local service gets to see. */
+export function backendEnvironment(surroundings: ServiceSurroundings): NodeJS.ProcessEnv {
+  const { inherited, toolsDir, keychainHelper, port, secondaryPort, dataDir, locale, nonce } = surroundings
+  const environment: NodeJS.ProcessEnv = {}
+  for (const [file, variable] of Object.entries(toolVariables)) {
+    const path = join(toolsDir, file)
+    if (existsSync(path)) environment[variable] = path
+  }
+  for (const name of inheritedVariables) {
+    if (inherited[name] !== undefined) environment[name] = inherited[name]
+  }
+  return {
+    ...environment,
+    DIVIDARO_KEYCHAIN_HELPER: keychainHelper,
+    // Electron's executable is then plain Node; Node itself ignores it.
+    ELECTRON_RUN_AS_NODE: '1',
+    PORT: String(port),
+    DIVIDARO_SECONDARY_PORT: String(secondaryPort),
+    ZEVOZUDO_DATA: dataDir,
+    DIVIDARO_DESKTOP_EDITION: 'v2',
+    RADAREZ_UI_LOCALE: locale,
+    RADAREZ_DESKTOP_NONCE: nonce,
+  }
+}
+
+/** The shipped one, else the script. Never one from an inherited variable: it is handed every key that the user saves. */
+export function findKeychainHelper(toolsDir: string, script: string): string {
+  const shipped = join(toolsDir, 'KeychainBridge')
+  return existsSync(shipped) ? shipped : script
+}

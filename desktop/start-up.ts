@@ -1,0 +1,208 @@
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { app, ipcMain, Menu, session } from 'electron'
+import { bounded } from './bounded.ts'
+import { createBridgeHandlers, installBridge } from './bridge/bridge-handlers.ts'
+import { createYoutubeSignIn } from './bridge/youtube-sign-in.ts'
+import { composeParts } from './compose.ts'
+import { createProgram } from './create-program.ts'
+import { createStorage } from './files/storage.ts'
+import type { LaunchSettings } from './launch-settings.ts'
+import { isPublishing } from './parts.ts'
+import type { MainWindow, Program } from './program.ts'
+import { createAppInfo } from './release-info.ts'
+import { superviseResearch } from './research/research-supervision.ts'
+import { bringServiceUp, createServiceRevival } from './service/service-care.ts'
+import { reportFailedStart, runStartupTest } from './startup-tests.ts'
+import { getLocale, saveLocale, setLocale, t } from './ui-locale.ts'
+import { createUpdateChecker, type UpdateChecker } from './update-check.ts'
+import { type AppCommands, createAppCommands } from './window/app-commands.ts'
+import { menuTemplate } from './window/app-menu.ts'
+import { trimLegacyCaches } from './window/cache-trim.ts'
+import { endWithWindow } from './window/close-program.ts'
+import { interfaceAddress, openMainWindow, RESEARCH_PARTITION } from './window/main-window.ts'
+import { createSplash, type Splash } from './window/splash.ts'
+
+const LOAD_TRIES = 4
+const CACHE_TRIM_DELAY_MS = 45_000
+const READ_BACK_DELAY_MS = 20_000
+
+/** From the ready runtime to the interface in its window. */
+export async function startProgram(settings: LaunchSettings, nonce: string): Promise<void> {
+  const revive = () =>
+    reviveService().then((isUp) => {
+      if (isUp) splash.close()
+      else app.quit()
+    })
+  const program = createProgram({ settings, nonce, onServiceLost: () => void revive() })
+  const splash = createSplashKeeper(program)
+  const care = { service: program.service, askUser: splash.askUser, onRetry: splash.showStarting }
+  const reviveService = createServiceRevival(care)
+  let serviceFailed = false
+
+  try {
+    if (!settings.smokeTest) splash.showStarting()
+    const main = await openProgramWindow(program)
+    if (settings.releaseTest) serviceFailed = !(await program.service.ensure()).healthy
+    else if (!settings.smokeTest && !(await bringServiceUp(care))) return app.quit()
+    await loadInterface(program, main)
+    main.stack.lifecycle.hide()
+    main.show()
+    splash.close()
+    startBackgroundWork(program, main)
+    await runStartupTest(program, serviceFailed)
+  } catch (error) {
+    // Whoever closes the splash or the window ends the start.
+    if (program.main?.window.isDestroyed()) return
+    await reportFailedStart(program, error)
+  }
+}
+
+interface SplashKeeper {
+  showStarting(): void
+  askUser(): Promise<'retry' | 'quit'>
+  close(): void
+}
+
+/** The splash comes back whenever the service needs the user. */
+function createSplashKeeper(program: Program): SplashKeeper {
+  let splash: Splash | undefined
+  function open(): Splash {
+    splash ??= createSplash({
+      locale: getLocale(),
+      root: program.settings.root,
+      onClosedByUser() {
+        splash = undefined
+        if (!program.main?.window.isVisible()) app.quit()
+      },
+    })
+    return splash
+  }
+  return {
+    showStarting: () => open().showStarting(),
+    askUser: () => open().showFailure(),
+    close() {
+      splash?.close()
+      splash = undefined
+    },
+  }
+}
+
+/** Menu, bridge and the hidden window with its views. */
+async function openProgramWindow(program: Program): Promise<MainWindow> {
+  const { settings, version } = program
+  const updates = createUpdateChecker({ ...program, release: settings.release })
+  const commands = createAppCommands(program)
+  app.setAboutPanelOptions({
+    applicationName: 'Radarez',
+    applicationVersion: version,
+    version: settings.buildTimestamp ?? version,
+    credits: t('DA Rareduriz Ivudod · Entdecken. Gestalten. Veröffentlichen.'),
+  })
+  app.on('second-instance', () => {
+    const window = program.main?.window
+    if (window?.isMinimized()) window.restore()
+    window?.focus()
+  })
+  installMenu(commands, updates)
+  offerBridge(program, updates, () => installMenu(commands, updates))
+  const main = await openMainWindow(program, commands)
+  program.main = main
+  endWithWindow(program, main)
+  const researchStorage = createStorage(join(settings.dataDir, 'desktop-research-storage.json'))
+  await researchStorage.set({ autoResearch: false })
+  await composeParts({ ...program, main, researchStorage })
+  return main
+}
+
+function installMenu(commands: AppCommands, updates: UpdateChecker): void {
+  const template = menuTemplate({
+    ...commands,
+    checkForUpdates: () => void updates.run({ showDialog: true }).catch(() => {}),
+  })
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template))
+}
+
+function offerBridge(program: Program, updates: UpdateChecker, onLocaleChange: () => void): void {
+  const { settings, version, parts, service, powerBlock, openExternal } = program
+  const { dataDir, localOrigin, buildTimestamp, release } = settings
+  const handlers = createBridgeHandlers({
+    parts,
+    stack: () => program.main?.stack,
+    editor: program.editor,
+    updates,
+    youtube: createYoutubeSignIn({ origin: localOrigin, nonce: service.nonce, openExternal }),
+    appInfo: () => ({
+      uiLocale: getLocale(),
+      ...createAppInfo({
+        version,
+        buildDate: buildTimestamp,
+        platform: process.platform,
+        arch: process.arch,
+        release,
+      }),
+    }),
+    async changeLocale(wanted) {
+      const locale = setLocale(wanted)
+      onLocaleChange()
+      await saveLocale(dataDir, locale)
+      return { locale }
+    },
+    openExternal,
+    powerBlock,
+    clearPartition: (partition) => session.fromPartition(partition).clearStorageData(),
+  })
+  installBridge({ ipcMain, handlers, appPage: () => program.main?.appView.webContents, localOrigin })
+}
+
+/** The service may still be busy with its own start, so a failed load is tried again. */
+async function loadInterface(program: Program, { appView }: MainWindow): Promise<void> {
+  const { smokeTest } = program.settings
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const load = appView.webContents.loadURL(interfaceAddress(program))
+      return await bounded(load, smokeTest ? 15_000 : 30_000, 'Interface page')
+    } catch (error) {
+      if (smokeTest || attempt === LOAD_TRIES || appView.webContents.isDestroyed()) throw error
+      await program.service.ensure().catch(() => {})
+      await wait(1500 * attempt)
+    }
+  }
+}
+
+/** What may wait until the user sees the interface. */
+function startBackgroundWork(program: Program, { window, stack, tell }: MainWindow): void {
+  const { settings, parts } = program
+  const { research } = parts
+  const readBacks = setTimeout(() => parts.proofs?.resumeReadBacks(), READ_BACK_DELAY_MS)
+  const cacheTrim = setTimeout(() => {
+    trimLegacyCaches({
+      dataDir: settings.dataDir,
+      defaultSession: session.defaultSession,
+      fromPartition: (partition) => session.fromPartition(partition),
+      partitions: async () => [RESEARCH_PARTITION, ...((await parts.accounts?.partitions()) ?? [])],
+      isBusy: () => isPublishing(parts) || (research?.isBusy() ?? false),
+    }).catch(() => {})
+  }, CACHE_TRIM_DELAY_MS)
+  window.on('closed', () => {
+    clearTimeout(readBacks)
+    clearTimeout(cacheTrim)
+  })
+  if (!research || settings.smokeTest) return
+
+  const endSupervision = superviseResearch({
+    engine: research,
+    parts,
+    keepsRunning: !settings.releaseTest,
+    report({ connected, error }) {
+      if (connected !== undefined) stack.noteConnection(connected)
+      stack.noteError(error)
+      tell('status')
+    },
+    showResearchView: () => stack.setBrowserVisible(true),
+    parkResearchView() {
+      if (!window.isDestroyed()) stack.lifecycle.parkResearch()
+    },
+  })
+  window.on('closed', endSupervision)
+}

@@ -1,0 +1,58 @@
+import { PROVIDER_KEY_URLS } from '../../src/models/ai/provider-key-pages.ts'
+import { parseWebAddress, type WebAddress } from '../../src/models/core/web-address.ts'
+import { isPinterestUrl } from '../../src/models/pinterest/pinterest-address.ts'
+
+// Which address may open where. What no rule names opens nowhere.
+
+export const TIKTOK_ORIGIN = 'https://www.tiktok.com'
+const INSTAGRAM_ORIGIN = 'https://www.instagram.com'
+const YOUTUBE_ORIGIN = 'https://www.youtube.com'
+const YOUTUBE_SHORT_ORIGIN = 'https://youtu.be'
+/** Where people sign in to use their ChatGPT plan. */
+const CHATGPT_ORIGINS = ['https://auth.openai.com', 'https://chatgpt.com']
+
+/** The address, when it is a plain one without login data or port. */
+function parsePublicAddress(address: unknown): WebAddress | null {
+  const url = parseWebAddress(address)
+  return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null
+}
+
+/** Pages that the browser views may show. */
+export function isAllowedBrowserUrl(address: unknown): boolean {
+  const url = parsePublicAddress(address)
+  return url !== null && ([TIKTOK_ORIGIN, INSTAGRAM_ORIGIN].includes(url.origin) || isPinterestUrl(address))
+}
+
+/** Pages that the research worker may read. */
+export function isAllowedResearchUrl(address: unknown): boolean {
+  const url = parsePublicAddress(address)
+  if (url?.origin !== TIKTOK_ORIGIN) return false
+  return /^\/search(?:\/|$)|^\/@[A-Za-z0-9_.]+(?:\/(?:photo|video)\/\d+)?\/?$/.test(url.pathname)
+}
+
+const postPaths: Readonly<Record<string, RegExp>> = {
+  [YOUTUBE_ORIGIN]: /^\/shorts\/[\w-]{6,20}$/,
+  [YOUTUBE_SHORT_ORIGIN]: /^\/[\w-]{6,20}$/,
+  [TIKTOK_ORIGIN]: /^\/@[\w.-]{1,40}\/(?:video|photo)\/\d{6,25}$/,
+  [INSTAGRAM_ORIGIN]: /^\/(?:p|reel)\/[\w-]{5,40}\/?$/,
+}
+
+export function isPublishedPostUrl(address: unknown): boolean {
+  const url = parseWebAddress(address)
+  return url !== null && (postPaths[url.origin]?.test(url.pathname) ?? false)
+}
+
+const keyPages = Object.values(PROVIDER_KEY_URLS).map((address) => parseWebAddress(address)?.href)
+
+function isMetricsSignIn({ origin, pathname }: WebAddress): boolean {
+  if (origin === TIKTOK_ORIGIN) return pathname === '/v2/auth/authorize/'
+  return origin === INSTAGRAM_ORIGIN && pathname === '/oauth/authorize'
+}
+
+/** Pages of the product, and those where people get a key or sign in for it. They open in the default browser. */
+export function isProductLink(address: unknown, releasePages: readonly (string | undefined)[]): boolean {
+  const url = parseWebAddress(address)
+  if (!url) return false
+  if (releasePages.includes(url.href) || keyPages.includes(url.href)) return true
+  return CHATGPT_ORIGINS.includes(url.origin) || isMetricsSignIn(url)
+}

@@ -1,0 +1,144 @@
+import type { MessageBoxOptions } from 'electron'
+import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
+import { t } from '../ui-locale.ts'
+
+interface Refusable {
+  preventDefault(): void
+}
+
+type ShowDialog = (options: MessageBoxOptions) => Promise<number>
+
+interface EditorGuardOptions {
+  showDialog: ShowDialog
+  isPublishing(): boolean
+}
+
+export interface EditorGuard {
+  state(): EditorState
+  setState(state: EditorState): EditorState
+  isClean(): boolean
+  /** Whether what the editor holds may be thrown away. */
+  confirmDiscard(action?: 'close' | 'reload'): Promise<boolean>
+  /** Refuses the request while there is something to lose, and repeats it once the user agrees. */
+  guard(event: Refusable, repeat: () => void): void
+}
+
+export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptions): EditorGuard {
+  const clean: EditorState = { dirty: false, busy: false }
+  let state = clean
+  let isAsking = false
+
+  const isClean = () => !state.dirty && !state.busy
+
+  async function ask(action: 'close' | 'reload'): Promise<boolean> {
+    if (state.busy) {
+      await showDialog(busyNotice())
+      return false
+    }
+    const answer = await showDialog(unsavedWarning(action))
+    // Much can have happened while the question stood there.
+    if (answer !== 1 || state.busy || isPublishing()) return false
+    state = clean
+    return true
+  }
+
+  async function confirmDiscard(action: 'close' | 'reload' = 'close'): Promise<boolean> {
+    if (isClean()) return true
+    if (isAsking) return false
+    isAsking = true
+    try {
+      return await ask(action)
+    } finally {
+      isAsking = false
+    }
+  }
+
+  return {
+    state: () => ({ ...state }),
+    setState({ dirty, busy }) {
+      state = { dirty, busy }
+      return { dirty, busy }
+    },
+    isClean,
+    confirmDiscard,
+    guard(event, repeat) {
+      if (isPublishing() || isClean()) return
+      event.preventDefault()
+      confirmDiscard('close').then(
+        (allowed) => {
+          if (allowed) repeat()
+        },
+        () => {
+          // The question could not be shown; the next request asks again.
+        },
+      )
+    },
+  }
+}
+
+/** Keeps the program open while the native publisher works. */
+export function createPublicationShutdownGuard({
+  isActive,
+  notify,
+}: {
+  isActive(): boolean
+  notify(): Promise<unknown>
+}): (event: Refusable) => void {
+  let isShowing = false
+  return (event) => {
+    if (!isActive()) return
+    event.preventDefault()
+    if (isShowing) return
+    isShowing = true
+    notify()
+      .catch(() => {})
+      .finally(() => {
+        isShowing = false
+      })
+  }
+}
+
+function busyNotice(): MessageBoxOptions {
+  return {
+    type: 'info',
+    title: t('Bearbeitung läuft'),
+    message: t('Dein Beitrag wird noch verarbeitet.'),
+    detail: t(
+      'Sobald Speichern, Erstellen oder Exportieren abgeschlossen ist, kannst du die App schließen oder neu laden.',
+    ),
+    buttons: [t('Weiterarbeiten')],
+    noLink: true,
+  }
+}
+
+function unsavedWarning(action: 'close' | 'reload'): MessageBoxOptions {
+  const closes = action === 'close'
+  return {
+    type: 'warning',
+    title: t('Entwurf nicht gespeichert'),
+    message: t('Dein Entwurf enthält ungespeicherte Änderungen.'),
+    detail: closes
+      ? t('Zum Entwurf zurückkehren oder ohne Speichern schließen?')
+      : t('Zum Entwurf zurückkehren oder ohne Speichern neu laden?'),
+    buttons: [
+      t('Zurück zum Entwurf'),
+      closes ? t('Ohne Speichern schließen') : t('Ohne Speichern neu laden'),
+    ],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  }
+}
+
+export function publishingNotice(): MessageBoxOptions {
+  return {
+    type: 'info',
+    title: t('Veröffentlichung läuft'),
+    message: t('Deine Veröffentlichung läuft noch.'),
+    detail: t(
+      'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.',
+    ),
+    buttons: [t('Weiter veröffentlichen')],
+    noLink: true,
+  }
+}

@@ -1,0 +1,219 @@
+import type { BaseWindow, WebContentsView } from 'electron'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type AccountViews, isPublishing, type Parts } from '../parts.ts'
+import { t } from '../ui-locale.ts'
+import { loadUntilDomReady } from './page-tools.ts'
+import { createResearchView, type ResearchView } from './research-view.ts'
+import { createViewLifecycle, type Surface, type ViewLifecycle } from './view-lifecycle.ts'
+
+/** The interface draws the browser's toolbar above the view. */
+const TOOLBAR_HEIGHT = 54
+const GUIDE_WIDTH = 360
+/** The browser keeps at least this much beside the guide. */
+const WIDTH_BESIDE_GUIDE = 480
+
+export interface BrowserState extends JsonRecord {
+  browserVisible: boolean
+  surface: Surface
+  url: string
+  canGoBack: boolean
+  canGoForward: boolean
+  connected: boolean
+  error?: string
+}
+
+export const APP_IN_FRONT: BrowserState = {
+  browserVisible: false,
+  surface: 'app',
+  url: '',
+  canGoBack: false,
+  canGoForward: false,
+  connected: false,
+}
+
+export interface ViewStack {
+  lifecycle: ViewLifecycle
+  accountViews: AccountViews
+  setViewBounds(view: WebContentsView): void
+  setAllViewBounds(): void
+  setShownView(view: WebContentsView, surface?: Surface, options?: { muted?: boolean }): void
+  setBrowserVisible(visible: boolean): void
+  /** Room for the panel that guides through an account's set-up. */
+  setAccountGuide(open: boolean): { open: boolean; width: number }
+  foregroundBrowserView(): WebContentsView | undefined
+  browserState(): BrowserState
+  /** Settles when the document stands. */
+  loadResearch(address: string): Promise<void>
+  /** Puts the research view on another partition. */
+  changeResearchPartition(partition: string): WebContentsView
+  researchPartition(): string
+  /** For the worker and for failed loads. Empty when all is well. */
+  noteError(text: string): void
+  noteConnection(connected: boolean): void
+  /** Closes every account view; the logins stay. */
+  closeAccountViews(): void
+  closePages(): void
+}
+
+interface ViewStackOptions {
+  window: BaseWindow
+  appView: WebContentsView
+  researchPartition: string
+  parts: Parts
+  /** Tells the interface to read the browser's state again. */
+  announce(): void
+  onAccountParked(view: WebContentsView): void
+}
+
+/** The views of the one window: the app always fills it, a browser view covers all but the toolbar strip. */
+export function createViewStack(options: ViewStackOptions): ViewStack {
+  const { window, appView, parts, announce } = options
+  const accountViews: AccountViews = new Map()
+  let isGuideOpen = false
+  let error = ''
+  let connected = false
+  let partition = options.researchPartition
+
+  function setViewBounds(view: WebContentsView): void {
+    const { width, height } = window.getContentBounds()
+    const guide = isGuideOpen ? Math.min(GUIDE_WIDTH, Math.max(0, width - WIDTH_BESIDE_GUIDE)) : 0
+    view.setBounds({
+      x: 0,
+      y: TOOLBAR_HEIGHT,
+      width: Math.max(1, width - guide),
+      height: Math.max(1, height - TOOLBAR_HEIGHT),
+    })
+  }
+
+  const openResearchView = () =>
+    createResearchView({
+      partition,
+      setBounds: setViewBounds,
+      bringToFront: (view) => setShownView(view, 'research'),
+      setError: noteError,
+      returnFocus,
+    })
+  let research: ResearchView = openResearchView()
+
+  const lifecycle = createViewLifecycle({
+    content: window.contentView,
+    appView,
+    researchView: research.view,
+    accountViews,
+    setBounds: setViewBounds,
+    focusApp: () => appView.webContents.focus(),
+    keepAccountsAlive: () => isPublishing(parts),
+    keepResearchAlive: () => parts.research?.isBusy() ?? false,
+    keepLoaded: () => isGuideOpen,
+    onAccountParked: options.onAccountParked,
+  })
+
+  /** A page that loads behind the app must never take the keyboard from the user. */
+  function returnFocus(): void {
+    const { foreground, view } = lifecycle.state()
+    if (foreground !== 'research') (view ?? appView).webContents.focus()
+  }
+
+  function setAllViewBounds(): void {
+    const { width, height } = window.getContentBounds()
+    appView.setBounds({ x: 0, y: 0, width, height })
+    lifecycle.resize()
+    research.fitSignIn()
+  }
+
+  function setShownView(
+    view: WebContentsView,
+    surface?: Surface,
+    { muted = false }: { muted?: boolean } = {},
+  ): void {
+    const isKnown = surface === 'research' || (surface !== undefined && accountViews.get(surface) === view)
+    const key = isKnown ? surface : [...accountViews].find(([, known]) => known === view)?.[0]
+    if (key === undefined) throw new Error(t('Kontofenster ist keinem Profil zugeordnet.'))
+    lifecycle.show(view, key, { muted })
+    announce()
+  }
+
+  function setBrowserVisible(visible: boolean): void {
+    if (visible) {
+      setShownView(research.view, 'research')
+      return
+    }
+    const recheck = parts.accounts?.recheckOpened()
+    // The page has to stay until the account has been looked at once more.
+    lifecycle.hide({ parkAccounts: !recheck })
+    recheck
+      ?.catch(() => {})
+      .then(() => {
+        if (!window.isDestroyed() && !lifecycle.state().browserVisible) lifecycle.hide()
+      })
+    announce()
+  }
+
+  function noteError(text: string): void {
+    error = text
+  }
+
+  return {
+    lifecycle,
+    accountViews,
+    setViewBounds,
+    setAllViewBounds,
+    setShownView,
+    setBrowserVisible,
+    noteError,
+
+    noteConnection(value) {
+      connected = value
+    },
+
+    setAccountGuide(open) {
+      isGuideOpen = open
+      lifecycle.resize()
+      if (!open && !lifecycle.state().browserVisible) lifecycle.hide()
+      return { open, width: open ? GUIDE_WIDTH : 0 }
+    },
+
+    foregroundBrowserView: () => lifecycle.state().view,
+
+    browserState() {
+      const { foreground, browserVisible, view } = lifecycle.state()
+      const page = view?.webContents
+      if (browserVisible && (!page || page.isDestroyed())) {
+        const gone = { surface: foreground, browserVisible, connected, error: 'Browser unavailable' }
+        return { ...APP_IN_FRONT, ...gone }
+      }
+      return {
+        browserVisible,
+        surface: foreground,
+        url: page?.getURL() ?? '',
+        canGoBack: page?.navigationHistory.canGoBack() ?? false,
+        canGoForward: page?.navigationHistory.canGoForward() ?? false,
+        connected,
+        ...(error ? { error } : {}),
+      }
+    },
+
+    loadResearch: (address) => loadUntilDomReady(research.view, address, research.load),
+
+    researchPartition: () => partition,
+
+    changeResearchPartition(wanted) {
+      if (wanted !== partition) {
+        partition = wanted
+        research = openResearchView()
+        lifecycle.replaceResearch(research.view).webContents.close()
+      }
+      return research.view
+    },
+
+    closeAccountViews() {
+      lifecycle.hide({ parkAccounts: false })
+      for (const view of new Set(accountViews.values())) view.webContents.close()
+      accountViews.clear()
+    },
+
+    closePages() {
+      for (const view of new Set([appView, research.view, ...accountViews.values()])) view.webContents.close()
+    },
+  }
+}
