@@ -1,6 +1,7 @@
 import type { Benchmark } from './compare.ts'
 import { memoryBenchmark } from './memory.ts'
 import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
+import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
 import { thumbnailBenchmark } from './thumbnails.ts'
 
@@ -11,6 +12,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   saving: savingBenchmarks,
   start: startBenchmark,
   thumbnails: thumbnailBenchmark,
+  slides: slideBenchmarks,
   memory: memoryBenchmark,
 }
 

@@ -1,4 +1,5 @@
 import type { Draft } from '../models/drafts/draft-types.ts'
+import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import { releaseCanvas } from '../render/canvas.ts'
 import { drawSlide } from '../render/slide-renderer.ts'
 import { queueThumbnailRender, storeThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
@@ -35,19 +36,16 @@ export function renderPreview({
     const slides = slidesOf(draft)
     const slide = slides[index]
     if (!slide || !isWanted()) return null
-    const full = document.createElement('canvas')
+    const drawing = new OffscreenCanvas(1, 1)
     try {
       const { theme, brand, language } = draft
       const image = slide.image || draft.image
-      await drawSlide(full, slide, index, slides.length, theme, brand, image, language)
+      const scale = Math.min(1, maxWidth / SLIDE_WIDTH)
+      await drawSlide(drawing, slide, index, slides.length, theme, brand, image, language, { scale })
       if (!isWanted()) return null
-      const scale = Math.min(1, maxWidth / full.width)
-      const width = Math.max(1, Math.round(full.width * scale))
-      const height = Math.max(1, Math.round(full.height * scale))
-      return storeThumbnail(previewKey(draft, index, maxWidth), full, width, height)
+      return storeThumbnail(previewKey(draft, index, maxWidth), drawing, drawing.width, drawing.height)
     } finally {
-      // Full-size canvases are what the memory goes into.
-      releaseCanvas(full)
+      releaseCanvas(drawing)
     }
   })
 }

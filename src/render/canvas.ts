@@ -1,15 +1,30 @@
 export type SlideCanvasElement = HTMLCanvasElement | OffscreenCanvas
 export type SlideContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
-/** The context to draw on, after giving the canvas its size, which also clears it. */
-export function sizedContext(canvas: SlideCanvasElement, width: number, height: number): SlideContext {
-  canvas.width = width
-  canvas.height = height
+/**
+ * The context to draw on, after giving the canvas its size, which also clears it. With a scale the
+ * canvas gets smaller and what is drawn on it stays the same.
+ */
+export function sizedContext(
+  canvas: SlideCanvasElement,
+  width: number,
+  height: number,
+  scale = 1,
+): SlideContext {
+  canvas.width = Math.max(1, Math.round(width * scale))
+  canvas.height = Math.max(1, Math.round(height * scale))
   const ctx = canvas.getContext('2d') as SlideContext | null
   if (!ctx) throw new Error('The canvas has no drawing context.')
   // Photos are usually several times larger than the slide.
   ctx.imageSmoothingQuality = 'high'
+  ctx.scale(canvas.width / width, canvas.height / height)
   return ctx
+}
+
+/** Pixels of the canvas per unit that is drawn. */
+export function pixelDensity(ctx: SlideContext): number {
+  const { a, b } = ctx.getTransform()
+  return Math.hypot(a, b) || 1
 }
 
 /** Frees the pixels at once: some phone browsers blank canvases when too many exist. */

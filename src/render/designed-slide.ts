@@ -36,6 +36,8 @@ export interface DrawOptions {
   hideLayers?: boolean
   /** Leaves out what belongs to title and body; brand, progress and layers stay. */
   hideText?: boolean
+  /** Draws a smaller picture of the same slide. */
+  scale?: number
 }
 
 function opacityOf(value: unknown): number {
@@ -109,6 +111,7 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
 /**
  * Paints a title or body as the finished slide shows it, upright and without its plate. The
  * context's origin must be that of the composition.
+ * @public The editor shows texts that are being edited with it.
  */
 export function paintReferenceText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
   const sizing = drawnTextSizing(ctx, slide, role)
@@ -244,12 +247,12 @@ export async function drawReference(
   slide: DesignedSlide,
   { index, total }: Position,
   brand: string,
-  { publish = false, hideLayers = false, hideText = false }: DrawOptions = {},
+  { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
   const rank = rankTitle(slide.title)
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
-  const ctx = sizedContext(canvas, format.width, format.height)
+  const ctx = sizedContext(canvas, format.width, format.height, scale)
   const fonts: Record<TextRole, Typography> = {
     title: typography(textFontId(design, 'title'), 'title', design),
     body: typography(textFontId(design, 'body'), 'body', design),

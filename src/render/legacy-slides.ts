@@ -7,6 +7,7 @@ import { fittedText, fontDescription, lines as wrappedLines } from '../models/sl
 import { plainText } from '../models/slide/text-spans.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import type { DrawOptions } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { drawCover, loadRenderImage } from './render-images.ts'
@@ -206,13 +207,14 @@ export async function drawPhoto(
   canvas: SlideCanvasElement,
   slide: Slide,
   draft: DraftContext,
+  scale?: number,
 ): Promise<void> {
   const { index, total, language } = draft
   const image = await loadRenderImage(draft.image).catch((cause: unknown) => {
     throw new AppError('Das Slide-Motiv konnte nicht geladen werden.', { code: 'slide-image', cause })
   })
   const { width, height } = renderGeometry('tiktok')
-  const ctx = sizedContext(canvas, width, height)
+  const ctx = sizedContext(canvas, width, height, scale)
   drawCover(ctx, image, { x: 0, y: 0, width, height })
   const shade = ctx.createLinearGradient(0, 0, 0, 1500)
   shade.addColorStop(0, 'rgba(14,23,18,.94)')
@@ -290,11 +292,11 @@ export async function drawThemeSlide(
   canvas: SlideCanvasElement,
   slide: Slide,
   draft: DraftContext,
-  { publish = false, hideLayers = false }: { publish?: boolean; hideLayers?: boolean } = {},
+  { publish = false, hideLayers = false, scale }: Omit<DrawOptions, 'hideText'> = {},
 ): Promise<void> {
   const { index, total, brand, language } = draft
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
-  const ctx = sizedContext(canvas, format.width, format.height)
+  const ctx = sizedContext(canvas, format.width, format.height, scale)
   const { ink, muted, accent } = themeColors(draft.theme)
   await drawThemeGround(ctx, draft, format)
 

@@ -1,3 +1,4 @@
+import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { releaseCanvas } from './canvas.ts'
 import { fontLoadRevision, subscribeFontLoads } from './page-fonts.ts'
@@ -52,22 +53,17 @@ function looksOf(picture: SlidePicture): unknown[] {
   ]
 }
 
-/** Twice as sharp as the element is wide, and never larger than the drawn slide. */
-function thumbnailWidth(element: HTMLCanvasElement, drawnWidth: number): number {
+/** Twice as sharp as the element is wide, and never larger than the slide. */
+function thumbnailScale(element: HTMLCanvasElement): number {
   const width = element.getBoundingClientRect().width || element.clientWidth
   const wanted = Math.max(160, Math.ceil((Math.max(width, 80) * 2) / 4) * 4)
-  return Math.min(wanted, drawnWidth)
+  return Math.min(1, wanted / SLIDE_WIDTH)
 }
 
-function copyDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement, thumbnail: boolean): void {
-  const width = thumbnail ? thumbnailWidth(element, drawing.width) : drawing.width
-  const height = Math.round((drawing.height * width) / drawing.width)
-  element.width = width
-  element.height = height
-  const ctx = element.getContext('2d')
-  if (!ctx) return
-  ctx.imageSmoothingQuality = 'high'
-  ctx.drawImage(drawing, 0, 0, width, height)
+function copyDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
+  element.width = drawing.width
+  element.height = drawing.height
+  element.getContext('2d')?.drawImage(drawing, 0, 0)
 }
 
 /** Keeps a canvas showing the newest picture: one draw at a time, and the last change is always drawn. */
@@ -107,10 +103,11 @@ export function createSlidePainter(element: HTMLCanvasElement): SlidePainter {
       const { slide, index = 0, total = 1, theme, brand, image, language, hideText, hideLayers } = latest
       const drawing = new OffscreenCanvas(1, 1)
       try {
-        const options = { hideText, hideLayers }
+        const scale = latest.thumbnail ? thumbnailScale(element) : 1
+        const options = { hideText, hideLayers, scale }
         await drawSlide(drawing, slide, index, total, theme, brand, image, language, options)
         if (stopped) return
-        copyDrawing(drawing, element, Boolean(latest.thumbnail))
+        copyDrawing(drawing, element)
         drawn = true
       } finally {
         releaseCanvas(drawing)

@@ -46,9 +46,9 @@ async function drawTallPhotoSlide(
   canvas: SlideCanvasElement,
   slide: Slide,
   draft: DraftContext,
-  hideLayers = false,
+  { hideLayers, scale }: DrawOptions = {},
 ): Promise<void> {
-  await drawPhoto(canvas, slide, draft)
+  await drawPhoto(canvas, slide, draft, scale)
   if (!hideLayers) await drawPhotoLayers(canvas.getContext('2d') as SlideContext, slide)
 }
 
@@ -57,13 +57,14 @@ async function drawCutPhotoSlide(
   canvas: SlideCanvasElement,
   slide: Slide,
   draft: DraftContext,
-  hideLayers = false,
+  options: DrawOptions,
 ): Promise<void> {
   const tall = new OffscreenCanvas(1, 1)
   try {
-    await drawTallPhotoSlide(tall, slide, draft, hideLayers)
-    const ctx = sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT)
-    ctx.drawImage(tall, 0, -renderGeometry('tiktok').safe.y)
+    await drawTallPhotoSlide(tall, slide, draft, options)
+    const ctx = sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT, options.scale)
+    const { width, height, safe } = renderGeometry('tiktok')
+    ctx.drawImage(tall, 0, -safe.y, width, height)
   } finally {
     releaseCanvas(tall)
   }
@@ -88,7 +89,7 @@ export async function drawSlide(
   const read = readSlide(slide)
   const draft = { index, total, theme, brand, image, language }
   if (hasDesign(read)) await drawReference(canvas, read, draft, brand, options)
-  else if (isPhotoSlide(draft)) await drawCutPhotoSlide(canvas, read, draft, options.hideLayers)
+  else if (isPhotoSlide(draft)) await drawCutPhotoSlide(canvas, read, draft, options)
   else await drawThemeSlide(canvas, read, draft, options)
 }
 

@@ -1,7 +1,7 @@
+import { clamp } from '../models/core/numbers.ts'
 import type { ImageLayer } from '../models/slide/slide-types.ts'
 import { normalizeStickerStyle } from '../models/slide/stickers.ts'
-import type { SlideContext } from './canvas.ts'
-import { sizedContext } from './canvas.ts'
+import { pixelDensity, type SlideContext, sizedContext } from './canvas.ts'
 
 type StickerStyle = ReturnType<typeof normalizeStickerStyle>
 
@@ -65,12 +65,6 @@ function growSilhouette(silhouette: SlideContext, spare: SlideContext, radius: n
   return from
 }
 
-/** Pixels of the canvas per unit of the frame. */
-function deviceFactor(ctx: SlideContext): number {
-  const { a, b } = ctx.getTransform()
-  return Math.min(8, Math.max(0.05, Math.hypot(a, b) || 1))
-}
-
 /**
  * Paints a sticker into (0, 0) to (width, height). Outline and shadow are composed upright in the
  * frame, at the density of the canvas: a rotated sticker looks the same wherever it is shown.
@@ -100,7 +94,7 @@ export function drawStickerImage(
     return
   }
 
-  const factor = deviceFactor(ctx)
+  const factor = clamp(pixelDensity(ctx), 0.05, 8)
   const canvasWidth = Math.max(1, Math.ceil(width * factor))
   const canvasHeight = Math.max(1, Math.ceil(height * factor))
   const workingContext = () => sizedContext(new OffscreenCanvas(1, 1), canvasWidth, canvasHeight)

@@ -8,7 +8,7 @@ import {
   tiktokLookMetrics,
 } from '../models/slide/text-looks.ts'
 import type { ColoredPiece } from '../models/slide/text-spans.ts'
-import type { SlideContext } from './canvas.ts'
+import { pixelDensity, type SlideContext } from './canvas.ts'
 
 type PaintMode = 'fill' | 'stroke'
 
@@ -69,15 +69,17 @@ export function lineBaselines(
   return Array.from({ length: count }, (_, index) => first + index * size * lineHeight)
 }
 
+/** Canvases measure shadows in their own pixels, whatever the scale of the drawing. */
 export function setShadow(ctx: SlideContext, color: string, blur: number, offsetY: number): void {
+  const density = pixelDensity(ctx)
   ctx.shadowColor = color
-  ctx.shadowBlur = blur
+  ctx.shadowBlur = blur * density
   ctx.shadowOffsetX = 0
-  ctx.shadowOffsetY = offsetY
+  ctx.shadowOffsetY = offsetY * density
 }
 
 export function clearShadow(ctx: SlideContext): void {
-  setShadow(ctx, 'transparent', 0, 0)
+  ctx.shadowColor = 'transparent'
 }
 
 /** Outlines stay round at sharp corners of the letters. */

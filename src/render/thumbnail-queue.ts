@@ -17,13 +17,25 @@ if (typeof document !== 'undefined') {
   document.addEventListener('scroll', noteScroll, { capture: true, passive: true })
 }
 
-/** Each render is a task of its own, and none starts while the page scrolls: that would make it stutter. */
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
+
+/** Hidden pages get no frames: a timer stands in. */
+function nextFrame(): Promise<unknown> {
+  if (typeof requestAnimationFrame === 'undefined') return pause(0)
+  return Promise.race([new Promise((resolve) => requestAnimationFrame(resolve)), pause(100)])
+}
+
+let turn: Promise<unknown> = Promise.resolve()
+
+/** Each render starts in a frame of its own, and none while the page scrolls: that would make it stutter. */
 async function pageIsFree(): Promise<void> {
-  let restMs = 0
-  do {
-    await new Promise((resolve) => setTimeout(resolve, restMs))
-    restMs = lastScrollAt + SCROLL_REST_MS - performance.now()
-  } while (restMs > 0)
+  turn = turn.then(nextFrame)
+  await turn
+  for (;;) {
+    const restMs = lastScrollAt + SCROLL_REST_MS - performance.now()
+    if (restMs <= 0) return
+    await pause(restMs)
+  }
 }
 
 function startWaiting(): void {

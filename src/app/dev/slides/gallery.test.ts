@@ -8,6 +8,7 @@ import { type Picture, pictureDifference } from '../../../../tests/support/pictu
 import { FONT_OPTIONS } from '../../../models/slide/fonts.ts'
 import { ICON_NAMES } from '../../../models/slide/icons.ts'
 import { TIKTOK_LOOKS } from '../../../models/slide/text-looks.ts'
+import { drawSlide } from '../../../render/slide-renderer.ts'
 import { drawGallerySlide } from './draw-gallery-slide.ts'
 import { GALLERY_SLIDES, type GallerySlide } from './gallery-slides.ts'
 
@@ -119,6 +120,23 @@ describe('a gallery slide looks the same in the browser and in Node', () => {
       expect(pictureDifference(await drawInPage(page, index), inNode)).toBeLessThan(TOLERANCE)
     })
   }
+})
+
+test('a slide drawn at half its size is the whole slide made smaller, shadows included', async () => {
+  const { slide } = GALLERY_SLIDES.find(({ name }) => name === 'Shadowed caption')!
+  const [whole, small, shrunk] = [1, 2, 3].map(() => new OffscreenCanvas(540, 675))
+  await drawSlide(whole!, slide, 0, 6)
+  await drawSlide(small!, slide, 0, 6, undefined, undefined, undefined, undefined, { scale: 0.5 })
+  const ctx = shrunk!.getContext('2d')!
+  ctx.imageSmoothingQuality = 'high'
+  ctx.drawImage(whole!, 0, 0, 540, 675)
+  const expected = pictureOf(shrunk!).data
+  const difference = pictureOf(small!).data.reduce(
+    (sum, value, at) => sum + Math.abs(value - expected[at]!),
+    0,
+  )
+  // Of 255; shadows of the wrong size make it 0.8.
+  expect(difference / expected.length).toBeLessThan(0.5)
 })
 
 describe('the comparison notices', () => {
