@@ -12,18 +12,32 @@ import { AppErrorBoundary } from './AppErrorBoundary.tsx'
 import { AppRoot } from './AppRoot.tsx'
 import { installAutoBusy } from './auto-busy.ts'
 import { prefetchWorkspaces } from './brand-registry.ts'
+import { initMobileAccess } from './mobile/mobile-bridge.ts'
 import { loadPage, loadPagesWhenIdle, startPage } from './navigation/pages.ts'
+import { StartScreen } from './StartScreen.tsx'
 
 document.documentElement.classList.add('ds3-dark', 'ds3-app')
 installAutoBusy()
 const firstPage = loadPage(startPage(LEGACY_WORKSPACE_ID))
-if (desktopBridge()) prefetchWorkspaces()
+const isDesktop = desktopBridge() !== undefined
+if (isDesktop) prefetchWorkspaces()
+// Inside the desktop program this serves the phones; elsewhere it finds out whether this is one.
+const mobileAccess = initMobileAccess().catch(() => {})
+const root = createRoot(document.getElementById('root')!)
 
 // Both load beside this script. Without its English texts, the interface shows its German ones.
 if (getInitialLocale() === 'en') await loadEnglish().catch(() => {})
+if (!isDesktop) {
+  root.render(
+    <LocaleProvider>
+      <StartScreen />
+    </LocaleProvider>,
+  )
+  await mobileAccess
+}
 await firstPage
 
-createRoot(document.getElementById('root')!).render(
+root.render(
   <StrictMode>
     <LocaleProvider>
       <AppErrorBoundary>

@@ -41,7 +41,9 @@ function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean })
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
   const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
-  const name = `${t(state)}: ${t(row.label)} · ${title}`
+  // Work without words of the user's is called by its kind alone.
+  const isNamed = row.title !== row.label
+  const name = `${t(state)}: ${t(row.label)}${isNamed ? ` · ${title}` : ''}`
   return (
     <article className="run-ticket" data-state={status.state}>
       <Tooltip label={name} side="right" disabled={!collapsed}>
@@ -55,7 +57,7 @@ function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean })
             {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
             <strong>{t(row.label)}</strong>
           </span>
-          <span className="run-ticket-title">{title}</span>
+          {isNamed && <span className="run-ticket-title">{title}</span>}
           <span className="run-ticket-line">{ticketLine(row, t)}</span>
         </button>
       </Tooltip>

@@ -13,7 +13,8 @@ export function RunningIndicator({ page }: { page: string }) {
   const elsewhere = activity?.running.filter(({ route }) => route !== page) ?? []
   const shown = elsewhere.find(({ status }) => status.state === 'running') ?? elsewhere[0]
   if (!activity || !shown) return null
-  const text = `${t(shown.label)} · ${activityDisplayTitle(shown, t)}`
+  const names = new Set([t(shown.label), activityDisplayTitle(shown, t)])
+  const text = [...names].join(' · ')
   return (
     <button
       type="button"

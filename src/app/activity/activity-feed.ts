@@ -6,8 +6,16 @@ const RUNNING_MS = 4000
 const IDLE_MS = 30_000
 const SOON_MS = 250
 
-/** Documents whose changes can alter the feed. */
-const ACTIVITY_KINDS = ['creator-ideas', 'copy-job', 'job', 'adaptation-job', 'sticker-job', 'mobile-command']
+/** Documents whose changes can alter the feed; what another program wrote may be any of them. */
+const ACTIVITY_KINDS = [
+  'creator-ideas',
+  'copy-job',
+  'job',
+  'adaptation-job',
+  'sticker-job',
+  'mobile-command',
+  'external',
+]
 
 interface FeedOptions {
   workspaceId: string

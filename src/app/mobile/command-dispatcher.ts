@@ -1,0 +1,76 @@
+import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { requestId } from '../../clients/workspace-scope.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { FORWARDED_METHODS, mobileRequest } from './mobile-request.ts'
+
+const TICK_MS = 3000
+const NOT_AVAILABLE = 'Diese Funktion ist in der Mac-App noch nicht verfügbar.'
+
+interface ClaimedCommand {
+  id: string
+  method: string
+  payload: JsonRecord
+  leaseToken: string
+}
+
+let started = false
+
+/** Carries out what paired phones ask of the desktop program, one command after the other, for the life of the page. */
+export function startDispatcher(native: PageBridge): void {
+  if (started) return
+  started = true
+  const instanceId = requestId()
+  /** Results that the service has not confirmed yet, by command. A command never runs twice for a lost answer. */
+  const receipts = new Map<string, JsonRecord>()
+  let working = false
+
+  async function report(): Promise<void> {
+    for (const [id, receipt] of [...receipts]) {
+      const reported = await mobileRequest(`mobile-commands/${encodeURIComponent(id)}/result`, receipt).then(
+        () => true,
+        () => false,
+      )
+      if (reported) receipts.delete(id)
+    }
+  }
+
+  async function work(): Promise<void> {
+    if (working) return
+    working = true
+    try {
+      const { command } = await mobileRequest<{ command: ClaimedCommand | null }>('mobile-commands/claim', {
+        instanceId,
+      })
+      if (!command) return
+      receipts.set(command.id, { leaseToken: command.leaseToken, ...(await carryOut(native, command)) })
+      await report()
+    } finally {
+      working = false
+    }
+  }
+
+  async function tick(): Promise<void> {
+    try {
+      const { enabled } = await mobileRequest('mobile-commands/heartbeat', { instanceId })
+      await report()
+      if (enabled) await work()
+    } catch {
+      // The service is away for a moment; the next tick asks again.
+    }
+  }
+
+  void tick()
+  setInterval(tick, TICK_MS)
+}
+
+async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand): Promise<JsonRecord> {
+  try {
+    const isForwarded = (FORWARDED_METHODS as readonly string[]).includes(method)
+    const run = isForwarded ? (native as Record<string, unknown>)[method] : undefined
+    if (typeof run !== 'function') return { error: NOT_AVAILABLE }
+    const result: unknown = await run(method === 'inspectAccount' ? payload.platform : payload)
+    return { result: result ?? null }
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) }
+  }
+}

@@ -1,0 +1,103 @@
+import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
+import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { startDispatcher } from './command-dispatcher.ts'
+import { FORWARDED_METHODS, type ForwardedMethod, mobileRequest } from './mobile-request.ts'
+
+const PREPARING_MS = 600_000
+const RESULT_DEADLINE_MS = 600_000
+const POLL_MS = 1000
+const RETRY_MS = 2000
+const MOST_FAILED_POLLS = 5
+
+const NOT_TAKEN = 'Der Mac konnte den Auftrag nicht annehmen.'
+const NOT_DONE = 'Der Mac konnte den Auftrag nicht ausführen.'
+const DISCONNECTED =
+  'Verbindung zum Mac unterbrochen. Prüfe den vorhandenen Auftrag nach dem Wiederverbinden.'
+const NO_RESULT = 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag in Meine Beiträge.'
+
+interface CommandState {
+  id?: string
+  status?: string
+  /** A publication that the service has prepared and the computer sends. */
+  accepted?: JsonRecord
+  result?: unknown
+  error?: string
+}
+
+/**
+ * Lets a paired phone use the desktop program, and the desktop program serve it. Elsewhere nothing happens.
+ * On a phone the bridge is there once the returned promise has resolved.
+ */
+export async function initMobileAccess(): Promise<void> {
+  const native = desktopBridge()
+  if (native) return startDispatcher(native)
+  const { mobile } = await mobileRequest('mobile-session')
+  if (mobile === true) installPhoneBridge()
+}
+
+function installPhoneBridge(): void {
+  const methods = Object.fromEntries(
+    FORWARDED_METHODS.map((method) => [method, (argument?: unknown) => callDesktop(method, argument)]),
+  )
+  // Whoever is handed this one function alone can still let the service prepare the publication.
+  Object.assign(methods.publishPublication!, {
+    __mobileAccessShim: true,
+    prepareAndPublishPublication: methods.prepareAndPublishPublication,
+  })
+  window.vazuvedDesktop = Object.freeze({ ...methods, __mobileAccessShim: true }) as PageBridge
+  document.documentElement.dataset.mobileAccess = 'paired'
+}
+
+/** Leaves a command with the service and waits until the computer has carried it out. */
+async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<unknown> {
+  const payload = payloadOf(method, argument)
+  const isComposite = method === 'prepareAndPublishPublication'
+  const command = await mobileRequest<CommandState>(
+    isComposite ? 'mobile-publications' : 'mobile-commands',
+    { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload },
+    isComposite ? PREPARING_MS : undefined,
+  )
+  if (!command.id) throw new AppError(NOT_TAKEN)
+  if (isComposite && command.accepted) return command.accepted
+  return resultOf(command.id, isComposite)
+}
+
+function payloadOf(method: ForwardedMethod, argument: unknown): JsonRecord {
+  const isPlatform = method === 'inspectAccount' && typeof argument === 'string'
+  const fields = isPlatform ? { platform: argument } : isRecord(argument) ? argument : {}
+  return { ...fields, workspaceId: fields.workspaceId || activeWorkspaceId() }
+}
+
+/** The same publication sent again must not become a second one. */
+function givenRequestId({ requestId: own, republish }: JsonRecord): unknown {
+  const input = isRecord(republish) && isRecord(republish.input) ? republish.input : {}
+  return own || input.requestId
+}
+
+async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
+  const deadline = Date.now() + RESULT_DEADLINE_MS
+  let failures = 0
+  while (Date.now() < deadline) {
+    const state = await mobileRequest<CommandState>(`mobile-commands/${encodeURIComponent(id)}`).catch(
+      () => null,
+    )
+    if (!state) {
+      failures += 1
+      if (failures === MOST_FAILED_POLLS) throw new AppError(DISCONNECTED)
+      await wait(RETRY_MS)
+      continue
+    }
+    failures = 0
+    if (isComposite && state.accepted) return state.accepted
+    if (state.status === 'completed') return state.result
+    if (state.status === 'failed') throw new AppError(state.error || NOT_DONE)
+    await wait(POLL_MS)
+  }
+  throw new AppError(NO_RESULT)
+}
+
+function wait(delayMs: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, delayMs))
+}

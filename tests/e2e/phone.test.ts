@@ -1,0 +1,109 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import { createRequestRoad } from '../../server/core/request-road.ts'
+import { createMobileAccess, type MobileAccess } from '../../server/mobile/mobile-access.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+// The phone's door opens on the home network only, which a test machine may not have. Here it is the real one,
+// on the service's own data, with loopback as the home network.
+
+let service: RunningService
+let access: MobileAccess
+let road: string
+const closing: (() => unknown)[] = []
+
+beforeAll(async () => {
+  service = await startService()
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  access = createMobileAccess({
+    store,
+    appPort: () => Number(new URL(service.url).port),
+    locale: 'en',
+    port: 0,
+    network: { addresses: () => ['127.0.0.1'], isPrivate: () => true },
+    canPublish: () => true,
+    workspaceFor: (id) => ({ id: String(id) }),
+  })
+  let port = 0
+  const server = createServer(
+    createRequestRoad({ port: () => port, pairingToken: () => '', routes: [access.routes] }),
+  )
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  port = (server.address() as AddressInfo).port
+  road = `http://127.0.0.1:${port}`
+  closing.push(
+    () => server.close(),
+    () => store.close(),
+  )
+})
+afterAll(async () => {
+  await closeBrowser()
+  await access.stop()
+  for (const close of closing) close()
+  await service.stop()
+})
+
+/** The page of the desktop program, whose bridge knows the account and publishes when it is told to. */
+async function openMac(): Promise<Page> {
+  const { page } = await openPage(service.url, { desktop: true })
+  await page.route('**/api/mobile-commands/**', async (route) => {
+    const request = route.request()
+    const response = await fetch(road + new URL(request.url()).pathname, {
+      method: request.method(),
+      headers: { 'Content-Type': 'application/json' },
+      body: request.postData(),
+    })
+    await route.fulfill({ status: response.status, json: await response.json() })
+  })
+  await page.evaluate(() => {
+    const published = Promise.withResolvers<object>()
+    Object.assign(window, { finishPublishing: () => published.resolve({ status: 'publishing' }) })
+    Object.assign((window as unknown as { vazuvedDesktop: object }).vazuvedDesktop, {
+      inspectAccount: async (platform: string) => ({ platform, handle: 'ida' }),
+      publishPublication: () => published.promise,
+    })
+  })
+  return page
+}
+
+/** Calls the bridge that the phone's page has been given. */
+function askMac(phone: Page, method: string, argument: unknown): Promise<unknown> {
+  return phone.evaluate(
+    ([name, value]) => {
+      const { vazuvedDesktop } = window as unknown as {
+        vazuvedDesktop: Record<string, (argument: unknown) => Promise<unknown>>
+      }
+      return vazuvedDesktop[name]!(value)
+    },
+    [method, argument] as const,
+  )
+}
+
+test('what a phone asks for is done on the Mac, where one sees it run and end', async () => {
+  const mac = await openMac()
+  const reply = await fetch(`${road}/api/mobile-access`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ action: 'enable' }),
+  })
+  const { pairingUrl } = await reply.json()
+  const { page: phone, complaints } = await openPage(pairingUrl, { width: 390, height: 844 })
+  await phone.getByRole('navigation', { name: 'Navigation' }).waitFor()
+  await expect.poll(() => access.settings().desktopConnected, { timeout: 5000 }).toBe(true)
+
+  expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
+
+  const release = { publicationId: 'p1', reviewToken: 'r', confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
+  const published = askMac(phone, 'publishPublication', release)
+  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ timeout: 10_000 })
+  await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
+  expect(await published).toMatchObject({ status: 'publishing' })
+  await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor({ timeout: 10_000 })
+  expect(await mac.getByRole('button', { name: 'Running: From your phone' }).count()).toBe(0)
+  expect(complaints).toEqual([])
+})
