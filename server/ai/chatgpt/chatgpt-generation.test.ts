@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { isImageLimitError } from '../../../src/models/ai/image-limit.ts'
 import {
   type FakeCodexBehaviour,
   type FakeTurn,
@@ -80,7 +81,6 @@ test('model and effort follow the kind of request', async () => {
     expect(turns[index]?.input, what).toMatchObject(route)
   await assert.rejects(plan.generate({ prompt: 'x', routed: true, model: 'gpt-9' }), {
     code: 'CHATGPT_MODEL_UNAVAILABLE',
-    message: /^Das Modell gpt-9 ist .* Tempo ein anderes Modell\.$/,
   })
 })
 
@@ -209,8 +209,15 @@ test('a refused picture says when the next one may succeed, and a slow one that 
   const { plan } = await aSignedInPlan({
     exec: [{ error: 'usage limit, try again in 2 hours' }, { delayMs: 9000 }],
   })
-  const refused = { code: 'CHATGPT_PLAN_LIMIT', retryAfter: expect.any(String), timing: { exit: 'error' } }
-  await expect(plan.generateImage({ prompt: 'x' })).rejects.toMatchObject(refused)
+  const refusal = await plan.generateImage({ prompt: 'x' }).catch((error) => error)
+  expect(refusal).toMatchObject({ code: 'CHATGPT_PLAN_LIMIT', timing: { exit: 'error' } })
+  const limit = isImageLimitError(refusal)
+  expect(limit).toMatchObject({
+    limited: true,
+    kind: 'plan',
+    provider: 'chatgpt',
+    retryAfter: expect.any(String),
+  })
   const slow = { code: 'CHATGPT_TIMEOUT', timedOut: true, timing: { exit: 'timeout' } }
   await expect(plan.generateImage({ prompt: 'x' }, { timeoutMs: 1500 })).rejects.toMatchObject(slow)
 })

@@ -52,8 +52,9 @@ export function createPlanGeneration({
     const program = await requireSignIn()
     try {
       return await work(program)
-    } catch (error) {
-      if (error instanceof ChatGPTError && error.code === 'CHATGPT_NOT_SIGNED_IN') signInLost()
+    } catch (cause) {
+      const error = cause instanceof AppError ? cause : new ChatGPTError('CHATGPT_FAILED', { cause })
+      if (error.code === 'CHATGPT_NOT_SIGNED_IN') signInLost()
       throw error
     }
   }
@@ -77,23 +78,20 @@ export function createPlanGeneration({
 
   return {
     async generate(request, options = {}) {
-      const { prompt, images = [], routed, model } = request
+      const { prompt, images = [] } = request
       if (!prompt.trim() || prompt.length > maxPromptLength) {
         throw new AppError('Prompt fehlt oder ist zu groß.')
       }
       if (images.length > maxImages) throw new AppError('Zu viele Bilder für eine Anfrage.')
       try {
-        return await answer(request, options).catch(async (error) => {
-          if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_RATE_LIMIT') throw error
-          await wait(retryDelayMs, undefined, { signal: options.signal }).catch(() => {
-            throw cancelled()
-          })
-          return answer(request, options)
-        })
+        return await answer(request, options)
       } catch (error) {
-        const known = error instanceof AppError ? error : new ChatGPTError('CHATGPT_FAILED', { cause: error })
-        throw routed && model ? routedModelError(known, model) : known
+        if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_RATE_LIMIT') throw error
       }
+      await wait(retryDelayMs, undefined, { signal: options.signal }).catch(() => {
+        throw cancelled()
+      })
+      return answer(request, options)
     },
 
     async generateImage(request, { signal, timeoutMs } = {}) {

@@ -238,20 +238,25 @@ const exits: Record<string, ImageTiming['exit']> = {
   CODEX_IMAGE_TIMEOUT: 'timeout',
 }
 
-const keepRecordsMs = 7 * 86_400_000
+const recordName = 'invocation.json'
+const keptRecords = 20
 
-/** A failed run leaves a small record for whoever looks into it. Without one the failure is still the same. */
+/** The last failures leave a small record each, for whoever looks into them. */
 async function keepRecord(runFolder: string, record: JsonRecord): Promise<void> {
   const facts = { version: 2, jobDir: runFolder, status: 'failed', completedAt: new Date(), ...record }
+  const folder = dirname(runFolder)
   try {
     await mkdir(runFolder, { recursive: true })
-    await writeFile(join(runFolder, 'invocation.json'), JSON.stringify(facts, null, 2))
-    const records = dirname(runFolder)
-    for (const name of await readdir(records)) {
-      const { mtimeMs } = await stat(join(records, name))
-      if (mtimeMs < Date.now() - keepRecordsMs) await rm(join(records, name), { recursive: true })
-    }
+    await writeFile(join(runFolder, recordName), JSON.stringify(facts, null, 2))
+    const runs = (await readdir(folder)).map(async (name) => {
+      // Runs that go on have none yet.
+      const { mtimeMs } = await stat(join(folder, name, recordName)).catch(() => ({ mtimeMs: Infinity }))
+      return { name, mtimeMs }
+    })
+    const records = (await Promise.all(runs)).filter(({ mtimeMs }) => mtimeMs !== Infinity)
+    const old = records.sort((a, b) => b.mtimeMs - a.mtimeMs).slice(keptRecords)
+    await Promise.all(old.map(({ name }) => rm(join(folder, name), { recursive: true, force: true })))
   } catch {
-    // Another failed run may be clearing up too.
+    // Without a record the failure is still the same.
   }
 }
