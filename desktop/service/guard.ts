@@ -4,7 +4,12 @@ import { spawn } from 'node:child_process'
 const script = `
 trap '' HUP INT TERM
 read -r word && exit
-kill -s TERM "$1" && sleep 3 && kill -s KILL "$1"
+kill -s TERM "$1"
+for _ in 1 2 3 4 5 6 7 8 9 10; do
+  sleep 0.3
+  kill -s 0 "$1" || exit
+done
+kill -s KILL "$1"
 `
 
 /** A tiny shell that ends the process should this program die in whatever way. Returns its dismissal. */

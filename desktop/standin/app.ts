@@ -43,7 +43,10 @@ class App extends EventEmitter {
     return (JSON.parse(manifest) as { version: string }).version
   }
 
-  async whenReady(): Promise<void> {}
+  async whenReady(): Promise<void> {
+    // Electron quits in order when it is asked to end.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit())
+  }
 
   setAboutPanelOptions(options: object): void {
     desk.aboutPanel = { ...options }
@@ -91,3 +94,4 @@ class App extends EventEmitter {
 }
 
 export const app = new App()
+desk.quit = () => app.quit()

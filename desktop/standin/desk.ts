@@ -23,6 +23,8 @@ export const desk = {
   /** Where the next download goes; `null` cancels the save dialog. */
   savePath: null as string | null,
   powerSaveBlocks: new Set<number>(),
+  /** The program's own end. */
+  quit: () => {},
 
   /** Clicks a menu item by its labels, from the menu bar down. */
   clickMenu(...labels: string[]): void {

@@ -25,6 +25,7 @@ export class MenuItem {
   }
 
   click(): void {
+    if (this.role === 'quit') desk.quit()
     // The product's handlers take no arguments from the menu.
     this.options.click?.(undefined as never, undefined, undefined as never)
   }

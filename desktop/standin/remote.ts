@@ -1,0 +1,33 @@
+// Lets the process that started the program sit at its desk: --import ./desktop/standin/remote.ts
+import { app } from './app.ts'
+import { desk } from './desk.ts'
+import { pictureOf } from './picture.ts'
+import { type BaseWindow, windows } from './views.ts'
+
+/** What a function sent over here is handed. */
+export const atDesk = {
+  app,
+  desk,
+  /** The one that is not the splash; it may still be hidden. */
+  mainWindow: (): BaseWindow | undefined =>
+    [...windows].find((window) => window.contentView.children.length > 0),
+  windows: (): BaseWindow[] => [...windows],
+  picture: async (window: BaseWindow): Promise<string> => (await pictureOf(window)).toString('base64'),
+}
+
+interface Task {
+  id: number
+  /** Text of a function. */
+  code: string
+  values: unknown[]
+}
+
+process.on('message', async ({ id, code, values }: Task) => {
+  try {
+    const work = new Function(`return (${code})`)() as (...args: unknown[]) => unknown
+    process.send?.({ id, value: await work(atDesk, ...values) })
+  } catch (error) {
+    process.send?.({ id, error: error instanceof Error ? error.stack : String(error) })
+  }
+})
+process.channel?.unref()

@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
+
+let program: RunningProgram
+
+beforeAll(async () => {
+  program = await startProgram()
+  await program.report
+})
+afterAll(() => program.end())
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+async function until(condition: () => unknown): Promise<void> {
+  await expect.poll(condition, { timeout: 15_000, interval: 50 }).toBeTruthy()
+}
+
+/** Runs code in the interface's page. */
+const inPage = (code: string) =>
+  program.atDesk((desk, text) => {
+    const view = desk.mainWindow()?.contentView.children.at(-1) as unknown as {
+      webContents: { executeJavaScript(text: string): Promise<unknown> }
+    }
+    return view.webContents.executeJavaScript(text)
+  }, code)
+
+/** 0 while there is no service. */
+async function servicePid(): Promise<number> {
+  const note = await readFile(join(program.dataDir, 'local-service.json'), 'utf8').catch(() => '{"pid":0}')
+  return JSON.parse(note).pid
+}
+
+test('a service that is killed from outside comes back by itself', async () => {
+  const pid = await servicePid()
+  process.kill(pid, 'SIGKILL')
+  await until(async () => ![pid, 0].includes(await servicePid()))
+  await until(async () => (await fetch(`http://127.0.0.1:${program.port}/api/health`).catch(() => null))?.ok)
+})
+
+test('opening the program again brings its window back and leaves one program', async () => {
+  await program.atDesk((desk) =>
+    (desk.mainWindow() as unknown as { minimizeByHand(): void }).minimizeByHand(),
+  )
+  expect(await openAgain(program)).toBe(0)
+  await until(() => program.atDesk((desk) => desk.mainWindow()?.isMinimized() === false))
+})
+
+test('the page reaches the program by its bridge alone, and the menu reaches the page', async () => {
+  expect(await inPage('vazuvedDesktop.getAppInfo()')).toMatchObject({ name: 'Radarez', uiLocale: 'en' })
+  expect(
+    await inPage(`vazuvedDesktop.openBrowser('https://example.com/').catch((error) => error.message)`),
+  ).toBe('Only public TikTok pages or ordinary Instagram login pages are allowed.')
+  await program.atDesk(({ desk }) => desk.clickMenu('Navigation', 'My posts'))
+  await until(() => inPage(`location.hash === '#library'`))
+  await inPage(`vazuvedDesktop.setUILocale('de')`)
+  expect(await program.atDesk(({ desk }) => desk.menu?.items.map((item) => item.label))).toContain(
+    'Bearbeiten',
+  )
+})
+
+test('an editor with unsaved changes keeps the window until its user lets go', async () => {
+  await inPage('vazuvedDesktop.setEditorState({ dirty: true, busy: false })')
+  await program.atDesk(({ app }) => app.quit())
+  await until(() => program.atDesk(({ desk }) => desk.dialogs.length === 1))
+  await wait(300)
+  expect(isAlive(program.pid)).toBe(true)
+  await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
+})
+
+test('nothing is left behind when the program quits or is killed', async () => {
+  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
+    const other = await startProgram()
+    expect(await other.report).toMatchObject({ ok: true, serviceHealthy: true, heading: expect.any(String) })
+    const below = await other.descendants()
+    expect(below.length).toBeGreaterThan(3)
+    await other.end(signal)
+    await until(() => below.every((pid) => !isAlive(pid)))
+  }
+})

@@ -1,0 +1,144 @@
+import { execFile, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { type AddressInfo, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import type { atDesk } from '../../desktop/standin/remote.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+
+const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
+
+const onStandin = {
+  cwd: inProject(''),
+  execArgv: ['register.js', 'remote.ts'].flatMap((file) => [
+    '--import',
+    inProject(`desktop/standin/${file}`),
+  ]),
+}
+
+/** What happens when the user of a running program opens it once more. */
+export async function openAgain({ home }: RunningProgram): Promise<number | null> {
+  const env = { ...process.env, HOME: home, XDG_DATA_HOME: home }
+  const [code] = await once(
+    fork(inProject('desktop/main.ts'), [], { ...onStandin, env, silent: true }),
+    'exit',
+  )
+  return code as number | null
+}
+
+interface StartOptions {
+  /** Another entry file, such as the built one. */
+  main?: string
+  /** Prints its report and ends, instead of staying open. */
+  endsByItself?: boolean
+}
+
+export interface RunningProgram {
+  pid: number
+  port: number
+  /** Also the home of its user, for whom the program's data lies where it belongs. */
+  home: string
+  dataDir: string
+  output(): string
+  /** The line of JSON that the program prints once the interface shows. */
+  report: Promise<JsonRecord>
+  ended: Promise<number | null>
+  /** Runs the function inside the program, at the desk of its user. */
+  atDesk<Values extends unknown[], Result>(
+    work: (desk: typeof atDesk, ...values: Values) => Result,
+    ...values: Values
+  ): Promise<Awaited<Result>>
+  /** What runs below the program: its service, guards and browsers. */
+  descendants(): Promise<number[]>
+  end(signal?: NodeJS.Signals): Promise<void>
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  return port
+}
+
+/** Starts the real desktop program on the stand-in, with a data directory and ports of its own. */
+export async function startProgram(options: StartOptions = {}): Promise<RunningProgram> {
+  const { main = inProject('desktop/main.ts'), endsByItself = false } = options
+  const home = await mkdtemp(join(tmpdir(), 'radarez-program-'))
+  const dataDir = join(
+    home,
+    process.platform === 'darwin' ? 'Library/Application Support/Radarez' : 'Radarez',
+  )
+  const [port, secondaryPort] = [await freePort(), await freePort()]
+  const args = [
+    '--release-startup-test',
+    `--release-startup-test-data-dir=${dataDir}`,
+    `--release-startup-test-port=${port}`,
+    `--release-startup-test-secondary-port=${secondaryPort}`,
+    ...(endsByItself ? [] : ['--release-startup-test-keep-open']),
+  ]
+  const program = fork(main, args, {
+    cwd: inProject(''),
+    execArgv: ['register.js', 'remote.ts'].flatMap((file) => [
+      '--import',
+      inProject(`desktop/standin/${file}`),
+    ]),
+    silent: true,
+  })
+  const ended = once(program, 'exit').then(([code]) => code as number | null)
+  let output = ''
+  const report = Promise.withResolvers<JsonRecord>()
+  for (const stream of [program.stdout, program.stderr]) {
+    stream?.setEncoding('utf8').on('data', (text: string) => {
+      output += text
+      const line = output.split('\n').find((part) => part.startsWith('{"') && part.endsWith('}'))
+      if (line) report.resolve(JSON.parse(line))
+    })
+  }
+  ended.then(() => report.reject(new Error(`The program ended without a report:\n${output}`)))
+  report.promise.catch(() => {})
+
+  let nextId = 1
+  return {
+    pid: program.pid ?? 0,
+    port,
+    home,
+    dataDir,
+    output: () => output,
+    report: report.promise,
+    ended,
+    atDesk(work, ...values) {
+      const id = nextId++
+      program.send({ id, code: work.toString(), values })
+      return new Promise((resolve, reject) => {
+        program.on('message', function hear(answer: { id: number; value?: unknown; error?: string }) {
+          if (answer.id !== id) return
+          program.off('message', hear)
+          if (answer.error === undefined) resolve(answer.value as never)
+          else reject(new Error(answer.error))
+        })
+      })
+    },
+    descendants: () => descendantsOf(program.pid ?? 0),
+    async end(signal = 'SIGTERM') {
+      program.kill(signal)
+      await ended
+      await rm(home, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
+
+async function descendantsOf(root: number): Promise<number[]> {
+  const { stdout } = await promisify(execFile)('ps', ['-axo', 'pid=,ppid=,stat='])
+  const rows = stdout.split('\n').map((line) => line.trim().split(/\s+/))
+  const found = [root]
+  for (const parent of found) {
+    for (const [pid, ppid, state] of rows) {
+      if (Number(ppid) === parent && !state?.startsWith('Z')) found.push(Number(pid))
+    }
+  }
+  return found.slice(1)
+}
