@@ -245,8 +245,7 @@ function drawProgress(
 export async function drawReference(
   canvas: SlideCanvasElement,
   slide: DesignedSlide,
-  { index, total }: Position,
-  brand: string,
+  { index, total, brand }: Position & { brand: string },
   { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide

@@ -50,8 +50,12 @@ function declareFace(family: string, weight: number, source: string): void {
   declared.set(key, face)
 }
 
-/** Makes the page know every slide font; a file that failed to load gets another try. */
+let areDeclared = false
+
+/** Makes the page know every slide font. After a file has failed to load, it gets another try. */
 function declareFonts(): void {
+  if (areDeclared) return
+  areDeclared = true
   for (const font of FONT_OPTIONS) {
     const family = font.family.split(',')[0]!.replaceAll('"', '')
     for (const weight of font.weights) {
@@ -68,9 +72,10 @@ export async function loadTypographyFonts(
   if (typeof document === 'undefined' || !document.fonts) return
   watchFonts()
   declareFonts()
-  await Promise.allSettled(
+  const loads = await Promise.allSettled(
     typographies.map(({ family, weight }) => document.fonts.load(`${weight} 48px ${family}`)),
   )
+  if (loads.some((load) => load.status === 'rejected')) areDeclared = false
 }
 
 let measuring: CanvasRenderingContext2D | null = null

@@ -1,4 +1,5 @@
 import { isRecord } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
@@ -9,19 +10,35 @@ import { type DraftContext, drawPhoto, drawThemeSlide } from './legacy-slides.ts
 
 const DEFAULT_BRAND = 'Ruruzavo'
 
-/** Drafts of every age are drawn: what is missing or no text counts as empty. */
+/** Drafts of every age are drawn: what is missing counts as empty. */
 function readSlide(stored: unknown): Slide {
   const slide = isRecord(stored) ? stored : {}
-  const text = (value: unknown) =>
-    typeof value === 'string' || typeof value === 'number' ? String(value) : ''
   return {
     ...slide,
-    title: text(slide.title),
-    body: text(slide.body),
-    image: text(slide.image),
+    title: textForm(slide.title),
+    body: textForm(slide.body),
+    image: textForm(slide.image),
     imagePrompt: '',
     design: isRecord(slide.design) ? slide.design : null,
     layers: Array.isArray(slide.layers) ? slide.layers : [],
+  }
+}
+
+interface DraftParts {
+  theme?: string
+  brand?: string
+  image?: string
+  language?: string
+}
+
+function readDraft(index: number, total: number, draft: DraftParts): DraftContext {
+  return {
+    index,
+    total,
+    theme: textForm(draft.theme) || 'paper',
+    brand: draft.brand === undefined ? DEFAULT_BRAND : textForm(draft.brand),
+    image: textForm(draft.image),
+    language: textForm(draft.language) || 'de',
   }
 }
 
@@ -80,15 +97,15 @@ export async function drawSlide(
   slide: Slide,
   index: number,
   total: number,
-  theme = 'paper',
-  brand = DEFAULT_BRAND,
-  image = '',
-  language = 'de',
+  theme?: string,
+  brand?: string,
+  image?: string,
+  language?: string,
   options: DrawOptions = {},
 ): Promise<void> {
   const read = readSlide(slide)
-  const draft = { index, total, theme, brand, image, language }
-  if (hasDesign(read)) await drawReference(canvas, read, draft, brand, options)
+  const draft = readDraft(index, total, { theme, brand, image, language })
+  if (hasDesign(read)) await drawReference(canvas, read, draft, options)
   else if (isPhotoSlide(draft)) await drawCutPhotoSlide(canvas, read, draft, options)
   else await drawThemeSlide(canvas, read, draft, options)
 }
@@ -99,13 +116,13 @@ export async function drawPublishSlide(
   slide: Slide,
   index: number,
   total: number,
-  theme = 'paper',
-  brand = DEFAULT_BRAND,
-  image = '',
-  language = 'de',
+  theme?: string,
+  brand?: string,
+  image?: string,
+  language?: string,
 ): Promise<void> {
   const read = readSlide(slide)
-  const draft = { index, total, theme, brand, image, language }
+  const draft = readDraft(index, total, { theme, brand, image, language })
   if (!hasDesign(read) && isPhotoSlide(draft)) await drawTallPhotoSlide(canvas, read, draft)
   else await drawSlide(canvas, slide, index, total, theme, brand, image, language, { publish: true })
 }

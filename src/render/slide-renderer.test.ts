@@ -1,0 +1,188 @@
+import { createCanvas } from '@napi-rs/canvas'
+import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { installNodeCanvas } from '../../tests/support/node-canvas.ts'
+import { type Picture, pictureDifference } from '../../tests/support/picture-difference.ts'
+import type { ImageLayer, LineLayer, Slide, SlideDesign } from '../models/slide/slide-types.ts'
+import { drawInstagramSlide, drawPublishSlide, drawSlide } from './slide-renderer.ts'
+
+const RED = '#ff0000'
+const GREEN = '#00ff00'
+const BLUE = '#0000ff'
+
+const page = globalThis as { vazuvedDesktop?: unknown }
+
+beforeAll(installNodeCanvas)
+beforeEach(() => {
+  page.vazuvedDesktop = {}
+})
+afterEach(() => {
+  delete page.vazuvedDesktop
+})
+
+/** A picture of one colour. */
+function plain(color: string, width = 100, height = 125): string {
+  const canvas = createCanvas(width, height)
+  const ctx = canvas.getContext('2d')
+  ctx.fillStyle = color
+  ctx.fillRect(0, 0, width, height)
+  return canvas.toDataURL('image/png')
+}
+
+function aSlide(design: SlideDesign | null, parts: Partial<Slide> = {}): Slide {
+  return { title: '', body: '', image: '', imagePrompt: '', layers: [], ...parts, design }
+}
+
+function pictureOf(canvas: OffscreenCanvas): Picture {
+  const { width, height } = canvas
+  return { width, height, data: canvas.getContext('2d')!.getImageData(0, 0, width, height).data }
+}
+
+async function drawn(draw: typeof drawSlide, slide: Slide, theme?: string, image?: string, language = 'de') {
+  const canvas = new OffscreenCanvas(1, 1)
+  await draw(canvas, slide, 0, 6, theme, 'Loma', image, language)
+  const picture = pictureOf(canvas)
+  return {
+    ...picture,
+    colorAt(x: number, y: number): string {
+      const at = (y * picture.width + x) * 4
+      return `#${Buffer.from(picture.data.slice(at, at + 3)).toString('hex')}`
+    },
+  }
+}
+
+describe('the photo of a designed slide', () => {
+  const photo = { image: plain(RED) }
+  const areas = {
+    full: { inside: [5, 5], outside: undefined },
+    top: { inside: [5, 290], outside: [5, 280] },
+    bottom: { inside: [5, 1140], outside: [5, 1130] },
+    left: { inside: [465, 290], outside: [475, 290] },
+    right: { inside: [615, 1630], outside: [615, 1640] },
+    none: { inside: undefined, outside: [5, 290] },
+  } as const
+  for (const [imagePlacement, { inside, outside }] of Object.entries(areas)) {
+    test(`placed "${imagePlacement}", keeps to its area of the tall picture`, async () => {
+      const design = { background: BLUE, overlay: 'none', imagePlacement } as SlideDesign
+      const picture = await drawn(drawPublishSlide, aSlide(design, photo))
+      if (inside) expect(picture.colorAt(...(inside as [number, number]))).toBe(RED)
+      if (outside) expect(picture.colorAt(...(outside as [number, number]))).toBe(BLUE)
+    })
+  }
+
+  const washes = [
+    { design: { overlay: 'light' }, color: '#cc0033' },
+    { design: {}, color: '#85007a' },
+    { design: { overlay: 'medium', layout: 'glass' }, color: '#c2003d' },
+  ] as const
+  for (const { design, color } of washes) {
+    test(`is washed with the background colour: ${JSON.stringify(design)}`, async () => {
+      const slide = aSlide({ background: BLUE, ...design }, photo)
+      expect((await drawn(drawSlide, slide)).colorAt(5, 5)).toBe(color)
+    })
+  }
+
+  test('is never the draft’s, and a missing one is an error', async () => {
+    const slide = aSlide({ background: BLUE })
+    expect((await drawn(drawSlide, slide, 'photo', plain(RED))).colorAt(5, 5)).toBe(BLUE)
+    const broken = aSlide({}, { image: 'data:image/png;base64,AAAA' })
+    await expect(drawn(drawSlide, broken)).rejects.toThrow('Dein neues Bild konnte nicht geladen werden.')
+  })
+})
+
+describe('extra layers', () => {
+  const frame = { visible: true, opacity: 1, rotation: 0, width: 0.1, height: 0.08 }
+  const sticker = (x: number, src: string, rest: Partial<ImageLayer> = {}): ImageLayer => ({
+    ...frame,
+    ...rest,
+    id: `sticker-${x}`,
+    type: 'image',
+    x,
+    y: 0.5,
+    src,
+  })
+  const line = (y: number, rest: Partial<LineLayer> = {}): LineLayer => ({
+    ...frame,
+    id: `line-${y}`,
+    type: 'line',
+    color: RED,
+    strokeWidth: 8,
+    cap: 'butt',
+    x: 0,
+    y,
+    ...rest,
+  })
+
+  test('a sticker that is gone leaves a gap, and the next ones are drawn', async () => {
+    const layers = [sticker(0.1, '/gone.png'), sticker(0.3, plain(RED, 108, 108))]
+    const picture = await drawn(drawSlide, aSlide({ background: BLUE }, { layers }))
+    expect(picture.colorAt(0.15 * 1080, 0.54 * 1350)).toBe(BLUE)
+    expect(picture.colorAt(0.35 * 1080, 0.54 * 1350)).toBe(RED)
+  })
+
+  test('a sticker stands behind the text when asked to, else in front', async () => {
+    const design: SlideDesign = { background: BLUE, bodyHighlight: 'light', bodyY: 0.4, bodyHeight: 0.3 }
+    const src = plain(RED, 108, 108)
+    for (const behindText of [true, undefined]) {
+      const layers = [sticker(0.3, src, behindText ? { behindText } : {})]
+      const picture = await drawn(drawSlide, aSlide(design, { body: '.', layers }))
+      const isRed = picture.colorAt(0.35 * 1080, 0.54 * 1350) === RED
+      expect(isRed, `behind: ${behindText}`).toBe(!behindText)
+    }
+  })
+
+  test('only the first twenty count, hidden ones included', async () => {
+    const layers = Array.from({ length: 25 }, (_, index) => line(index * 0.03, { visible: index !== 4 }))
+    const picture = await drawn(drawSlide, aSlide({ background: BLUE }, { layers }))
+    const shown = layers.filter(({ y }) => picture.colorAt(50, Math.round((y + 0.04) * 1350)) === RED)
+    expect(shown.map((layer) => layers.indexOf(layer))).toEqual(
+      Array.from({ length: 20 }, (_, index) => index).filter((index) => index !== 4),
+    )
+  })
+})
+
+describe('slides without a design', () => {
+  const layers = [{ id: 'a', type: 'line', color: GREEN, strokeWidth: 40, cap: 'butt' }] as Slide['layers']
+  const slide = aSlide(null, { title: 'Ruhe', body: 'Ein Satz.', layers })
+  const photo = plain(RED, 540, 960)
+
+  test('on a photo: the Instagram picture is the middle of the tall one, layers included', async () => {
+    const tall = await drawn(drawPublishSlide, slide, 'photo', photo)
+    const cut = await drawn(drawInstagramSlide, slide, 'photo', photo)
+    const middle = tall.data.slice(285 * 1080 * 4, 1635 * 1080 * 4)
+    expect(Buffer.compare(Buffer.from(middle), Buffer.from(cut.data))).toBe(0)
+    expect(cut.colorAt(200, Math.round(0.2 * 1350))).toBe(GREEN)
+  })
+
+  test('on a photo, a page without the bridge shows no layers', async () => {
+    delete page.vazuvedDesktop
+    expect((await drawn(drawSlide, slide, 'photo', photo)).colorAt(200, 270)).not.toBe(GREEN)
+  })
+
+  const grounds = [
+    { theme: 'paper', image: '', color: '#f3efe7' },
+    { theme: 'blue', image: '', color: '#365cf5' },
+    { theme: 'photo', image: '', color: '#f3efe7' },
+    { theme: 'paper', image: photo, color: '#f5cdc6' },
+    { theme: 'dark', image: photo, color: '#451512' },
+  ]
+  for (const { theme, image, color } of grounds) {
+    test(`theme "${theme}"${image && ' with a picture'} has its ground`, async () => {
+      expect((await drawn(drawSlide, slide, theme, image)).colorAt(5, 5)).toBe(color)
+    })
+  }
+
+  test('fixed lines are German for German drafts, English for all others', async () => {
+    const [german, english, automatic] = await Promise.all(
+      ['de', 'en', 'auto'].map((language) => drawn(drawSlide, slide, 'paper', '', language)),
+    )
+    expect(pictureDifference(english!, automatic!)).toBe(0)
+    expect(pictureDifference(english!, german!)).toBeGreaterThan(500)
+  })
+})
+
+test('what a draft has lost is drawn without it', async () => {
+  const canvas = new OffscreenCanvas(1, 1)
+  const lost = null as unknown as string
+  await drawSlide(canvas, null as unknown as Slide, 0, 1, lost, lost, lost, lost)
+  expect(canvas.width).toBe(1080)
+})
