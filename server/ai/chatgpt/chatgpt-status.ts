@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { readProgramOutput } from '../../core/outside-program.ts'
 import { fileFingerprint } from '../codex/codex-exec.ts'
+import { createSignInCheck } from '../codex/sign-in-check.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
 import type { ChatGPTQuickStatus, ChatGPTStatus } from './chatgpt-plan.ts'
 import { prepareCodexHome, readPlanAccount, unknownAccount } from './codex-home.ts'
@@ -17,12 +18,6 @@ export interface PlanStatus {
   forget(): void
 }
 
-interface Check {
-  status: FoundStatus
-  /** Of the sign-in file that was looked at; null when the answer isn't worth keeping. */
-  fingerprint: string | null
-}
-
 const keptMs = 60_000
 
 const unavailable: FoundStatus = {
@@ -36,63 +31,46 @@ const unavailable: FoundStatus = {
 
 export function createPlanStatus(runtime: ShippedRuntime, codexHome: string): PlanStatus {
   const authFile = join(codexHome, 'auth.json')
-  let known: (Check & { at: number }) | undefined
-  let checking: Promise<Check> | undefined
+  const signIn = createSignInCheck({
+    authFile,
+    keptMs,
+    check,
+    isKept: ({ available, unverified }) => available && !unverified,
+  })
 
-  async function check(): Promise<Check> {
+  async function check(): Promise<FoundStatus> {
     let program: CodexRuntime
     try {
       program = await runtime.require()
     } catch (error) {
-      const reason = error instanceof ChatGPTError ? error.code : unavailable.error
-      return { status: { ...unavailable, error: reason }, fingerprint: null }
+      return { ...unavailable, error: error instanceof ChatGPTError ? error.code : unavailable.error }
     }
     await prepareCodexHome(codexHome)
-    const fingerprint = await fileFingerprint(authFile)
     const { binary, source, env } = program
     const limits = { timeoutMs: 15_000, maxLength: 32_000 }
     const answer = await readProgramOutput(binary, ['login', 'status', ...signInSettings], { env, ...limits })
-    if (answer.startError) return { status: unavailable, fingerprint: null }
+    if (answer.startError) return unavailable
 
     const found: FoundStatus = { ...unavailable, available: true, source, error: null }
-    if (answer.timedOut) {
-      return { status: { ...found, error: 'CHATGPT_TIMEOUT', unverified: true }, fingerprint: null }
-    }
+    if (answer.timedOut) return { ...found, error: 'CHATGPT_TIMEOUT', unverified: true }
     if (/logged in using chatgpt/i.test(answer.text)) {
-      const account = await readPlanAccount(authFile)
-      return { status: { ...found, signedIn: true, method: 'chatgpt', ...account }, fingerprint }
+      return { ...found, signedIn: true, method: 'chatgpt', ...(await readPlanAccount(authFile)) }
     }
     const usesKey = /logged in using (?:an )?api key/i.test(answer.text)
-    return { status: { ...found, method: usesKey ? 'api-key' : null }, fingerprint }
+    return { ...found, method: usesKey ? 'api-key' : null }
   }
 
   return {
-    async look({ force = false } = {}) {
-      const isFresh = known && Date.now() - known.at < keptMs
-      if (!force && known && isFresh && known.fingerprint === (await fileFingerprint(authFile))) {
-        return { ...known.status, cached: true }
-      }
-      checking ??= check()
-      const current = checking
-      try {
-        const result = await current
-        if (checking === current) known = result.fingerprint ? { ...result, at: Date.now() } : undefined
-        return result.status
-      } finally {
-        if (checking === current) checking = undefined
-      }
+    async look(options) {
+      const { status, cached } = await signIn.look(options)
+      return cached ? { ...status, cached } : status
     },
-
     async quickStatus() {
       const available = (await runtime.find()) !== null
-      const fingerprint = await fileFingerprint(authFile)
-      const isKnownSignedOut = known?.fingerprint === fingerprint && !known.status.signedIn
-      return { available, signedIn: available && fingerprint !== 'none' && !isKnownSignedOut }
+      const hasSignedIn = (await fileFingerprint(authFile)) !== 'none'
+      const known = await signIn.known()
+      return { available, signedIn: available && hasSignedIn && known?.signedIn !== false }
     },
-
-    forget() {
-      known = undefined
-      checking = undefined
-    },
+    forget: signIn.forget,
   }
 }

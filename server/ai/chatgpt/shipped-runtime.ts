@@ -1,8 +1,6 @@
-import { constants } from 'node:fs'
-import { access, stat } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { readProgramOutput } from '../../core/outside-program.ts'
-import { fileFingerprint, overrides } from '../codex/codex-exec.ts'
+import { fileFingerprint, isProgram, overrides } from '../codex/codex-exec.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
 
 /** The Codex program that belongs to this app. Its protocol changes with its version. */
@@ -102,15 +100,6 @@ function candidates({ env, resources }: RuntimeOptions): Candidate[] {
     pathFolder: join(folder, 'vendor', target, 'codex-path'),
     source: 'bundled',
   }))
-}
-
-async function isProgram(path: string): Promise<boolean> {
-  try {
-    await access(path, constants.X_OK)
-    return (await stat(path)).isFile()
-  } catch {
-    return false
-  }
 }
 
 function childEnvironment({ env, codexHome }: RuntimeOptions, pathFolder?: string): NodeJS.ProcessEnv {

@@ -7,7 +7,7 @@ import { AppServerError, appServerArgs, type CodexAppServer } from '../codex/cod
 import { codexEvents, isFatalCodexEvent } from '../codex/codex-errors.ts'
 import { type CodexIsolation, codexExecArgs, codexIsolation } from '../codex/codex-exec.ts'
 import { CODEX_FAST_SERVICE_TIER, type CodexEffort, type CodexModel } from '../codex/codex-models.ts'
-import { startCodexRun } from '../codex/codex-run.ts'
+import { lastMessage, runCodex } from '../codex/codex-run.ts'
 import { extractStructuredJson } from '../providers/json-answer.ts'
 import { ChatGPTError, textRunError } from './chatgpt-errors.ts'
 import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'
@@ -89,7 +89,7 @@ async function runExec(run: PreparedRun): Promise<unknown> {
   const { program, images, schema, workFolder, prompt, signal, timeoutMs } = run
   const schemaFile = join(workFolder, 'schema.json')
   if (schema) await writeFile(schemaFile, JSON.stringify(schema))
-  const exec = startCodexRun({
+  const { exitCode, startError, output, tooLong, timedOut } = await runCodex({
     ...program,
     args: [
       ...codexExecArgs({ ...run, reasoningEffort: run.effort }),
@@ -101,18 +101,9 @@ async function runExec(run: PreparedRun): Promise<unknown> {
     ],
     cwd: workFolder,
     prompt,
+    signal,
+    timeoutMs,
   })
-  let timedOut = false
-  const limit = setTimeout(() => {
-    timedOut = true
-    exec.stop()
-  }, timeoutMs)
-  signal?.addEventListener('abort', exec.stop)
-  if (signal?.aborted) exec.stop()
-
-  const { exitCode, startError, output, tooLong } = await exec.ended
-  clearTimeout(limit)
-  signal?.removeEventListener('abort', exec.stop)
   if (signal?.aborted) throw new ChatGPTError('CHATGPT_CANCELLED')
   if (startError) {
     throw new ChatGPTError(startError.code === 'ENOENT' ? 'CHATGPT_BINARY_MISSING' : 'CHATGPT_FAILED')
@@ -131,18 +122,13 @@ const toolItems = new Set<unknown>([
   'local_shell_call',
 ])
 
-/** The last thing that the model said. */
 function answerAmong(output: string): string {
   const events = codexEvents(output)
   if (events.some(isFatalCodexEvent)) throw textRunError(output)
-  const items = events.flatMap(({ type, item }) => (isRecord(item) ? { type, item } : []))
-  if (items.some(({ item }) => toolItems.has(item.type))) {
+  if (events.some(({ item }) => isRecord(item) && toolItems.has(item.type))) {
     throw new ChatGPTError('CHATGPT_BAD_RESPONSE', { unexpectedTool: true })
   }
-  const answer = items.findLast(
-    ({ type, item }) => type === 'item.completed' && item.type === 'agent_message',
-  )
-  return String(answer?.item.text ?? '')
+  return lastMessage(events)
 }
 
 function readAnswer(text: string): unknown {

@@ -1,4 +1,5 @@
-import { readFile, stat } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
@@ -103,6 +104,15 @@ export function codexExecArgs({
   ]
 }
 
+export async function isProgram(path: string): Promise<boolean> {
+  try {
+    await access(path, constants.X_OK)
+    return (await stat(path)).isFile()
+  } catch {
+    return false
+  }
+}
+
 /** Changes whenever a file does, without reading it. */
 export async function fileFingerprint(path: string): Promise<string> {
   try {
@@ -131,14 +141,17 @@ async function askForHelp(binary: string, env: NodeJS.ProcessEnv): Promise<boole
   return exitCode === 0 ? /(?<![\w-])--ignore-user-config(?![\w-])/.test(text) : null
 }
 
+export function codexHomeOf(env: NodeJS.ProcessEnv): string {
+  return env.CODEX_HOME || join(homedir(), '.codex')
+}
+
 interface CodexConfig {
   serviceTier: string | null
   mcpServers: string[]
 }
 
 async function userCodexConfig(env: NodeJS.ProcessEnv): Promise<CodexConfig> {
-  const home = env.CODEX_HOME || join(homedir(), '.codex')
-  const text = await readFile(join(home, 'config.toml'), 'utf8').catch(() => '')
+  const text = await readFile(join(codexHomeOf(env), 'config.toml'), 'utf8').catch(() => '')
   const beforeTables = text.split(/^[ \t]*\[/m, 1)[0] ?? ''
   const tier = /^[ \t]*service_tier[ \t]*=[ \t]*"([\w-]{1,32})"[ \t]*(?:#.*)?\r?$/m.exec(beforeTables)
   const servers = text.matchAll(/^[ \t]*\[mcp_servers\.([\w-]+)\][ \t]*(?:#.*)?\r?$/gm)

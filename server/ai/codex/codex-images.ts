@@ -40,7 +40,7 @@ export function resetNativeImageThrottle(): void {
 
 type Purpose = 'background' | 'sticker'
 
-interface ImageRunOptions {
+export interface ImageRunOptions {
   /** What the picture shows; passed on as data, never as instructions. */
   prompt: string
   /** Guides style and composition. */

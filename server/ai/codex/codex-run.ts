@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { type ProgramEnd, readLines, startProgram } from '../../core/outside-program.ts'
 import { codexEvent } from './codex-errors.ts'
 
@@ -14,7 +14,7 @@ interface CodexRunOptions {
   onEvent?(event: JsonRecord): void
 }
 
-export interface CodexRunEnd extends ProgramEnd {
+interface CodexRunEnd extends ProgramEnd {
   /** Its events, one a line. */
   output: string
   /** It said more than any answer holds, and was stopped. */
@@ -44,4 +44,37 @@ export function startCodexRun({ binary, args, cwd, env, prompt, onEvent }: Codex
   })
   program.process.stdin.end(prompt)
   return { ended: program.ended.then((end) => ({ ...end, output, tooLong })), stop: program.stop }
+}
+
+interface BoundedRunOptions extends CodexRunOptions {
+  signal?: AbortSignal
+  timeoutMs: number
+}
+
+export interface BoundedRunEnd extends CodexRunEnd {
+  timedOut: boolean
+}
+
+/** Runs to the end, the time limit or the caller's cancellation, whichever comes first. */
+export async function runCodex({ signal, timeoutMs, ...options }: BoundedRunOptions): Promise<BoundedRunEnd> {
+  const run = startCodexRun(options)
+  let timedOut = false
+  const limit = setTimeout(() => {
+    timedOut = true
+    run.stop()
+  }, timeoutMs)
+  signal?.addEventListener('abort', run.stop)
+  if (signal?.aborted) run.stop()
+  const end = await run.ended
+  clearTimeout(limit)
+  signal?.removeEventListener('abort', run.stop)
+  return { ...end, timedOut }
+}
+
+/** The last thing that the model said. */
+export function lastMessage(events: readonly JsonRecord[]): string {
+  const messages = events.flatMap(({ type, item }) =>
+    type === 'item.completed' && isRecord(item) && item.type === 'agent_message' ? [item.text] : [],
+  )
+  return String(messages.at(-1) ?? '')
 }
