@@ -16,6 +16,7 @@ import { ComingPage } from '../pages/ComingPage.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
+import { Onboarding } from '../tour/Onboarding.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { StudioPage } from './StudioPage.tsx'
@@ -69,6 +70,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
           </Suspense>
         )}
       </AppShell>
+      <Onboarding />
     </ActivityCenterProvider>
   )
 }
