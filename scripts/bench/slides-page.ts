@@ -112,14 +112,14 @@ const bench = {
       drawCover(sizedContext(canvas, area.width, area.height), await loadRenderImage(photo(0)), area)
       finish(canvas)
     }),
-  /** Milliseconds per keystroke in a text that grows letter by letter and is never measured twice. */
+  /** Milliseconds per keystroke in a large title with long words that is never measured twice. */
   async typing(): Promise<number> {
     const ctx = measureContext()!
-    const slide = aSlide(0)
-    const text = `${Math.random()} ${slide.body.repeat(4)}`
+    const design = { titleFontSize: 160, titleWidth: 0.5 }
+    const text = `${Math.random()} Wärmepumpenförderungsantrag: so füllst du ihn ohne Steuerberatungsgesellschaft aus`
     const total = await timed(async () => {
       for (let length = 1; length <= text.length; length++) {
-        referenceTextSizing(ctx, { ...slide, body: text.slice(0, length) }, 'body')
+        referenceTextSizing(ctx, { title: text.slice(0, length), design }, 'title')
       }
     })
     return total / text.length
