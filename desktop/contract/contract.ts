@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { app, BaseWindow, ipcMain, session, WebContentsView } from 'electron'
+import { app, BaseWindow, BrowserWindow, ipcMain, session, WebContentsView } from 'electron'
 
 const pages: Record<string, string> = {
   '/': '<title>Home</title><h1>Home</h1><a id="away" href="/away">away</a><iframe src="/inner"></iframe>',
@@ -28,6 +28,21 @@ const preload = fileURLToPath(new URL('./preload.cts', import.meta.url)).replace
   /\.cts$/,
   import.meta.url.endsWith('.js') ? '.cjs' : '.cts',
 )
+
+/** A video of a drawing, without a file. */
+const playVideo = `(async () => {
+  const video = Object.assign(document.createElement('video'), { muted: false })
+  const canvas = document.createElement('canvas')
+  canvas.getContext('2d').fillRect(0, 0, 9, 9)
+  const sound = new AudioContext()
+  const tone = sound.createOscillator()
+  const output = sound.createMediaStreamDestination()
+  tone.connect(output)
+  tone.start()
+  video.srcObject = new MediaStream([...canvas.captureStream(10).getTracks(), ...output.stream.getTracks()])
+  document.body.append(video)
+  await video.play()
+})()`
 
 const checks: Record<string, (context: { origin: string; window: BaseWindow }) => Promise<void>> = {
   async 'a page loads, reports itself and keeps its history'({ origin, window }) {
@@ -190,6 +205,52 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     assert.equal(contentView.children.includes(second), false)
     first.webContents.close()
     second.webContents.close()
+  },
+
+  async 'a page without scripts still tells which link was followed'() {
+    const window = new BrowserWindow({
+      width: 400,
+      height: 300,
+      show: false,
+      webPreferences: { javascript: false },
+    })
+    const page = window.webContents
+    const followed: string[] = []
+    page.on('will-navigate', (event) => {
+      followed.push(event.url)
+      event.preventDefault()
+    })
+    const link = '<a href="radarez-contract://go" style="position: fixed; inset: 0">go</a>'
+    await window.loadURL(`data:text/html,${encodeURIComponent(link)}`)
+    page.debugger.attach('1.3')
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const click = { type, x: 50, y: 50, button: 'left', clickCount: 1 }
+      await page.debugger.sendCommand('Input.dispatchMouseEvent', click)
+    }
+    await until(() => followed.length > 0)
+    assert.match(followed[0] ?? '', /^radarez-contract:\/\/go\/?$/)
+    window.destroy()
+    assert.equal(page.isDestroyed(), true)
+  },
+
+  async 'each load may name its own user agent'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    const usual = webContents.getUserAgent()
+    assert.equal(await webContents.executeJavaScript('navigator.userAgent'), usual)
+    await webContents.loadURL(`${origin}/away`, { userAgent: 'Contract/1.0' })
+    assert.equal(webContents.getUserAgent(), 'Contract/1.0')
+    assert.equal(await webContents.executeJavaScript('navigator.userAgent'), 'Contract/1.0')
+    webContents.close()
+  },
+
+  async 'media that starts is reported'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    const started = once(webContents, 'media-started-playing')
+    await webContents.executeJavaScript(playVideo, true)
+    await started
+    webContents.close()
   },
 
   async 'a window may refuse to close'() {

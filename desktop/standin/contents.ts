@@ -84,6 +84,8 @@ const errorNumbers: Record<string, number> = {
 }
 const mediaWorld = 'standin-media'
 let nextId = 1
+/** Known once any page has opened. */
+let usualAgent = ''
 
 function withoutFragment(url: string): string {
   return url.replace(/#.*$/, '')
@@ -180,7 +182,7 @@ export class WebContents extends EventEmitter {
   }
 
   getUserAgent(): string {
-    return this.userAgent
+    return this.userAgent || usualAgent
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler): void {
@@ -291,7 +293,7 @@ export class WebContents extends EventEmitter {
     const answers = await Promise.all(setup)
     const tree = answers.at(-3) as { frameTree: { frame: { id: string } } }
     this.mainFrameId = tree.frameTree.frame.id
-    this.userAgent ||= String((answers.at(-2) as { result: { value: string } }).result.value)
+    usualAgent = String((answers.at(-2) as { result: { value: string } }).result.value)
     return { pipe, targetId, sessionId }
   }
 

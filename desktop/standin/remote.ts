@@ -1,8 +1,10 @@
 // Lets the process that started the program sit at its desk: --import ./desktop/standin/remote.ts
 import { app } from './app.ts'
+import type { WebContents } from './contents.ts'
 import { desk } from './desk.ts'
 import { pictureOf } from './picture.ts'
-import { type BaseWindow, windows } from './views.ts'
+import { program } from './program.ts'
+import { type BaseWindow, type WebContentsView, windows } from './views.ts'
 
 /** What a function sent over here is handed. */
 export const atDesk = {
@@ -11,9 +13,17 @@ export const atDesk = {
   /** The one that is not the splash; it may still be hidden. */
   mainWindow: (): BaseWindow | undefined =>
     [...windows].find((window) => window.contentView.children.length > 0),
-  windows: (): BaseWindow[] => [...windows],
+  /** The first page of the main window whose address fits. */
+  pageAt: (fits: (address: string) => boolean): WebContents | undefined =>
+    atDesk
+      .mainWindow()
+      ?.contentView.children.map((view) => (view as WebContentsView).webContents)
+      .find((page) => fits(page.getURL())),
   picture: async (window: BaseWindow): Promise<string> => (await pictureOf(window)).toString('base64'),
 }
+
+// Such as those that lead the platforms' addresses to pages of the test.
+program.switches.push(...(JSON.parse(process.env.RADAREZ_STANDIN_SWITCHES ?? '[]') as string[]))
 
 interface Task {
   id: number

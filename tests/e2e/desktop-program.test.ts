@@ -2,15 +2,26 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type PlatformPages, startPlatformPages } from '../support/platform-pages.ts'
 import { openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
 
+let platforms: PlatformPages
 let program: RunningProgram
 
 beforeAll(async () => {
-  program = await startProgram()
+  platforms = await startPlatformPages(
+    ['www.tiktok.com', 'www.pinterest.com', 'www.instagram.com'],
+    (host, path) =>
+      `<title>${host}${path}</title><a id="away" href="https://example.com/">away</a>
+       <a id="pins" href="https://www.pinterest.com/login/">pins</a>`,
+  )
+  program = await startProgram({ switches: platforms.switches })
   await program.report
 })
-afterAll(() => program.end())
+afterAll(async () => {
+  await program.end()
+  platforms.close()
+})
 
 const isAlive = (pid: number) => {
   try {
@@ -24,14 +35,15 @@ async function until(condition: () => unknown): Promise<void> {
   await expect.poll(condition, { timeout: 15_000, interval: 50 }).toBeTruthy()
 }
 
-/** Runs code in the interface's page. */
-const inPage = (code: string) =>
-  program.atDesk((desk, text) => {
-    const view = desk.mainWindow()?.contentView.children.at(-1) as unknown as {
-      webContents: { executeJavaScript(text: string): Promise<unknown> }
-    }
-    return view.webContents.executeJavaScript(text)
-  }, code)
+/** Runs code in the interface's page, or in the research view. */
+const run = (view: 'app' | 'research', code: string) =>
+  program.atDesk(
+    ({ pageAt }, local, text) =>
+      pageAt((address) => address.startsWith('http:') === local)?.executeJavaScript(text),
+    view === 'app',
+    code,
+  )
+const inPage = (code: string) => run('app', code)
 
 /** 0 while there is no service. */
 async function servicePid(): Promise<number> {
@@ -65,6 +77,29 @@ test('the page reaches the program by its bridge alone, and the menu reaches the
   expect(await program.atDesk(({ desk }) => desk.menu?.items.map((item) => item.label))).toContain(
     'Bearbeiten',
   )
+})
+
+test('platform pages open in the research browser and nowhere else', async () => {
+  const state = () => inPage('vazuvedDesktop.getState()') as Promise<{ url: string; browserVisible: boolean }>
+  const shows = (url: string) =>
+    expect.poll(state, { timeout: 5000 }).toMatchObject({ url, browserVisible: url !== '' })
+
+  await inPage(`window.open('https://www.tiktok.com/search?q=tea'); window.open('https://example.com/'); 0`)
+  await shows('https://www.tiktok.com/search?q=tea')
+  await program.atDesk(({ desk }) => desk.clickMenu('Navigation', 'Start'))
+  await run('research', `document.getElementById('away').click()`)
+  await run('research', `document.getElementById('pins').click()`)
+  await shows('https://www.pinterest.com/login/')
+  expect(await run('research', 'navigator.userAgent')).toMatch(/ Chrome\/\d+\.0\.0\.0 Safari\/537\.36$/)
+  await inPage('vazuvedDesktop.closeBrowser()')
+  await shows('')
+
+  await inPage(`window.open('https://www.tiktok.com/@loma.tea/video/7300000000000000001'); 0`)
+  await until(() => program.atDesk(({ desk }) => desk.openedAddresses.length))
+  expect(await program.atDesk(({ desk }) => desk.openedAddresses)).toEqual([
+    'https://www.tiktok.com/@loma.tea/video/7300000000000000001',
+  ])
+  expect(platforms.requests).toEqual(['www.tiktok.com/search?q=tea', 'www.pinterest.com/login/'])
 })
 
 test('an editor with unsaved changes keeps the window until its user lets go', async () => {

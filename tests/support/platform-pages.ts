@@ -1,0 +1,59 @@
+import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import type { RequestListener } from 'node:http'
+import { createServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+
+export interface PlatformPages {
+  /** For Chromium: the platforms' true addresses lead here, and every other name leads nowhere. */
+  switches: string[]
+  /** What was asked for, as `host/path`. */
+  requests: string[]
+  close(): void
+}
+
+/** Fakes of web pages under their true addresses. Nothing leaves the machine. */
+export async function startPlatformPages(
+  hosts: readonly string[],
+  answer: (host: string, path: string) => string | undefined,
+): Promise<PlatformPages> {
+  const requests: string[] = []
+  const listener: RequestListener = ({ headers, url = '/' }, response) => {
+    const host = headers.host?.split(':')[0] ?? ''
+    requests.push(host + url)
+    const page = answer(host, url)
+    response.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
+    response.end(page ?? 'Not found')
+  }
+  const server = createServer(throwawayCertificate(), listener).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  const rules = [
+    ...hosts.map((host) => `MAP ${host}:443 127.0.0.1:${port}`),
+    'MAP * ~NOTFOUND',
+    'EXCLUDE 127.0.0.1',
+  ]
+  return {
+    switches: ['--ignore-certificate-errors', `--host-resolver-rules=${rules.join(',')}`],
+    requests,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
+
+function throwawayCertificate(): { key: Buffer; cert: Buffer } {
+  const folder = mkdtempSync(join(tmpdir(), 'radarez-certificate-'))
+  const [key, cert] = [join(folder, 'key'), join(folder, 'cert')]
+  const request = ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes']
+  execFileSync('openssl', [...request, '-subj', '/CN=test', '-days', '2', '-keyout', key, '-out', cert], {
+    stdio: 'ignore',
+  })
+  const files = { key: readFileSync(key), cert: readFileSync(cert) }
+  rmSync(folder, { recursive: true, force: true })
+  return files
+}
