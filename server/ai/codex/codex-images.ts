@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { mkdir, rm, stat } from 'node:fs/promises'
+import { isAbsolute, join, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { clampImagePoolLimit } from '../image-pool.ts'
 import { CodexImageError, codexEvents, codexFailureError, isFatalCodexEvent } from './codex-errors.ts'
 import { codexExecArgs, codexIsolation } from './codex-exec.ts'
 import { CODEX_MODEL, type CodexEffort } from './codex-models.ts'
 import { type CodexPicture, readPicture } from './codex-picture.ts'
 import { type CodexRun, startCodexRun } from './codex-run.ts'
+import { keepFailedRun } from './failed-runs.ts'
 import { type ImageTiming, watchImageRun } from './image-run-watch.ts'
 import { createRunSlots } from './run-slots.ts'
 
@@ -79,6 +79,11 @@ export async function generateNativeImage(options: ImageRunOptions): Promise<Nat
   }
 }
 
+const exits: Record<string, ImageTiming['exit']> = {
+  CODEX_IMAGE_STALL: 'stall',
+  CODEX_IMAGE_TIMEOUT: 'timeout',
+}
+
 async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
   const { data, binary, env, codexHome, signal } = options
   const { args, prompt, route } = await prepareRun(options)
@@ -110,7 +115,7 @@ async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
     if (error instanceof CodexImageError) {
       error.timing = watch.timing(exits[error.code ?? ''] ?? 'error')
       const exitCode = (await run?.ended)?.exitCode ?? null
-      await keepRecord(runFolder, { exitCode, ...error.timing, ...watch.record() })
+      await keepFailedRun(runFolder, { exitCode, ...error.timing, ...watch.record() })
     }
     throw error
   }
@@ -231,32 +236,4 @@ function imageFailure(output: string): CodexImageError {
     'Codex konnte kein natives Bild erstellen.',
     refusedModel ? code : 'CODEX_IMAGE_FAILED',
   )
-}
-
-const exits: Record<string, ImageTiming['exit']> = {
-  CODEX_IMAGE_STALL: 'stall',
-  CODEX_IMAGE_TIMEOUT: 'timeout',
-}
-
-const recordName = 'invocation.json'
-const keptRecords = 20
-
-/** The last failures leave a small record each, for whoever looks into them. */
-async function keepRecord(runFolder: string, record: JsonRecord): Promise<void> {
-  const facts = { version: 2, jobDir: runFolder, status: 'failed', completedAt: new Date(), ...record }
-  const folder = dirname(runFolder)
-  try {
-    await mkdir(runFolder, { recursive: true })
-    await writeFile(join(runFolder, recordName), JSON.stringify(facts, null, 2))
-    const runs = (await readdir(folder)).map(async (name) => {
-      // Runs that go on have none yet.
-      const { mtimeMs } = await stat(join(folder, name, recordName)).catch(() => ({ mtimeMs: Infinity }))
-      return { name, mtimeMs }
-    })
-    const records = (await Promise.all(runs)).filter(({ mtimeMs }) => mtimeMs !== Infinity)
-    const old = records.sort((a, b) => b.mtimeMs - a.mtimeMs).slice(keptRecords)
-    await Promise.all(old.map(({ name }) => rm(join(folder, name), { recursive: true, force: true })))
-  } catch {
-    // Without a record the failure is still the same.
-  }
 }

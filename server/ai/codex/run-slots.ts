@@ -22,14 +22,19 @@ export function createRunSlots(limit: () => number, cancelled: () => Error): Run
       if (signal?.aborted) throw cancelled()
       const turn = Promise.withResolvers<void>()
       const leave = () => {
-        waiting.splice(waiting.indexOf(turn.resolve), 1)
+        const place = waiting.indexOf(turn.resolve)
+        if (place === -1) return // It has just been admitted.
+        waiting.splice(place, 1)
         turn.reject(cancelled())
       }
+      signal?.addEventListener('abort', leave)
       waiting.push(turn.resolve)
       admit()
-      if (waiting.includes(turn.resolve)) signal?.addEventListener('abort', leave, { once: true })
-      await turn.promise
-      signal?.removeEventListener('abort', leave)
+      try {
+        await turn.promise
+      } finally {
+        signal?.removeEventListener('abort', leave)
+      }
       let held = true
       return () => {
         if (!held) return
