@@ -1,3 +1,4 @@
+import { removeAbandonedRuns } from './ai/codex/ended-runs.ts'
 import type { Domains } from './compose.ts'
 import { failInterruptedCopyJobs } from './core/interrupted-copy.ts'
 import type { ServiceCore } from './core/service-core.ts'
@@ -9,10 +10,11 @@ interface Recovery {
 }
 
 /** What an earlier run left half done, put right before the first request is answered. */
-export function startUpRepairs({ store, now }: ServiceCore, { mobile }: Domains): Recovery[] {
+export function startUpRepairs({ data, store, now }: ServiceCore, { mobile }: Domains): Recovery[] {
   return [
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
+    { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
   ]
 }
 

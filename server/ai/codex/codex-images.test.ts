@@ -12,6 +12,7 @@ import {
   throttleNativeImages,
 } from './codex-images.ts'
 import { readPicture } from './codex-picture.ts'
+import { removeAbandonedRuns } from './ended-runs.ts'
 
 afterEach(resetNativeImageThrottle)
 
@@ -120,6 +121,16 @@ test('each refusal takes a slot for ten minutes', () => {
   assert.equal(throttleNativeImages(5 * minute), 6)
   assert.equal(nativeImageConcurrency(14 * minute), 6)
   assert.equal(nativeImageConcurrency(15 * minute), 8)
+})
+
+test('what a killed service left behind goes later, but no record and no run under way', async () => {
+  const data = await aFolder()
+  const runs = join(data, 'ai/native')
+  for (const name of ['abandoned', 'record', 'running']) await mkdir(join(runs, name), { recursive: true })
+  await writeFile(join(runs, 'record/invocation.json'), '{}')
+  for (const name of ['abandoned', 'record']) await utimes(join(runs, name), 1, 1)
+  await removeAbandonedRuns(data)
+  assert.deepEqual((await readdir(runs)).sort(), ['record', 'running'])
 })
 
 test('only a fresh, real picture of the thread counts, whatever the run reports', async () => {

@@ -8,7 +8,7 @@ import { codexExecArgs, codexIsolation } from './codex-exec.ts'
 import { CODEX_MODEL, type CodexEffort } from './codex-models.ts'
 import { type CodexPicture, readPicture } from './codex-picture.ts'
 import { type CodexRun, startCodexRun } from './codex-run.ts'
-import { keepFailedRun } from './failed-runs.ts'
+import { keepFailedRun } from './ended-runs.ts'
 import { type ImageTiming, watchImageRun } from './image-run-watch.ts'
 import { createRunSlots } from './run-slots.ts'
 

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
@@ -22,5 +23,20 @@ export async function keepFailedRun(runFolder: string, record: JsonRecord): Prom
     await Promise.all(old.map(({ name }) => rm(join(folder, name), { recursive: true, force: true })))
   } catch {
     // Without a record the failure is still the same.
+  }
+}
+
+const abandonedAfterMs = 600_000
+
+/** Removes what runs left behind whose end the service didn't live to see. */
+export async function removeAbandonedRuns(data: string): Promise<void> {
+  for (const place of ['ai/native', 'ai/codex-home/generated_images']) {
+    const folder = join(data, place)
+    for (const name of await readdir(folder).catch(() => [])) {
+      const { mtimeMs } = await stat(join(folder, name))
+      const isRecord = existsSync(join(folder, name, recordName))
+      if (isRecord || Date.now() - mtimeMs < abandonedAfterMs) continue
+      await rm(join(folder, name), { recursive: true, force: true })
+    }
   }
 }
