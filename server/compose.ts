@@ -1,3 +1,4 @@
+import { creatorPlanTask, offlineCreatorPlan } from '../src/models/creator/creator-plan.ts'
 import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
@@ -8,6 +9,7 @@ import {
   absentCreation,
   absentPlanning,
   absentPublishing,
+  absentReferences,
   absentResearch,
   absentYoutube,
 } from './core/absent-domains.ts'
@@ -15,6 +17,8 @@ import { createProviderCredentialStore } from './core/provider-credentials.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
+import { offlineStoryboardAnswers, structuredStoryboardTask } from './decks/deck-ai-tasks.ts'
+import { createDecks } from './decks/index.ts'
 import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
@@ -52,11 +56,11 @@ export function compose(core: ServiceCore) {
     photos: absentPlanning.photos,
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
-      modules: [],
+      modules: [structuredStoryboardTask],
       // By task name, for tasks whose prompt the dispatch writes.
-      described: {},
+      described: { 'creator-plan': creatorPlanTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
-      offline: [],
+      offline: [offlineCreatorPlan, offlineStoryboardAnswers],
     },
   })
   const drafts = createDrafts({
@@ -66,6 +70,12 @@ export function compose(core: ServiceCore) {
     translateDraft: absentAi.translateDraft,
     youtubeHistory: absentYoutube.history,
   })
+  const decks = createDecks({
+    core,
+    workspaceFor: brands.workspaceFor,
+    generate: ai.generateSelected,
+    planRemix: absentReferences.planRemix,
+  })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
 
   return {
@@ -74,6 +84,7 @@ export function compose(core: ServiceCore) {
     brands,
     media,
     drafts,
+    decks,
     mobile,
     projection,
     research: { ...absentResearch, strategy },

@@ -15,8 +15,20 @@ import { createStateRoutes } from './core/state-routes.ts'
  */
 export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] {
   const { changes, maintenance, root, store } = core
-  const { ai, brands, creation, drafts, media, mobile, planning, priority, projection, research, youtube } =
-    domains
+  const {
+    ai,
+    brands,
+    creation,
+    decks,
+    drafts,
+    media,
+    mobile,
+    planning,
+    priority,
+    projection,
+    research,
+    youtube,
+  } = domains
   const staticFiles = createStaticFiles({
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
@@ -59,6 +71,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       cancelAutomationRun: planning.cancelRun,
     }),
     ...drafts.routes,
+    ...decks.routes,
     creation.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.

@@ -66,3 +66,9 @@ export const absentAi = {
     })
   },
 }
+
+export const absentReferences = {
+  planRemix: async (): Promise<never> => {
+    throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
+  },
+}

@@ -8,6 +8,7 @@ import { translate } from './translate.ts'
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
   'src/app/dev/',
+  'src/models/creator/editorial-lexicon.ts',
   'src/models/design-check/call-to-action.ts',
   'src/models/language/content-language.ts',
   'src/models/navigation/start-intent.ts',

@@ -112,3 +112,19 @@ export async function startService({
     },
   }
 }
+
+/** Cuts the power and starts the service again on the same data. */
+export async function restarted(
+  service: RunningService,
+  env?: Record<string, string>,
+): Promise<RunningService> {
+  await service.kill()
+  const next = await startService({ data: service.data, env })
+  return {
+    ...next,
+    async stop() {
+      await next.stop()
+      await service.stop()
+    },
+  }
+}

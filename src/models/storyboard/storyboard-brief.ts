@@ -1,7 +1,12 @@
 import { clipAtSentence } from '../core/clip-at-sentence.ts'
-import type { JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
+import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
+import { normalizeContentLanguage } from '../language/content-language.ts'
+import { cardText } from './card-text.ts'
+
+export type StoryboardKind = 'create' | 'remix'
 
 export interface StoryboardBrief extends JsonRecord {
   topic: string
@@ -16,7 +21,7 @@ export interface StoryboardBrief extends JsonRecord {
 }
 
 interface BriefInput {
-  kind?: 'create' | 'remix'
+  kind?: StoryboardKind
   topic?: unknown
   slideCount?: unknown
   brand?: JsonRecord | null
@@ -37,7 +42,7 @@ export function storyboardBrief({
     topic: textForm(topic).trim().slice(0, 300),
     audience: audienceOf(brand),
     hook: '',
-    slideCount: clamp(Math.round(Number(slideCount)) || 6, 2, 35),
+    slideCount: clamp(Math.round(Number(slideCount)) || 6, MIN_SLIDES, MAX_SLIDES),
     tone: '',
     brand: textForm(brand?.brand).trim().slice(0, 100),
     language: textForm(language) || textForm(brand?.language) || 'de',
@@ -49,4 +54,25 @@ function audienceOf(brand: JsonRecord | null | undefined): string {
   if (brand?.audience) return clipAtSentence(textForm(brand.audience), 160)
   const [firstSentence = ''] = textForm(brand?.benefit).split(/(?<=[.!?])\s/)
   return clipAtSentence(firstSentence, 120)
+}
+
+/** The brief as it is stored, whatever was sent. */
+export function normalizeBrief(value: unknown, kind: StoryboardKind): StoryboardBrief {
+  const given = isRecord(value) ? value : {}
+  const sourceId = textForm(given.sourceId)
+  return {
+    topic: cardText(given.topic, 300),
+    audience: cardText(given.audience, 200),
+    hook: cardText(given.hook, 200),
+    slideCount: slideCountOf(given.slideCount),
+    tone: cardText(given.tone, 120),
+    brand: cardText(given.brand, 100),
+    language: normalizeContentLanguage(given.language) ?? 'de',
+    ...(kind === 'remix' ? { sourceId: /^\d{8,30}$/.test(sourceId) ? sourceId : '' } : {}),
+  }
+}
+
+function slideCountOf(value: unknown): number {
+  const count = Number(value ?? Number.NaN)
+  return Number.isFinite(count) ? clamp(Math.round(count), MIN_SLIDES, MAX_SLIDES) : 6
 }

@@ -1,0 +1,58 @@
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
+import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { normalizeHookStyle } from '../../src/models/creator/series.ts'
+import { cardText } from '../../src/models/storyboard/card-text.ts'
+import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
+import { cardsFromCreatorPlan } from '../../src/models/storyboard/storyboard-cards.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { StoryboardPlanner } from './storyboards.ts'
+
+interface CreatePlannerOptions {
+  generate: GenerateSelected
+  workspaceFor: (id: unknown) => Workspace
+}
+
+/** Plans a new slideshow from an idea, with the one text request that its creation would make anyway. */
+export function createIdeaPlanner({ generate, workspaceFor }: CreatePlannerOptions): StoryboardPlanner {
+  return async (brief, { workspaceId, options, signal }) => {
+    const workspace = workspaceFor(workspaceId)
+    const given = options ?? {}
+    const hookStyle = normalizeHookStyle(given.hookStyle)
+    const request = {
+      topic: topicOf(brief),
+      benefit: benefitOf(brief, workspace),
+      format: normalizeCreatorFormat(given.format),
+    }
+    const plan = await generate(
+      {
+        task: 'creator-plan',
+        workspaceId,
+        creatorOptions: normalizeCreatorOptions(given.creatorOptions),
+        ...request,
+        language: brief.language,
+        slideCount: brief.slideCount,
+        brand: brief.brand || workspace.brand || 'Eigene Marke',
+        ...(hookStyle ? { hookStyle } : {}),
+      },
+      { signal },
+    )
+    const { visualDirection = null, musicMood = null, characters = '', engine } = plan
+    return {
+      slides: cardsFromCreatorPlan(plan),
+      plannerState: { visualDirection, musicMood, characters, ...request },
+      engine: typeof engine === 'string' ? engine : null,
+    }
+  }
+}
+
+function topicOf({ topic, hook, tone }: StoryboardBrief): string {
+  const lines = [topic, hook && `Hook-Idee: ${hook}`, tone && `Ton: ${tone}`]
+  return clipText(lines.filter(Boolean).join('\n'), 500)
+}
+
+function benefitOf({ audience }: StoryboardBrief, { benefit }: Workspace): string {
+  const parts = [cardText(benefit, 800), audience && `Zielgruppe: ${audience}`]
+  return clipText(parts.filter(Boolean).join(' · '), 1000)
+}

@@ -1,0 +1,50 @@
+import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import {
+  contentLanguageInstruction,
+  normalizeContentLanguage,
+} from '../../src/models/language/content-language.ts'
+import { cardTexts, type StoryboardCardTexts } from '../../src/models/storyboard/storyboard-cards.ts'
+
+const text = { type: 'string' }
+const schema = {
+  type: 'object',
+  properties: { title: text, body: text, imageIdea: text },
+  required: ['title', 'body', 'imageIdea'],
+  additionalProperties: false,
+}
+
+/** Rewrites one slide of a storyboard so that it still fits between its neighbours. */
+export function storyboardCardTask(request: AiRequest): StructuredAiTask<StoryboardCardTexts> {
+  return { prompt: storyboardCardPrompt(request), schema, validate: validateStoryboardCard }
+}
+
+function storyboardCardPrompt(request: AiRequest): string {
+  const { index, count, role, topic, brand, audience, current, before, after } = request
+  const language = normalizeContentLanguage(request.language) ?? 'de'
+  return [
+    `Rewrite slide ${Number(index) + 1} of ${count} of a TikTok/Instagram photo carousel. Its role is "${role}": hook stops the scroll in under 2 seconds; body makes one concrete point; cta is a natural last step.`,
+    `${contentLanguageInstruction(language)} Write a new title of at most 10 words and a body of at most 30 words that fit between the neighbouring slides, and a short English image idea for the background photo without text, logos or screens.`,
+    'Keep facts and names. Invent no results, studies, testimonials or promises. No hashtags, no emoji.',
+    'Answer with a JSON object of title, body and imageIdea.',
+    `Input: ${JSON.stringify({ topic, brand, audience, current, before, after })}`,
+  ].join('\n')
+}
+
+export function validateStoryboardCard(answer: unknown): StoryboardCardTexts {
+  const texts = cardTexts(isRecord(answer) ? answer : {})
+  if (!texts.title) throw new AppError('Die KI lieferte keine neue Slide. Versuche es noch einmal.')
+  return texts
+}
+
+/** The same card with a mark that shows it was rewritten. */
+export function stubStoryboardCard({ current, language }: AiRequest): StoryboardCardTexts {
+  const { title, body, imageIdea } = isRecord(current) ? current : {}
+  return validateStoryboardCard({
+    title: `${language === 'de' ? 'Neu' : 'New'}: ${textForm(title) || 'Slide'}`,
+    body,
+    imageIdea: imageIdea || 'A calm everyday scene in soft light',
+  })
+}

@@ -1,0 +1,143 @@
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
+import { cardsFromCreatorPlan, type Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+import { createStoryboards, type StoryboardPlanner } from './storyboards.ts'
+
+const cardAnswer = { title: 'Besser', body: 'Neu', imageIdea: 'a lamp' }
+
+function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
+  const store = openDocumentStore({ file: ':memory:' })
+  const clock = { at: Date.parse('2026-10-07T08:00:00Z') }
+  const planner: StoryboardPlanner = async ({ slideCount }) => ({
+    slides: cardsFromCreatorPlan({
+      slides: Array.from({ length: slideCount }, (_, index) => ({
+        title: `Slide ${index + 1}`,
+        body: 'Text',
+        imagePrompt: `scene ${index + 1}`,
+        role: 'insight',
+      })),
+    }),
+    plannerState: { musicMood: 'warm' },
+    engine: 'test',
+  })
+  const storyboards = createStoryboards({
+    store,
+    now: () => new Date(clock.at++).toISOString(),
+    planners: { create: planner, remix: planner },
+    generate: answer,
+  })
+  const plan = (workspaceId = 'main') =>
+    storyboards.plan({ workspaceId, brief: { topic: 'Kaffee', slideCount: 3 }, options: null })
+  /** Approved and handed to a creation in this state. */
+  async function build(job: JsonRecord): Promise<Storyboard> {
+    const { id } = await plan()
+    store.put('adaptation-job', { id: 'job', workspaceId: 'main', ...job })
+    return storyboards.markBuilding(storyboards.approve(id, 'main'), 'job')
+  }
+  return { store, clock, storyboards, plan, build }
+}
+
+const endings = [
+  { job: { status: 'running', draftId: 'early' }, becomes: { status: 'building', jobId: 'job' } },
+  { job: { status: 'completed', draftId: 'd' }, becomes: { status: 'built', draftId: 'd' } },
+  { job: { status: 'blocked' }, becomes: { status: 'approved', jobId: null } },
+  { job: { status: 'cancelled' }, becomes: { status: 'approved', jobId: null } },
+  { job: { status: 'cancelled', draftId: 'early' }, becomes: { status: 'built', draftId: 'early' } },
+  { job: { status: 'blocked', draftId: 'early' }, becomes: { status: 'built', draftId: 'early' } },
+]
+for (const { job, becomes } of endings) {
+  const result = job.draftId ? `with the draft "${job.draftId}"` : 'without a draft'
+  test(`a build whose creation is ${job.status} ${result} leaves the plan ${becomes.status}`, async () => {
+    const { storyboards, build } = setUp()
+    const { id } = await build(job)
+    expect(storyboards.read(id, 'main')).toMatchObject(becomes)
+    if (job.draftId) expect(storyboards.forDraft(job.draftId, 'main')).toMatchObject({ id })
+  })
+}
+
+test('a build starts only from what was approved, and every edit takes the approval back', async () => {
+  const { storyboards, plan } = setUp()
+  const { id, slides } = await plan()
+  const gate = () => storyboards.approvedFor(id, 'main', 'create')
+  expect(gate).toThrow(expect.objectContaining({ status: 409, code: 'storyboard-not-approved' }))
+  storyboards.approve(id, 'main')
+  expect(gate()).toMatchObject({ status: 'approved' })
+  expect(() => storyboards.approvedFor(id, 'main', 'remix')).toThrow('gehört zu einer anderen Erstellung')
+
+  expect(storyboards.update(id, 'main', { slides })).toMatchObject({ status: 'draft', approvedAt: null })
+  expect(gate).toThrow('Gib zuerst das Storyboard frei')
+  storyboards.update(id, 'main', { slides: [{ id: slides[2]?.id }, { id: slides[0]?.id, title: 'Anders' }] })
+  const { slides: built } = approvedCreatorPlan(storyboards.approve(id, 'main'))
+  expect(built).toMatchObject([
+    { title: 'Slide 3', imagePrompt: 'scene 3' },
+    { title: 'Anders', imagePrompt: 'scene 1' },
+  ])
+})
+
+test('edits that do not fit the plan change nothing', async () => {
+  const { storyboards, plan } = setUp()
+  const { id, slides } = await plan()
+  const [first, second] = slides
+  for (const { edit, says } of [
+    { edit: 'all', says: 'Ungültiges Storyboard.' },
+    { edit: [first], says: 'mindestens 2 Slides' },
+    { edit: [first, first], says: 'hat sich geändert' },
+    { edit: [first, second, { id: 'foreign' }], says: 'hat sich geändert' },
+  ]) {
+    expect(() => storyboards.update(id, 'main', { slides: edit })).toThrow(says)
+  }
+  expect(storyboards.read(id, 'main').slides).toEqual(slides)
+  expect(() => storyboards.read(id, 'acme')).toThrow('nicht gefunden')
+})
+
+test('a rewritten card joins what was edited while the AI wrote', async () => {
+  const writing = Promise.withResolvers<JsonRecord>()
+  const { storyboards, plan } = setUp({ answer: () => writing.promise })
+  const { id, slides } = await plan()
+  const [first, second, third] = slides
+  const rewriting = storyboards.regenerate(id, 'main', 1.4)
+  storyboards.update(id, 'main', { slides: [{ id: third?.id, title: 'Neuer Anfang' }, first, second] })
+  writing.resolve(cardAnswer)
+  expect((await rewriting).slides.map(({ title }) => title)).toEqual(['Neuer Anfang', 'Slide 1', 'Besser'])
+})
+
+const overtaken = [
+  {
+    by: 'a build that began',
+    says: 'wird schon gebaut',
+    act: ({ storyboards }: ReturnType<typeof setUp>, { id }: Storyboard) =>
+      storyboards.markBuilding(storyboards.approve(id, 'main'), 'job'),
+  },
+  {
+    by: 'words that the user typed into the same card',
+    says: 'hat sich geändert',
+    act: ({ storyboards }: ReturnType<typeof setUp>, { id, slides }: Storyboard) =>
+      storyboards.update(id, 'main', { slides: slides.with(0, { ...slides[0]!, title: 'Meins' }) }),
+  },
+]
+for (const { by, says, act } of overtaken) {
+  test(`a rewritten card never overwrites ${by}`, async () => {
+    const writing = Promise.withResolvers<JsonRecord>()
+    const all = setUp({ answer: () => writing.promise })
+    const storyboard = await all.plan()
+    const rewriting = all.storyboards.regenerate(storyboard.id, 'main', 0)
+    const now = act(all, storyboard)
+    writing.resolve(cardAnswer)
+    await expect(rewriting).rejects.toThrow(says)
+    expect(all.storyboards.read(storyboard.id, 'main')).toEqual(now)
+  })
+}
+
+test('the newest open plan of the brand is offered again for a week', async () => {
+  const { storyboards, plan, clock } = setUp()
+  const older = await plan()
+  const newer = await plan()
+  await plan('acme')
+  expect(storyboards.latest('main')).toMatchObject({ id: newer.id })
+  storyboards.discard(newer.id, 'main')
+  expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
+  clock.at += 8 * 24 * 60 * 60 * 1000
+  expect(storyboards.latest('main')).toBeNull()
+})

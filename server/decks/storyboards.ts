@@ -1,0 +1,237 @@
+import { randomUUID } from 'node:crypto'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import {
+  normalizeBrief,
+  type StoryboardBrief,
+  type StoryboardKind,
+} from '../../src/models/storyboard/storyboard-brief.ts'
+import {
+  applyCardEdits,
+  MIN_CARDS,
+  type Storyboard,
+  type StoryboardCard,
+} from '../../src/models/storyboard/storyboard-cards.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { validateStoryboardCard } from './storyboard-card-task.ts'
+
+export interface PlanContext {
+  workspaceId: string
+  options: JsonRecord | null
+  signal?: AbortSignal
+}
+
+export interface StoryboardPlan {
+  slides: StoryboardCard[]
+  plannerState: JsonRecord | null
+  engine: string | null
+  timings?: JsonRecord[]
+}
+
+export type StoryboardPlanner = (brief: StoryboardBrief, context: PlanContext) => Promise<StoryboardPlan>
+
+export interface PlanRequest extends PlanContext {
+  kind?: unknown
+  brief: unknown
+}
+
+export interface Storyboards {
+  plan(request: PlanRequest): Promise<Storyboard>
+  read(id: string, workspaceId: string): Storyboard
+  /** The open one that somebody worked on last, unless that is a week ago. */
+  latest(workspaceId: string, filter?: { kind?: StoryboardKind }): Storyboard | null
+  forDraft(draftId: string, workspaceId: string): Storyboard | null
+  update(id: string, workspaceId: string, edit: { slides?: unknown; brief?: JsonRecord | null }): Storyboard
+  /** Has one card rewritten. */
+  regenerate(
+    id: string,
+    workspaceId: string,
+    index: unknown,
+    options?: { signal?: AbortSignal },
+  ): Promise<Storyboard>
+  approve(id: string, workspaceId: string): Storyboard
+  discard(id: string, workspaceId: string): Storyboard
+  /** The gate of every build: refuses what nobody has approved. */
+  approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
+  markBuilding(storyboard: Storyboard, jobId: string): Storyboard
+}
+
+interface StoryboardsOptions {
+  store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
+  now: () => string
+  planners: Readonly<Record<StoryboardKind, StoryboardPlanner>>
+  generate: GenerateSelected
+}
+
+const openDays = 7
+const dayMs = 24 * 60 * 60 * 1000
+const openStatuses = ['draft', 'approved', 'building']
+const endedJobs = ['completed', 'needsReview', 'cancelled', 'blocked', 'failed']
+
+export function createStoryboards({ store, now, planners, generate }: StoryboardsOptions): Storyboards {
+  const save = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
+    store.put('storyboard', { ...storyboard, ...changes, updatedAt: now() })
+
+  function find(id: string, workspaceId: string): Storyboard {
+    const storyboard = /^[\w-]{1,80}$/.test(id) ? store.get<Storyboard>('storyboard', id) : null
+    if (storyboard?.workspaceId === workspaceId) return storyboard
+    throw new AppError('Storyboard nicht gefunden.', { status: 404 })
+  }
+
+  /** Notices that the creation which builds a storyboard has ended, with a draft or without one. */
+  function settle(storyboard: Storyboard): Storyboard {
+    const { status, jobId } = storyboard
+    const job = status === 'building' && jobId ? store.get('adaptation-job', jobId) : null
+    if (!job || !endedJobs.includes(String(job.status))) return storyboard
+    // A creation may end badly after it has saved its draft; the plan then lives on in that draft.
+    if (typeof job.draftId === 'string' && job.draftId) {
+      return save(storyboard, { status: 'built', draftId: job.draftId })
+    }
+    const hasFailed = job.status !== 'completed' && job.status !== 'needsReview'
+    return hasFailed ? save(storyboard, { status: 'approved', jobId: null }) : storyboard
+  }
+
+  function findEditable(id: string, workspaceId: string): Storyboard {
+    const storyboard = settle(find(id, workspaceId))
+    if (storyboard.status === 'draft' || storyboard.status === 'approved') return storyboard
+    throw new AppError('Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.', {
+      status: 409,
+    })
+  }
+
+  /** Every change takes the approval back: what is built is exactly what was approved. */
+  const saveEdit = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
+    save(storyboard, { ...changes, status: 'draft', approvedAt: null })
+
+  function newestOf(workspaceId: string, fits: (storyboard: Storyboard) => boolean): Storyboard | null {
+    const [newest] = store
+      .cachedList<Storyboard>('storyboard')
+      .filter((storyboard) => storyboard.workspaceId === workspaceId && fits(storyboard))
+      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+    return newest ? settle(newest) : null
+  }
+
+  return {
+    async plan({ kind = 'create', brief: given, ...context }) {
+      if (kind !== 'create' && kind !== 'remix') throw new AppError('Unbekannte Art von Storyboard.')
+      const brief = normalizeBrief(given, kind)
+      if (kind === 'create' && brief.topic.length < 3) {
+        throw new AppError('Schreib zuerst, worum es gehen soll.')
+      }
+      if (kind === 'remix' && !brief.sourceId) {
+        throw new AppError('Ein Remix braucht eine gespeicherte Vorlage.')
+      }
+      const { slides, plannerState, engine, timings } = await planners[kind](brief, context)
+      if (slides.length < MIN_CARDS) {
+        throw new AppError('Der KI-Anbieter lieferte kein vollständiges Storyboard.')
+      }
+      const createdAt = now()
+      return store.put('storyboard', {
+        id: randomUUID(),
+        workspaceId: context.workspaceId,
+        kind,
+        status: 'draft',
+        brief: { ...brief, slideCount: slides.length },
+        options: context.options,
+        slides,
+        plannerState,
+        engine,
+        ...(timings ? { timings } : {}),
+        createdAt,
+        updatedAt: createdAt,
+      } satisfies Storyboard)
+    },
+
+    read: (id, workspaceId) => settle(find(id, workspaceId)),
+
+    latest(workspaceId, { kind } = {}) {
+      const since = Date.parse(now()) - openDays * dayMs
+      return newestOf(
+        workspaceId,
+        (storyboard) =>
+          openStatuses.includes(storyboard.status) &&
+          (!kind || storyboard.kind === kind) &&
+          Date.parse(storyboard.updatedAt) > since,
+      )
+    },
+
+    forDraft(draftId, workspaceId) {
+      const isBuildingIt = ({ status, jobId }: Storyboard) =>
+        status === 'building' && !!jobId && store.get('adaptation-job', jobId)?.draftId === draftId
+      return newestOf(workspaceId, (storyboard) => storyboard.draftId === draftId || isBuildingIt(storyboard))
+    },
+
+    update(id, workspaceId, { slides: edited, brief: patch }) {
+      const storyboard = findEditable(id, workspaceId)
+      const isGiven = edited !== undefined && edited !== null
+      const slides = isGiven ? applyCardEdits(storyboard.slides, edited) : storyboard.slides
+      const brief = normalizeBrief({ ...storyboard.brief, ...patch }, storyboard.kind)
+      return saveEdit(storyboard, { slides, brief: { ...brief, slideCount: slides.length } })
+    },
+
+    async regenerate(id, workspaceId, index, { signal } = {}) {
+      const { brief, slides } = findEditable(id, workspaceId)
+      const position = Math.round(Number(index ?? Number.NaN))
+      const card = slides[position]
+      if (!card) throw new AppError('Diese Slide gibt es im Storyboard nicht.')
+      const answer = await generate(
+        {
+          task: 'storyboard-card',
+          workspaceId,
+          index: position,
+          count: slides.length,
+          role: card.role,
+          language: brief.language,
+          topic: brief.topic,
+          brand: brief.brand,
+          audience: brief.audience,
+          current: { title: card.title, body: card.body, imageIdea: card.imageIdea },
+          before: neighbour(slides[position - 1]),
+          after: neighbour(slides[position + 1]),
+        },
+        { signal },
+      )
+      const rewritten = validateStoryboardCard(answer)
+
+      // People go on working while the AI writes, so the plan is read again and only this card is replaced.
+      const current = findEditable(id, workspaceId)
+      const place = current.slides.findIndex((other) => other.id === card.id)
+      const now = current.slides[place]
+      if (!now || now.title !== card.title || now.body !== card.body || now.imageIdea !== card.imageIdea) {
+        throw new AppError('Das Storyboard hat sich geändert. Bitte neu laden.', { status: 409 })
+      }
+      return saveEdit(current, { slides: current.slides.with(place, { ...now, ...rewritten }) })
+    },
+
+    approve(id, workspaceId) {
+      const storyboard = findEditable(id, workspaceId)
+      if (!storyboard.slides.every(({ title }) => title)) {
+        throw new AppError('Jede Slide braucht einen Text, bevor du freigibst.')
+      }
+      return save(storyboard, { status: 'approved', approvedAt: now() })
+    },
+
+    discard: (id, workspaceId) => save(find(id, workspaceId), { status: 'discarded' }),
+
+    approvedFor(id, workspaceId, kind) {
+      const storyboard = settle(find(id, workspaceId))
+      if (storyboard.kind !== kind) {
+        throw new AppError('Dieses Storyboard gehört zu einer anderen Erstellung.', { status: 409 })
+      }
+      const isBuilding = storyboard.status === 'building' && storyboard.jobId
+      if (isBuilding || storyboard.status === 'approved') return storyboard
+      throw new AppError('Gib zuerst das Storyboard frei. Erst dann entstehen Bilder.', {
+        status: 409,
+        code: 'storyboard-not-approved',
+      })
+    },
+
+    markBuilding: (storyboard, jobId) =>
+      save(store.get<Storyboard>('storyboard', storyboard.id) ?? storyboard, { status: 'building', jobId }),
+  }
+}
+
+function neighbour(card: StoryboardCard | undefined): JsonRecord | null {
+  return card ? { title: card.title, body: card.body } : null
+}

@@ -1,0 +1,59 @@
+import type { JsonRecord } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
+import { topicTitle } from '../creator/topic-title.ts'
+import { plainText } from '../slide/text-spans.ts'
+import { cardText } from './card-text.ts'
+import { IMAGE_IDEA_LENGTH, type Storyboard, type StoryboardCard } from './storyboard-cards.ts'
+
+// What a creation builds from an approved storyboard: exactly the texts, order and image ideas that people saw.
+
+const builtRoles = { hook: 'hook', body: 'insight', cta: 'close' }
+
+/** The plan that a creation would otherwise ask an AI for. */
+export function approvedCreatorPlan({ slides, plannerState }: Storyboard): JsonRecord {
+  return {
+    slides: slides.map((card) => ({
+      ...card.raw,
+      title: card.title,
+      body: card.body,
+      imagePrompt: approvedImagePrompt(card),
+      role: card.raw?.role || builtRoles[card.role],
+    })),
+    visualDirection: plannerState?.visualDirection ?? null,
+    musicMood: plannerState?.musicMood ?? null,
+    characters: plannerState?.characters ?? '',
+  }
+}
+
+/** A card shows the start of a long image prompt. Left as it was, the whole prompt stands. */
+function approvedImagePrompt({ imageIdea, raw }: StoryboardCard): string {
+  const planned = textForm(raw?.imagePrompt)
+  return imageIdea && imageIdea !== cardText(planned, IMAGE_IDEA_LENGTH) ? imageIdea : planned
+}
+
+/** The fields of a remix creation that make it build these cards and write no texts of its own. */
+export function approvedRemixFields({ slides, plannerState }: Storyboard): JsonRecord {
+  const textSlides = slides
+    .filter(({ insert }) => !insert)
+    .map(({ title, body, imageIdea }) => ({ title, body, imageSubject: imageIdea }))
+  const { musicMood, remixInstructions } = plannerState ?? {}
+  return {
+    remixDeck: slides.map(({ insert, title, body, imageIdea, sourceIndex, raw }) =>
+      insert
+        ? { ...insert, title, body, imageDirection: imageIdea, approved: true }
+        : { kind: 'source', sourceIndex, imageDirection: textForm(raw?.imageDirection) },
+    ),
+    textVariants: [{ slides: textSlides }],
+    textSlides,
+    textGenerationStatus: 'complete',
+    textGuard: { status: 'complete' },
+    similarity: null,
+    ...(musicMood ? { musicMood } : {}),
+    ...(remixInstructions ? { remixInstructions } : {}),
+  }
+}
+
+export function storyboardTitle({ slides }: Storyboard, idea: unknown): string {
+  const hook = plainText(slides[0]?.title).replace(/\s+/g, ' ').trim()
+  return topicTitle(hook, 70) || topicTitle(idea, 60)
+}
