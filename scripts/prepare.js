@@ -76,6 +76,15 @@ export function buildInterface() {
   remember('interface', fingerprint)
 }
 
+/** Writes desktop program and service as plain JavaScript, which is what Electron runs. */
+export function buildProgram() {
+  const sources = ['src', 'server', 'desktop'].map(newestChange)
+  const fingerprint = String(Math.max(...sources, statSync(join(root, 'tsconfig.built.json')).mtimeMs))
+  if (existsSync(join(root, 'dist/desktop/main.js')) && !isStale('program', fingerprint)) return
+  if (!run('npx', ['tsc', '-p', 'tsconfig.built.json'])) process.exit(1)
+  remember('program', fingerprint)
+}
+
 function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => {
     try {

@@ -1,11 +1,21 @@
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 
-test('the stand-in keeps the contract that the shell relies on', async () => {
-  const output = await new Promise<string>((resolve) => {
-    const args = ['--import', './desktop/standin/register.js', 'desktop/contract/contract.ts']
-    execFile(process.execPath, args, { timeout: 60_000 }, (_error, stdout) => resolve(stdout))
+/** The lines that the contract prints when run on the stand-in. */
+function runContract(script: string): Promise<string[]> {
+  return new Promise((resolve) => {
+    const args = ['--import', './desktop/standin/register.js', script]
+    execFile(process.execPath, args, { timeout: 60_000 }, (_error, stdout) =>
+      resolve(stdout.split('\n').filter(Boolean)),
+    )
   })
-  expect(output).toContain('ok the bridge answers')
-  expect(output.split('\n').filter((line) => line && !line.startsWith('ok '))).toEqual([])
-}, 70_000)
+}
+
+test('the stand-in keeps the contract that the shell relies on, from sources and built', async () => {
+  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json'])
+  const runs = [runContract('desktop/contract/contract.ts'), runContract('dist/desktop/contract/contract.js')]
+  for (const lines of await Promise.all(runs)) {
+    expect(lines.length).toBeGreaterThan(10)
+    expect(lines.filter((line) => !line.startsWith('ok '))).toEqual([])
+  }
+}, 130_000)

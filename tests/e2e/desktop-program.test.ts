@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -111,9 +112,13 @@ test('an editor with unsaved changes keeps the window until its user lets go', a
   await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
 })
 
-test('nothing is left behind when the program quits or is killed', async () => {
-  for (const signal of ['SIGTERM', 'SIGKILL'] as const) {
-    const other = await startProgram()
+test('nothing is left behind when the program quits or is killed, from sources or built', async () => {
+  execFileSync('npx', ['tsc', '-p', 'tsconfig.built.json'])
+  for (const [main, signal] of [
+    ['desktop/main.ts', 'SIGTERM'],
+    ['dist/desktop/main.js', 'SIGKILL'],
+  ] as const) {
+    const other = await startProgram({ main })
     expect(await other.report).toMatchObject({ ok: true, serviceHealthy: true, heading: expect.any(String) })
     const below = await other.descendants()
     expect(below.length).toBeGreaterThan(3)

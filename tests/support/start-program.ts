@@ -30,7 +30,7 @@ export async function openAgain({ home }: RunningProgram): Promise<number | null
 }
 
 interface StartOptions {
-  /** Another entry file, such as the built one. */
+  /** Another entry file of the project, such as the built one. */
   main?: string
   /** For Chromium, such as those of `startPlatformPages`. */
   switches?: readonly string[]
@@ -68,7 +68,7 @@ async function freePort(): Promise<number> {
 
 /** Starts the real desktop program on the stand-in, with a data directory and ports of its own. */
 export async function startProgram(options: StartOptions = {}): Promise<RunningProgram> {
-  const { main = inProject('desktop/main.ts'), endsByItself = false, switches = [] } = options
+  const { main = 'desktop/main.ts', endsByItself = false, switches = [] } = options
   const home = await mkdtemp(join(tmpdir(), 'radarez-program-'))
   const dataDir = join(
     home,
@@ -83,7 +83,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     ...(endsByItself ? [] : ['--release-startup-test-keep-open']),
   ]
   const env = { ...process.env, RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches) }
-  const program = fork(main, args, { ...onStandin, env, silent: true })
+  const program = fork(inProject(main), args, { ...onStandin, env, silent: true })
   const ended = once(program, 'exit').then(([code]) => code as number | null)
   let output = ''
   const report = Promise.withResolvers<JsonRecord>()
