@@ -3,6 +3,7 @@ import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
+import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type StoryboardPlanner, type Storyboards } from './storyboards.ts'
 
@@ -14,6 +15,7 @@ interface DecksOptions {
 }
 
 export interface Decks {
+  formats: SlideFormats
   storyboards: Storyboards
   routes: RouteHandler[]
 }
@@ -27,5 +29,13 @@ export function createDecks({ core, workspaceFor, generate, planRemix }: DecksOp
     generate,
     planners: { create: createIdeaPlanner({ generate, workspaceFor }), remix: planRemix },
   })
-  return { storyboards, routes: [createStoryboardRoutes({ storyboards, generate, workspaceFor })] }
+  const formats = createSlideFormats({ store, starterDeck: () => null, now })
+  return {
+    formats,
+    storyboards,
+    routes: [
+      createFormatRoutes({ formats, workspaceFor }),
+      createStoryboardRoutes({ storyboards, generate, workspaceFor }),
+    ],
+  }
 }

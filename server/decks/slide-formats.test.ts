@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+  await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
+})
+afterAll(() => service.stop())
+
+const ask = (path: string, body?: object, workspace = 'main') =>
+  service.request(`/api/formats${path}`, { body, workspace, locale: 'de' })
+
+async function draft(slides: object[], title = 'Fünf Tipps'): Promise<string> {
+  const { body } = await service.request('/api/drafts', { body: { title, slides, language: 'fr' } })
+  return body.id
+}
+const slide = (title: string, design = {}) => ({ title, body: 'Text', image: `/media/${title}.png`, design })
+
+test('the look of a slideshow is kept, tuned and outlives a power cut', async () => {
+  const slides = Array.from({ length: 12 }, (_, index) =>
+    slide(`S${index}`, { background: `#0000${10 + index}` }),
+  )
+  const made = await ask('', { draftId: await draft(slides), ctaLast: true })
+  expect(made).toMatchObject({
+    status: 201,
+    body: {
+      name: 'Fünf Tipps',
+      language: 'fr',
+      slideCount: 10,
+      roles: {
+        hook: { design: { background: '#000010' } },
+        cta: { design: { background: '#000021' }, text: 'S11' },
+      },
+    },
+  })
+  expect(made.body.roles.body.designs).toHaveLength(6)
+  expect(made.body.preview).toHaveLength(4)
+
+  const edit = {
+    name: ' Mein  Look ',
+    slideCount: 4,
+    roles: { hook: { words: '99', direction: 'frech' }, ctaText: '' },
+  }
+  const changed = await ask(`/${made.body.id}/update`, edit)
+  service = await restarted(service)
+  expect((await ask('')).body.formats).toEqual([changed.body])
+  expect(changed.body).toMatchObject({
+    name: 'Mein Look',
+    slideCount: 4,
+    roles: { hook: { words: '10-20', direction: 'frech', titleOnly: false }, cta: { text: '' } },
+  })
+  expect((await ask(`/${made.body.id}/delete`, {})).body).toEqual({ deleted: true })
+  expect((await ask('')).body.formats).toEqual([])
+})
+
+test('what no format can be made of is refused', async () => {
+  const two = await draft([slide('a'), slide('b')])
+  const { id } = (await ask('', { draftId: two })).body
+  const cases = [
+    { body: { draftId: await draft([slide('a')]) }, says: 'Ein Format braucht mindestens zwei Slides.' },
+    { body: { draftId: two, ctaLast: true }, says: 'Ein Format braucht mindestens eine Inhalts-Slide.' },
+    { body: { draftId: two }, workspace: 'acme', says: 'Entwurf nicht gefunden.' },
+    { body: { templateId: '../x' }, says: 'Diese Startvorlage gibt es nicht.' },
+    { path: `/${id}/update`, body: { slideCount: 3.5 }, says: 'Wähle 3 bis 10 Slides.' },
+    { path: `/${id}/update`, body: { name: ' ' }, says: 'Gib dem Format einen Namen.' },
+    { path: `/${id}/delete`, body: {}, workspace: 'acme', says: 'Format nicht gefunden.' },
+  ]
+  for (const { path = '', body, workspace, says } of cases) {
+    expect(await ask(path, body, workspace)).toMatchObject({ status: 400, body: { error: says } })
+  }
+})
+
+test('a brand keeps at most 80 formats', async () => {
+  const draftId = await draft([slide('a'), slide('b')])
+  const { formats } = (await ask('')).body
+  for (let count = formats.length; count < 80; count++) await ask('', { draftId })
+  expect((await ask('', { draftId })).body.error).toBe('Zu viele Formate.')
+  await ask(`/${formats[0].id}/delete`, {})
+  expect((await ask('', { draftId })).status).toBe(201)
+})

@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import {
+  applyFormatPatch,
+  type FormatContent,
+  formatFromSlides,
+  MAX_FORMATS,
+  type SlideFormat,
+  validateFormatPatch,
+  WORD_RANGES,
+} from '../../src/models/decks/slide-format.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import {
+  belongsToWorkspace,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+
+/** A built-in template as a format takes it over. */
+export interface StarterDeck {
+  title: string
+  /** Ends with a call to action of its own. */
+  isPromo: boolean
+  slides: readonly object[]
+}
+
+interface SlideFormatsOptions {
+  store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
+  starterDeck: (templateId: string, language: ContentLanguage) => StarterDeck | null
+  now: () => string
+}
+
+export interface SlideFormats {
+  state(workspaceId: string): { formats: SlideFormat[]; wordRanges: readonly string[] }
+  fromDraft(workspaceId: string, input: JsonRecord): SlideFormat
+  fromStarter(workspaceId: string, input: JsonRecord): SlideFormat
+  update(id: string, workspaceId: string, edit: JsonRecord): SlideFormat
+  /** Keeps the record, so that what was made from it can still name it. */
+  remove(id: string, workspaceId: string): SlideFormat
+  owned(id: string, workspaceId: string): SlideFormat
+}
+
+export function createSlideFormats({ store, starterDeck, now }: SlideFormatsOptions): SlideFormats {
+  const formatsOf = (workspaceId: string) =>
+    store
+      .cachedList<SlideFormat>('slide-format')
+      .filter((format) => !format.deletedAt && belongsToWorkspace(format, workspaceId))
+
+  function add(workspaceId: string, content: FormatContent): SlideFormat {
+    if (formatsOf(workspaceId).length >= MAX_FORMATS) throw new AppError('Zu viele Formate.')
+    const createdAt = now()
+    const id = `sf-${randomUUID()}`
+    return store.put('slide-format', { id, workspaceId, ...content, createdAt, updatedAt: createdAt })
+  }
+
+  function owned(id: string, workspaceId: string): SlideFormat {
+    const format = store.get<SlideFormat>('slide-format', id)
+    if (format && !format.deletedAt && belongsToWorkspace(format, workspaceId)) return format
+    throw new AppError('Format nicht gefunden.')
+  }
+
+  return {
+    owned,
+
+    state: (workspaceId) => ({
+      formats: formatsOf(workspaceId).sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)),
+      wordRanges: WORD_RANGES,
+    }),
+
+    fromDraft(workspaceId, { draftId, name, ctaLast }) {
+      const draft = store.get<Draft>('draft', textForm(draftId))
+      if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
+        throw new AppError('Entwurf nicht gefunden.')
+      }
+      const content = formatFromSlides(draft.slides, {
+        name: name || draft.title,
+        ctaLast: ctaLast === true,
+        language: draft.language,
+        source: { kind: 'draft', id: draft.id },
+      })
+      return add(workspaceId, content)
+    },
+
+    fromStarter(workspaceId, { templateId, name, language: wanted, ctaLast }) {
+      const id = textForm(templateId)
+      const language = normalizeContentLanguage(wanted) ?? 'de'
+      const deck = starterDeck(id, language)
+      if (!deck) throw new AppError('Diese Startvorlage gibt es nicht.')
+      const content = formatFromSlides(deck.slides, {
+        name: name || deck.title,
+        ctaLast: ctaLast === true || deck.isPromo,
+        language,
+        source: { kind: 'starter', id },
+      })
+      return add(workspaceId, content)
+    },
+
+    update(id, workspaceId, edit) {
+      const format = owned(id, workspaceId)
+      const changed = applyFormatPatch(format, validateFormatPatch(edit))
+      return store.put('slide-format', { ...changed, updatedAt: now() })
+    },
+
+    remove(id, workspaceId) {
+      const deletedAt = now()
+      return store.put('slide-format', { ...owned(id, workspaceId), deletedAt, updatedAt: deletedAt })
+    },
+  }
+}
+
+interface FormatRoutesOptions {
+  formats: SlideFormats
+  workspaceFor: (id: unknown) => Workspace
+}
+
+const formatPath = /^\/api\/formats\/([\w-]+)\/(update|delete)$/
+
+export function createFormatRoutes({ formats, workspaceFor }: FormatRoutesOptions): RouteHandler {
+  return async (request, response, { path }) => {
+    const isList = path === '/api/formats'
+    if (isList && request.method === 'GET') {
+      json(response, 200, formats.state(workspaceFor(workspaceFromRequest(request)).id))
+      return true
+    }
+    const [, id, action] = formatPath.exec(path) ?? []
+    if (request.method !== 'POST' || !(isList || id)) return false
+    const input = await body(request, 32_768)
+    const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
+    if (!id) {
+      const make = input.templateId ? formats.fromStarter : formats.fromDraft
+      json(response, 201, make(workspaceId, input))
+    } else if (action === 'update') {
+      json(response, 200, formats.update(id, workspaceId, input))
+    } else {
+      formats.remove(id, workspaceId)
+      json(response, 200, { deleted: true })
+    }
+    return true
+  }
+}
