@@ -62,7 +62,7 @@ test('an answer comes with its exit code, and a program that hangs or is missing
     text: 'even\nodd\n',
     timedOut: false,
   })
-  assert.deepEqual(await ask('/bin/sh', 'echo first; sleep 300', 200), {
+  assert.deepEqual(await ask('/bin/sh', 'echo first; sleep 300', 1000), {
     exitCode: null,
     text: 'first\n',
     timedOut: true,

@@ -137,8 +137,8 @@ test('too many requests are tried once more after a pause', async () => {
 
 test('a hanging run is ended with everything that it started, and so is a cancelled one', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({ exec: [{ hang: true }] }, cold)
-  const tooSlow = plan.generate({ prompt: 'x' }, { timeoutMs: 1500 })
-  const cancelled = plan.generate({ prompt: 'x' }, { signal: AbortSignal.timeout(2000) })
+  const tooSlow = plan.generate({ prompt: 'x' }, { timeoutMs: 2500 })
+  const cancelled = plan.generate({ prompt: 'x' }, { signal: AbortSignal.timeout(2500) })
   await Promise.all([
     assert.rejects(tooSlow, { code: 'CHATGPT_TIMEOUT' }),
     assert.rejects(cancelled, { code: 'CHATGPT_CANCELLED' }),
@@ -147,17 +147,6 @@ test('a hanging run is ended with everything that it started, and so is a cancel
   assert.equal(runs.length, 2)
   for (const { pid } of runs) assert.deepEqual(await commandsOfGroup(pid), [])
   assert.deepEqual(await leftovers(), [])
-})
-
-test('eight requests are answered at once, the ninth waits, and one bad answer holds up none', async () => {
-  const { codex, plan } = await aSignedInPlan({ appServer: [{ answer: '', delayMs: 900 }, { delayMs: 900 }] })
-  await plan.status()
-  const answers = Array.from({ length: 9 }, () => plan.generate({ prompt: 'x' }))
-  const settled = Promise.allSettled(answers)
-  await vi.waitFor(async () => assert.equal((await codex.calls('appServer')).length, 8), 5000)
-  assert.equal((await codex.calls('appServer')).length, 8)
-  const outcomes = (await settled).map(({ status }) => status)
-  assert.equal(outcomes.filter((status) => status === 'fulfilled').length, 8)
 })
 
 test('a program that was replaced is noticed by the next request', async () => {

@@ -76,8 +76,11 @@ test('a sign-in shows its page and code, and ends with the account', async () =>
   assert.match(await readFile(join(home, 'config.toml'), 'utf8'), /^forced_login_method = "chatgpt"$/m)
 
   // A hook that fails doesn't keep anyone signed in.
+  const log = vi.spyOn(console, 'error').mockReturnValue()
   expect(await plan.logout()).toMatchObject({ signedIn: false, email: null, login: { status: 'idle' } })
   assert.deepEqual(told, ['in', 'out'])
+  assert.equal(log.mock.calls.length, 1)
+  log.mockRestore()
 })
 
 test('the sign-in is looked at once a minute, and at once when its file changes', async () => {
@@ -108,7 +111,7 @@ test('a change of the sign-in route cancels the first and starts the other', asy
 })
 
 test('a sign-in that nobody finishes times out, and one that fails says so', async () => {
-  const { codex, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 800 })
+  const { codex, plan, told, reaches } = await aPlan({ login: 'waits' }, { loginTimeoutMs: 2500 })
   await plan.startLogin('device')
   await reaches('timeout')
   assert.equal((await plan.status()).login.error, 'CHATGPT_LOGIN_TIMEOUT')

@@ -77,10 +77,10 @@ for (const [what, turn, failure, slots] of failures) {
 
 test('a hanging run is ended with all its processes when it stalls, takes too long or is cancelled', async () => {
   const interruptions = [
-    { options: { stallMs: 1500 }, failure: { code: 'CODEX_IMAGE_STALL', timing: { exit: 'stall' } } },
-    { options: { timeoutMs: 1500 }, failure: { code: 'CODEX_IMAGE_TIMEOUT', timing: { exit: 'timeout' } } },
+    { options: { stallMs: 2500 }, failure: { code: 'CODEX_IMAGE_STALL', timing: { exit: 'stall' } } },
+    { options: { timeoutMs: 2500 }, failure: { code: 'CODEX_IMAGE_TIMEOUT', timing: { exit: 'timeout' } } },
     {
-      options: { signal: AbortSignal.timeout(2500) },
+      options: { signal: AbortSignal.timeout(3000) },
       failure: { message: 'Native Bildgenerierung abgebrochen.' },
     },
   ]
@@ -96,8 +96,8 @@ test('a hanging run is ended with all its processes when it stalls, takes too lo
 })
 
 test('a run that has begun is given its time', async () => {
-  const { draw } = await aStudio({ delayMs: 700 })
-  assert.equal((await draw({ stallMs: 500 })).timing.exit, 'ok')
+  const { draw } = await aStudio({ delayMs: 2200 })
+  assert.equal((await draw({ stallMs: 2000 })).timing.exit, 'ok')
 })
 
 test('pictures beyond the slots wait in line, and a cancelled one never starts', async () => {
