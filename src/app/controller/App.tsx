@@ -1,9 +1,11 @@
 import { useEffect, useState } from 'react'
+import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
+import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
@@ -38,6 +40,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => followCreation(app), [app])
   useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
+  useEffect(() => registerAgentSurface('app', createAssistantTools(app)), [app])
   usePageHistory(app)
   useScrollMemory(app)
   useBrandGuard(app, registerGuard)

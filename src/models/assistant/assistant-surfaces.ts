@@ -5,16 +5,25 @@ export interface AssistantSurface {
   snapshot(): JsonRecord
 }
 
+/** What the assistant can do on any page. Everything it passes comes from a model's answer. */
 export interface AppSurface extends AssistantSurface {
-  navigate(page: string): unknown
-  createSlideshow(input: JsonRecord): unknown
-  openPublish(): unknown
-  discover(input: JsonRecord): unknown
-  reload(): unknown
+  navigate(page: unknown): { page: string }
+  /** Opens the create brief, or makes a draft from a template at once. */
+  createSlideshow(input: {
+    idea?: unknown
+    templateId?: unknown
+    slideCount?: unknown
+  }): Promise<{ opened: 'creator' } | { draftId: string }>
+  /** Opens the publishing panel of the open slideshow. */
+  openPublish(): Promise<{ draftId: string }>
+  discover(query: unknown): Promise<{ keyword: string }>
+  reload(): Promise<JsonRecord>
   /** The brand's logo address, or empty. */
   logo(): string
-  makeMore(input: JsonRecord): unknown
-  discoverWinner(input: JsonRecord): unknown
+  /** A new slideshow like the one that the origin names. */
+  makeMore(origin: JsonRecord): Promise<void>
+  /** False when the post offers no topic to search for. */
+  discoverWinner(result: JsonRecord): boolean
 }
 
 export interface EditorSurface extends AssistantSurface {

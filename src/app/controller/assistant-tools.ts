@@ -1,0 +1,145 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import type { AppController } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { clampSlideCount } from './slide-count.ts'
+
+const PAGES = ['workspace', 'discover', 'resources', 'library', 'plan', 'automations', 'results', 'settings']
+const RECENT_DRAFTS = 8
+const MOST_TEMPLATE_SLIDES = 10
+
+/** What the assistant sees of the brand and the open draft, and what it can do in the interface. */
+export function createAssistantTools(app: AppController): AppSurface {
+  const { commands } = app
+
+  async function draftFromTemplate(template: JsonRecord, topic: string, slideCount: unknown): Promise<Draft> {
+    const { draft } = await apiRequest<{ draft?: Draft }>(
+      'templates/apply',
+      {
+        template,
+        topic,
+        language: draftBrand(app.get()).language,
+        slideCount: clampSlideCount(slideCount, MOST_TEMPLATE_SLIDES),
+        images: 'starter',
+      },
+      { workspaceId: app.workspace.id },
+    )
+    if (!draft) throw new AppError('Die Slideshow wurde nicht erstellt.')
+    return draft
+  }
+
+  return {
+    snapshot: () => snapshot(app),
+
+    navigate(target) {
+      const page = String(target)
+      if (!PAGES.includes(page)) throw new AppError('Diese Seite gibt es nicht.')
+      commands.changePage(page)
+      return { page }
+    },
+
+    async createSlideshow({ idea, templateId, slideCount }) {
+      const topic = clip(idea, 500)
+      if (topic.length < 3) throw new AppError('Beschreib die Idee in ein paar Worten.')
+      const id = clip(templateId, 80)
+      if (!id.startsWith('sf-')) {
+        await commands.createPost(topic)
+        return { opened: 'creator' }
+      }
+      const draft = await draftFromTemplate({ kind: 'format', id }, topic, slideCount)
+      commands.placeDrafts([draft])
+      await commands.openDraft(draft)
+      return { draftId: draft.id }
+    },
+
+    async openPublish() {
+      const { brandState, draft: open } = app.get()
+      const draft = brandState?.drafts.find(({ id }) => id === open.draftId)
+      if (!draft) throw new AppError('Öffne zuerst eine Slideshow.')
+      await commands.openDraft(draft, { publish: true })
+      return { draftId: draft.id }
+    },
+
+    async discover(query) {
+      const keyword = clip(query, 200)
+      if (!keyword) throw new AppError('Wonach soll ich suchen?')
+      app.update({ keyword })
+      commands.changePage('discover')
+      await commands.startDiscovery(keyword)
+      return { keyword }
+    },
+
+    reload: () => commands.refresh(),
+    logo: () => String(app.get().brandForm?.logo || app.workspace.logo || ''),
+    makeMore: (origin) => commands.makeMore(origin),
+    discoverWinner: (result) => commands.discoverLikeWinner(result),
+  }
+}
+
+function snapshot(app: AppController): JsonRecord {
+  const state = app.get()
+  const { brandState, page, draft } = state
+  const workspace = { ...app.workspace, ...brandState?.workspace }
+  const { channels } = workspace
+  const brand = draftBrand(state)
+  return {
+    page,
+    workspaceId: workspace.id,
+    brand: {
+      name: clip(brand.brand || workspace.brand || workspace.name, 100),
+      benefit: clip(brand.benefit || workspace.benefit, 400),
+      website: clip(workspace.website, 120),
+      language: brand.language,
+      topics: workspace.topics ?? [],
+      cta: clip(workspace.cta, 100),
+      hasLogo: Boolean(brand.logo || workspace.logo),
+      channels: {
+        tiktok: channels?.tiktok ?? null,
+        instagram: channels?.instagram ?? null,
+        youtube: channels?.youtube ?? null,
+      },
+    },
+    draft:
+      page === 'studio' && draft.slides.length > 0
+        ? {
+            id: draft.draftId,
+            title: clip(plainText(draft.slides[0]?.title), 120),
+            caption: clip(draft.caption, 400),
+            slides: draft.slides.map(describeSlide),
+          }
+        : null,
+    recentDrafts: (brandState?.drafts ?? [])
+      .filter(({ trashedAt }) => !trashedAt)
+      .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+      .slice(0, RECENT_DRAFTS)
+      .map(({ id, title, slides }) => ({
+        id,
+        title: clip(plainText(slides[0]?.title), 90) || clip(title, 90),
+      })),
+  }
+}
+
+function describeSlide({ title, body, image, layers }: Slide, index: number): JsonRecord {
+  return {
+    slide: index + 1,
+    title: clip(plainText(title), 240),
+    body: clip(plainText(body), 400),
+    image: image ? 'photo' : 'none',
+    logo: layers.some(
+      (layer) => layer.type === 'image' && 'purpose' in layer && layer.purpose === 'brand-logo',
+    ),
+  }
+}
+
+/** One line of at most `length` characters. */
+function clip(value: unknown, length: number): string {
+  return String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, length)
+}

@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { BrandState } from '../../clients/state-reader.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { AppController } from './app-types.ts'
+import { createApp } from './create-app.ts'
+import { followCreation } from './follow-creation.ts'
+import { keepDraftSaved } from './keep-draft-saved.ts'
+
+type Answer = (body: JsonRecord) => unknown
+
+let app: AppController
+/** What the service answers, by path. */
+let service: Record<string, Answer>
+let sent: { path: string; body: JsonRecord }[]
+const ends: (() => void)[] = []
+
+beforeEach(() => {
+  localStorage.clear()
+  sessionStorage.clear()
+  sent = []
+  service = { 'public-adapt?active=1': () => ({ job: null }) }
+  vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
+    const path = String(input).replace(/^.*\/api\//, '')
+    const body = init?.body ? JSON.parse(String(init.body)) : {}
+    sent.push({ path, body })
+    const answer = await service[path]?.(body)
+    return answer === undefined
+      ? Response.json({ error: `Nichts unter ${path}` }, { status: 404 })
+      : Response.json(answer)
+  })
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [], vault: [], jobs: [] } as unknown as BrandState, ready: true })
+  ends.push(keepDraftSaved(app), followCreation(app))
+})
+afterEach(() => {
+  for (const end of ends.splice(0)) end()
+  vi.restoreAllMocks()
+})
+
+const aDraft = (id: string, titles: string[]) =>
+  ({
+    id,
+    title: id,
+    updatedAt: '',
+    language: 'en',
+    slides: titles.map((title) => ({ title, body: '' })),
+  }) as Draft
+const titles = () => app.get().draft.slides.map(({ title }) => title)
+const bodiesOf = (path: string) => sent.filter((request) => request.path === path).map(({ body }) => body)
+
+function type(title: string, index = 0): void {
+  const { draft } = app.get()
+  const slides = draft.slides.map((slide, at) => (at === index ? { ...slide, title } : slide))
+  app.update({ draft: { ...draft, slides } })
+}
+
+test('a save whose answer was lost is repeated for the same draft', async () => {
+  const stored = new Map<unknown, JsonRecord>()
+  let isLost = true
+  service.drafts = (body) => {
+    stored.set(body.id, body)
+    if (isLost) throw new TypeError('Failed to fetch')
+    return { ...body, updatedAt: '' }
+  }
+  const { draft } = app.get()
+  app.update({ draft: { ...draft, slides: aDraft('new', ['Birds']).slides } })
+  await expect(app.commands.saveDraft()).rejects.toThrow('Failed to fetch')
+  isLost = false
+  type('Bird calls')
+  const saved = await app.commands.saveDraft()
+  expect([...stored.keys()]).toEqual([saved.id])
+  expect(app.commands.hasUnsavedEdits()).toBe(false)
+})
+
+test('new texts come in around what was edited meanwhile, incomplete ones not at all', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  service['studio/generate'] = () => {
+    type('My own', 1)
+    return { slides: ['Uno', 'Due'].map((title) => ({ title, body: '' })) }
+  }
+  expect(await app.commands.generate({ ai: false })).toBe(true)
+  expect(titles()).toEqual(['Uno', 'My own'])
+
+  service['studio/generate'] = () => ({ slides: [{ title: 'Alone', body: '' }] })
+  expect(await app.commands.generate({ ai: false })).toBe(false)
+  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(app.get().error).toContain('nicht alle 2 Slides')
+})
+
+test('texts that arrive after another draft was opened are dropped', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  const writing = app.commands.generate({ ai: false })
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  texts.resolve({ slides: [{ title: 'Late', body: '' }] })
+  expect([await writing, titles(), app.get().error]).toEqual([false, ['Other'], ''])
+})
+
+test('a slideshow with images is planned first; three variants are made at once', async () => {
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation()
+  expect(app.get().creation).toMatchObject({ studioView: 'storyboard', storyboard: { kind: 'create' } })
+  expect(bodiesOf('public-adapt')).toEqual([])
+
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
+  service['public-adapt?jobId=c1'] = () => ({ job: { id: 'c1', status: 'running' } })
+  await app.commands.startCreation({ variants: 3 })
+  expect(bodiesOf('public-adapt').map(({ idea, hookStyle }) => [idea, hookStyle])).toEqual([
+    ['Bird calls', 'question'],
+    ['Bird calls', 'statement'],
+    ['Bird calls', 'moment'],
+  ])
+})
+
+const arrivals = [
+  { name: 'opens where it was started', opens: '', shows: ['Made'] },
+  { name: 'leaves a draft alone that was opened since', opens: 'other', shows: ['Other'] },
+]
+for (const { name, opens, shows } of arrivals) {
+  test(`a finished creation ${name}`, async () => {
+    let status = 'running'
+    const made = aDraft('made', ['Made'])
+    const answer = () => ({ job: { id: 'c1', status }, ...(status === 'completed' && { draft: made }) })
+    service['public-adapt'] = answer
+    service['public-adapt?jobId=c1'] = answer
+    await app.commands.createPost('Bird calls')
+    await app.commands.startCreation({ variants: 2 })
+    if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
+    status = 'completed'
+    await expect
+      .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })
+      .toContain('made')
+    expect(titles()).toEqual(shows)
+  })
+}
+
+test('of two images for one slide the later choice stays, whichever arrives last', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  const arrived = { first: Promise.withResolvers<void>(), second: Promise.withResolvers<void>() }
+  service.vault = async ({ name }) => {
+    await arrived[name as 'first' | 'second'].promise
+    return { id: name, url: `/media/${name}.png` }
+  }
+  const choose = (name: string) => {
+    const files = [new File(['x'], name, { type: 'image/png' })]
+    const event = { target: { files, value: name } }
+    return app.commands.uploadImage(event as unknown as React.ChangeEvent<HTMLInputElement>)
+  }
+  const uploads = [choose('first'), choose('second')]
+  arrived.second.resolve()
+  await uploads[1]
+  arrived.first.resolve()
+  await uploads[0]
+  expect(app.get().draft.slides[0]?.image).toBe('/media/second.png')
+  expect(app.get().brandState?.vault).toHaveLength(2)
+})
+
+test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {
+  const first = Promise.withResolvers<unknown>()
+  service['posts/a'] = () => first.promise
+  service['posts/b'] = () => ({ id: 'b', caption: 'Whole b' })
+  const opening = app.commands.inspectPost({ id: 'a' })
+  await app.commands.inspectPost({ id: 'b' })
+  first.resolve({ id: 'a', caption: 'Whole a' })
+  await opening
+  expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
+})
+
+test('an idea that was begun waits for the next new slideshow while a draft is open', async () => {
+  await app.commands.createPost()
+  app.update(({ draft }) => ({ draft: { ...draft, topic: 'Bird calls', briefTouched: true } }))
+  await app.commands.openDraft(aDraft('d1', ['One']))
+  await app.commands.createPost()
+  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', step: 'brief', slides: [] })
+})
