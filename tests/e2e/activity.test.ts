@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+let library: DatabaseSync
+beforeAll(async () => {
+  service = await startService()
+  library = new DatabaseSync(join(service.data, 'library.sqlite'))
+})
+afterAll(async () => {
+  await closeBrowser()
+  library.close()
+  await service.stop()
+})
+
+/** Work as the service stores it, written by another program. */
+function putWork(kind: string, id: string, fields: object): void {
+  const now = new Date().toISOString()
+  const value = JSON.stringify({ id, workspaceId: 'main', createdAt: now, updatedAt: now, ...fields })
+  library.prepare('INSERT OR REPLACE INTO docs (kind, id, value) VALUES (?, ?, ?)').run(kind, id, value)
+}
+
+test('running work shows wherever one looks, can be stopped there, and tells when it has ended', async () => {
+  const { page, complaints } = await openPage(service.url)
+  const activity = page.getByRole('button', { name: 'Activity' })
+  await activity.waitFor()
+
+  putWork('mobile-command', 'post', { status: 'queued', method: 'publishPublication' })
+  putWork('sticker-job', 'sticker', { status: 'running', prompt: 'A small bird' })
+  await page.getByRole('button', { name: 'Running: Sticker · A small bird' }).waitFor({ timeout: 8000 })
+  await page.getByRole('button', { name: 'Waiting: From your phone' }).waitFor()
+  expect(await activity.getAttribute('aria-label')).toBe('Activity · 2 active')
+
+  putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
+  await page.getByRole('alert').filter({ hasText: 'Failed · A small bird' }).waitFor({ timeout: 8000 })
+  await activity.click()
+  const panel = page.getByRole('dialog', { name: 'Activity' })
+  await panel.getByText("The sticker couldn't be created.").waitFor()
+  await panel.getByRole('button', { name: 'Hide notice' }).click()
+  await panel.getByRole('button', { name: 'Hidden notices (1)' }).waitFor()
+
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  await panel.getByText('Stopped by you').waitFor()
+  await expect.poll(() => page.getByRole('button', { name: /^(Running|Waiting)/ }).count()).toBe(0)
+  await page.keyboard.press('Escape')
+  await expect.poll(() => activity.evaluate((button) => button === document.activeElement)).toBe(true)
+  expect(complaints).toEqual([])
+})

@@ -1,0 +1,76 @@
+import { readFile } from 'node:fs/promises'
+import { unzipSync } from 'fflate'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { saveDemoDrafts } from '../support/demo-drafts.ts'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+async function savedTitles(from: RunningService): Promise<string[]> {
+  const { body } = await from.request('/api/state')
+  return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
+}
+const heading = (page: Page) => page.getByRole('textbox', { name: 'Heading' })
+const isSaved = (page: Page) => page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
+
+test('a slideshow is opened, edited and taken along as pictures', async () => {
+  await saveDemoDrafts(service)
+  const { page, complaints } = await openPage(service.url)
+  await page.getByRole('button', { name: '5 quiet habits' }).click()
+  await heading(page).fill('Five quiet habits')
+  await page.getByRole('textbox', { name: 'Description' }).fill('Save this for tomorrow.')
+  await isSaved(page)
+  await expect.poll(() => savedTitles(service)).toContain('Five quiet habits')
+
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Export' }).click()
+  const archive = unzipSync(await readFile(await (await download).path()))
+  expect(Object.keys(archive)).toEqual([
+    'slide-01.png',
+    'slide-02.png',
+    'slide-03.png',
+    'slide-04.png',
+    'caption.txt',
+    'draft.json',
+  ])
+  const picture = Buffer.from(archive['slide-01.png']!)
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1080, 1350])
+  // A photo with its text, not an empty slide.
+  expect(picture.length).toBeGreaterThan(300_000)
+  expect(new TextDecoder().decode(archive['caption.txt'])).toBe('Save this for tomorrow.')
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.getByRole('button', { name: '5 quiet habits' }).waitFor()
+  expect(complaints).toEqual([])
+})
+
+test('a slideshow begun while the service is away is still there after a reload, and saved once', async () => {
+  const first = await startService()
+  const again = { data: first.data, env: { PORT: new URL(first.url).port } }
+  const profile = await newProfile()
+  const { page } = await openPage(first.url, { profile })
+  await page.getByRole('button', { name: 'New slideshow' }).click()
+  await first.kill()
+  await page.getByRole('textbox', { name: 'What is your slideshow about?' }).fill('Bird calls')
+  await page.getByRole('button', { name: 'Create slideshow without AI' }).click()
+  await heading(page).fill('Five bird calls')
+  await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
+
+  const second = await startService(again)
+  await page.reload()
+  await expect.poll(() => heading(page).inputValue()).toBe('Five bird calls')
+  await isSaved(page)
+  await heading(page).fill('Six bird calls')
+  await expect.poll(() => savedTitles(second)).toEqual(['Six bird calls'])
+  expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
+  await second.stop()
+})
