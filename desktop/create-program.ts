@@ -7,7 +7,7 @@ import { createPowerBlock } from './power-block.ts'
 import type { Program } from './program.ts'
 import { createBackendLog } from './service/backend-log.ts'
 import { createLocalService, type LocalService } from './service/local-service.ts'
-import { backendEnvironment, findKeychainHelper } from './service/service-environment.ts'
+import { backendEnvironment, findTool } from './service/service-environment.ts'
 import { assertPortAvailable } from './startup-tests.ts'
 import { getLocale } from './ui-locale.ts'
 import { createEditorGuard } from './window/close-guards.ts'
@@ -26,7 +26,7 @@ export function createProgram(options: ProgramOptions): Program {
   const toolsDir = app.isPackaged ? process.resourcesPath : join(settings.root, 'desktop', 'tools')
   const keychainHelper = settings.releaseTest
     ? '/usr/bin/false'
-    : findKeychainHelper(toolsDir, builtLikeThis('./tools/keychain-bridge'))
+    : findTool(toolsDir, 'KeychainBridge', builtLikeThis('./tools/keychain-bridge'))
   return {
     settings,
     version: app.getVersion(),
@@ -63,6 +63,7 @@ function createService({
     environment: (known) =>
       backendEnvironment({
         ...tools,
+        scripts: { OnDeviceIntel: builtLikeThis('./tools/on-device-intel') },
         inherited: process.env,
         port,
         secondaryPort,

@@ -40,6 +40,7 @@ interface LocalServiceOptions {
   beforeStart?: () => Promise<void>
   /** The service ended although nobody here asked it to. */
   onLost: () => void
+  startLimitMs?: number
 }
 
 interface RunningService {
@@ -54,6 +55,7 @@ type Answer = 'silence' | 'stranger' | { version: string }
 
 export function createLocalService(options: LocalServiceOptions): LocalService {
   const { entry, interpreter, dataDir, origin, version, environment, log, onLost } = options
+  const startLimitMs = options.startLimitMs ?? START_LIMIT_MS
   let nonce = options.nonce
   let service: RunningService | undefined
   let lastEnd: Promise<void> = Promise.resolve()
@@ -131,7 +133,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     if (!service) {
       await options.beforeStart?.()
       await lastEnd
-      const deadline = Date.now() + START_LIMIT_MS
+      const deadline = Date.now() + startLimitMs
       // Nobody can listen on a port that is taken.
       while ((await ask()) !== 'silence') {
         const leftover = await takeOver()
@@ -143,7 +145,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       start()
     }
     const started = service
-    const deadline = Date.now() + START_LIMIT_MS
+    const deadline = Date.now() + startLimitMs
     // A service that ended while it started has said why in the log; waiting for it longer gains nothing.
     while (started && service === started && Date.now() < deadline) {
       if (await isHealthy()) {

@@ -29,6 +29,8 @@ interface ServiceSurroundings {
   inherited: NodeJS.ProcessEnv
   /** Where the shipped tools lie. */
   toolsDir: string
+  /** Stand in for tools that aren't shipped as programs. */
+  scripts: Readonly<Record<string, string>>
   keychainHelper: string
   port: number
   secondaryPort: number
@@ -39,17 +41,19 @@ interface ServiceSurroundings {
 
 /** What the local service gets to see. */
 export function backendEnvironment(surroundings: ServiceSurroundings): NodeJS.ProcessEnv {
-  const { inherited, toolsDir, keychainHelper, port, secondaryPort, dataDir, locale, nonce } = surroundings
+  const { inherited, toolsDir, scripts, keychainHelper, port, secondaryPort, dataDir, locale, nonce } =
+    surroundings
   const environment: NodeJS.ProcessEnv = {}
   for (const [file, variable] of Object.entries(toolVariables)) {
-    const path = join(toolsDir, file)
-    if (existsSync(path)) environment[variable] = path
+    const path = findTool(toolsDir, file, scripts[file])
+    if (path) environment[variable] = path
   }
   for (const name of inheritedVariables) {
     if (inherited[name] !== undefined) environment[name] = inherited[name]
   }
   return {
     ...environment,
+    // Never one from an inherited variable: it is handed every key that the user saves.
     DIVIDARO_KEYCHAIN_HELPER: keychainHelper,
     // Electron's executable is then plain Node; Node itself ignores it.
     ELECTRON_RUN_AS_NODE: '1',
@@ -62,8 +66,12 @@ export function backendEnvironment(surroundings: ServiceSurroundings): NodeJS.Pr
   }
 }
 
-/** The shipped one, else the script. Never one from an inherited variable: it is handed every key that the user saves. */
-export function findKeychainHelper(toolsDir: string, script: string): string {
-  const shipped = join(toolsDir, 'KeychainBridge')
+/** The shipped program, else the script that stands in for it. */
+export function findTool<Script extends string | undefined>(
+  toolsDir: string,
+  file: string,
+  script: Script,
+): string | Script {
+  const shipped = join(toolsDir, file)
   return existsSync(shipped) ? shipped : script
 }

@@ -1,0 +1,98 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createLocalService, type LocalService } from './local-service.ts'
+
+const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
+const started: LocalService[] = []
+const folders: string[] = []
+
+afterEach(() => {
+  for (const service of started.splice(0)) service.stop()
+  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function aPlace() {
+  const server = createServer().listen(0, '127.0.0.1')
+  await vi.waitFor(() => expect(server.listening).toBe(true))
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  const dataDir = mkdtempSync(join(tmpdir(), 'radarez-supervision-'))
+  folders.push(dataDir)
+  return { port, dataDir }
+}
+
+/** One start of the program, as far as the service sees it. */
+function aProgram({ port, dataDir }: { port: number; dataDir: string }, nonce: string, options = {}) {
+  const service = createLocalService({
+    entry,
+    interpreter: process.execPath,
+    dataDir,
+    origin: `http://127.0.0.1:${port}`,
+    version,
+    nonce,
+    environment: (known) => ({
+      ...process.env,
+      PORT: String(port),
+      ZEVOZUDO_DATA: dataDir,
+      RADAREZ_DESKTOP_NONCE: known,
+    }),
+    log: () => {},
+    onLost: () => {},
+    ...options,
+  })
+  started.push(service)
+  return service
+}
+
+const noted = (dataDir: string) => JSON.parse(readFileSync(join(dataDir, 'local-service.json'), 'utf8'))
+
+test('a service that was left running serves the next start, which then answers for it', async () => {
+  const place = await aPlace()
+  const first = aProgram(place, 'first')
+  expect(await first.ensure()).toEqual({ healthy: true, action: 'started' })
+  const { pid } = noted(place.dataDir)
+  expect(JSON.stringify(noted(place.dataDir))).not.toContain('first')
+  first.leaveRunning()
+
+  const next = aProgram(place, 'second')
+  expect(await next.ensure()).toEqual({ healthy: true, action: 'reused' })
+  expect(next.nonce()).toBe('first')
+  expect(noted(place.dataDir)).toEqual({ pid, version })
+  next.stop()
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 5000)
+})
+
+test('an idle service that would not trust this start is replaced', async () => {
+  const place = await aPlace()
+  const older = aProgram(place, 'first', { version: '0.0.1' })
+  // It never becomes healthy for a program of another version, but it runs.
+  const attempt = older.ensure()
+  await vi.waitFor(
+    async () => expect((await fetch(`http://127.0.0.1:${place.port}/api/health`)).ok).toBe(true),
+    5000,
+  )
+  const { pid } = noted(place.dataDir)
+
+  const next = aProgram(place, 'second')
+  expect(await next.ensure()).toEqual({ healthy: true, action: 'started' })
+  expect(next.nonce()).toBe('second')
+  expect(noted(place.dataDir).pid).not.toBe(pid)
+  expect(await attempt).toEqual({ healthy: false, action: 'timeout' })
+})
+
+test('a stranger on the port is left alone and never taken for the service', async () => {
+  const place = await aPlace()
+  const stranger = createServer((_request, response) => {
+    response.end(JSON.stringify({ ok: true, edition: 'v1', version }))
+  }).listen(place.port, '127.0.0.1')
+  const service = aProgram(place, 'own', { startLimitMs: 500 })
+  expect(await service.ensure()).toEqual({ healthy: false, action: 'timeout' })
+  expect(stranger.listening).toBe(true)
+  stranger.close()
+})

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { isAllowedBrowserUrl, isAllowedResearchUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
+
+const rules = {
+  browser: isAllowedBrowserUrl,
+  research: isAllowedResearchUrl,
+  post: isPublishedPostUrl,
+  product: (address: string) => isProductLink(address, ['https://radarez.example/', undefined]),
+}
+
+const addresses: Record<string, (keyof typeof rules)[]> = {
+  'https://www.tiktok.com/search?q=tea': ['browser', 'research'],
+  'https://www.tiktok.com/searching': ['browser'],
+  'https://www.tiktok.com/@loma.tea/video/7300000000000000001': ['browser', 'research', 'post'],
+  'https://www.tiktok.com/@loma.tea/video/7300000000000000001/more': ['browser'],
+  'https://www.tiktok.com/v2/auth/authorize/?client_key=a': ['browser', 'product'],
+  'https://user@www.tiktok.com/': [],
+  'https://www.tiktok.com:8443/search': [],
+  'http://www.tiktok.com/search': [],
+  'https://www.tiktok.com.evil.example/search': [],
+  'https://www.instagram.com/reel/Cx_1-a/': ['browser', 'post'],
+  'https://de.pinterest.com/login': ['browser'],
+  'https://www.pinterest.co.uk/pin/1/': ['browser'],
+  'https://pinterest.evil.example/': [],
+  'https://youtu.be/abcdef_-1': ['post'],
+  'https://www.youtube.com/watch?v=abcdef': [],
+  'https://radarez.example/': ['product'],
+  'https://platform.openai.com/api-keys': ['product'],
+  'https://platform.openai.com/billing': [],
+  'https://auth.openai.com/any/page': ['product'],
+  'javascript:alert(1)': [],
+  '': [],
+}
+for (const [address, fits] of Object.entries(addresses)) {
+  test(`"${address}" is for ${fits.join(', ') || 'nothing'}`, () => {
+    expect(Object.entries(rules).flatMap(([name, rule]) => (rule(address) ? [name] : []))).toEqual(fits)
+  })
+}
