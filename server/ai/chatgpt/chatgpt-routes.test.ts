@@ -41,6 +41,31 @@ test('the AI preferences follow the sign-in, and the log keeps quiet about it', 
   assert.ok(!/QX7B|mia@|openai\.com/.test(service.output()), service.output())
 })
 
+test('a signed-in plan answers the routes of the service, and nobody reads along', async () => {
+  const note = { score: 7, note: 'Clear.', slide: 1 }
+  const { codex, service, ask, reaches } = await aService({
+    appServer: [
+      { answer: JSON.stringify({ hook: note, variety: note, brand: note, summary: 'Good.' }), delayMs: 500 },
+      { error: 'usage limit' },
+    ],
+  })
+  await ask({ action: 'login' })
+  await reaches('signed-in')
+  const review = () =>
+    service.request('/api/critic/review', { body: { slides: [{ title: 'Moonmilk' }] }, locale: 'de' })
+  const answer = review()
+  await vi.waitFor(async () => assert.equal((await codex.calls('appServer')).length, 1), 8000)
+  const [program] = await codex.calls('app-server')
+  const commands = await commandsOfGroup(program?.pid)
+  assert.ok(commands.length > 0 && !commands.join().includes('Moonmilk'))
+  expect(await answer).toMatchObject({ status: 200, body: { hook: note, summary: 'Good.' } })
+  expect((await review()).body).toEqual({
+    error: 'Dein ChatGPT-Limit ist gerade erreicht. Versuche es später erneut.',
+    code: 'CHATGPT_PLAN_LIMIT',
+  })
+  assert.ok(!service.output().includes('Moonmilk'))
+})
+
 test('a sign-in ends with the service, even when the service is killed', async () => {
   const { codex, service, ask, reaches } = await aService({ login: 'hangs' })
   await ask({ action: 'login' })
