@@ -1,0 +1,208 @@
+import { roundTo } from '../core/numbers.ts'
+import { slideTextItems } from '../design-check/text-items.ts'
+import type { Slide, SlideLayer } from '../slide/slide-types.ts'
+import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
+import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { type SlideDesignOptions, starterSlideDesign } from './starter-design.ts'
+import { STARTER_FORMATS } from './starter-formats.ts'
+import {
+  photoAt,
+  starterImageFile,
+  starterImageUrl,
+  starterPhotos,
+  starterStickersReady,
+  starterStickerUrl,
+} from './starter-pictures.ts'
+import type { StarterLanguage, StarterLayerItem, StarterTemplate } from './starter-types.ts'
+
+const DEFAULT_BRAND_NAMES = ['my brand', 'meine marke']
+const BRAND_LENGTH = 60
+export const NOTES_HEADER = Object.freeze({ en: '‹ Notes', de: '‹ Notizen' })
+
+/** The catalogue speaks German and English: every other language reads the English texts. */
+export function starterLanguage(language: unknown): StarterLanguage {
+  return language === 'de' ? 'de' : 'en'
+}
+
+/** The name that stands for `{brand}`. */
+export function starterBrandName(brand: string | null | undefined, language: unknown): string {
+  const name = brand?.trim() ?? ''
+  if (name && !DEFAULT_BRAND_NAMES.includes(name.toLowerCase())) return name.slice(0, BRAND_LENGTH)
+  return starterLanguage(language) === 'de' ? 'meine App' : 'my app'
+}
+
+export function fillBrand(text: string, brandName: string): string {
+  // A function: as a plain replacement, a brand called "$&" would be read as a pattern.
+  return text.replaceAll('{brand}', () => brandName)
+}
+
+/** The address that slides show for a picture; empty when it is not to be had. */
+export type PictureAddress = (name: string, slideIndex: number) => string
+
+export interface SlideLayersOptions extends Pick<SlideDesignOptions, 'stickersAvailable'> {
+  imageFor?: PictureAddress
+  stickerFor?: PictureAddress
+}
+
+function notesHeader(number: number, language: StarterLanguage): SlideLayer[] {
+  const shared = { visible: true, opacity: 1, rotation: 0, x: 0.06 }
+  return [
+    {
+      id: `starter-notes-head-${number}`,
+      type: 'text',
+      text: NOTES_HEADER[language],
+      font: 'inter',
+      weight: 500,
+      size: 38,
+      color: '#d9a400',
+      align: 'left',
+      shadow: false,
+      ...shared,
+      y: 0.05,
+      width: 0.5,
+      height: 0.06,
+    },
+    {
+      id: `starter-notes-line-${number}`,
+      type: 'line',
+      color: '#e5e5ea',
+      strokeWidth: 3,
+      cap: 'butt',
+      purpose: 'notes-header-rule',
+      ...shared,
+      y: 0.115,
+      width: 0.88,
+      height: 0.02,
+    },
+  ]
+}
+
+/** The extra elements of one slide. An element whose picture is not to be had is left out. */
+export function starterSlideLayers(
+  template: StarterTemplate,
+  slideIndex: number,
+  language: unknown,
+  brandName: string,
+  {
+    imageFor = (file) => starterImageUrl(file),
+    stickerFor = starterStickerUrl,
+    stickersAvailable,
+  }: SlideLayersOptions = {},
+): SlideLayer[] {
+  const textLanguage = starterLanguage(language)
+  const items = template.slides[slideIndex]?.layers
+  if (!items) return template.look === 'notes' ? notesHeader(slideIndex + 1, textLanguage) : []
+  const { textScale = 1 } = template
+  const showsStickers = starterStickersReady(template, stickersAvailable)
+
+  const build = (item: StarterLayerItem, id: string): SlideLayer | null => {
+    const { withStickers, withoutStickers, ...rest } = item
+    if (showsStickers ? withoutStickers : withStickers) return null
+    if ('sticker' in rest) {
+      const { sticker, ...frame } = rest
+      const src = showsStickers ? stickerFor(sticker, slideIndex) : ''
+      return src ? { id, ...frame, src } : null
+    }
+    if ('photo' in rest) {
+      const { photo, ...frame } = rest
+      const file = photoAt(starterPhotos(template), photo)
+      const src = file ? imageFor(file, slideIndex) : ''
+      return src ? { id, ...frame, src } : null
+    }
+    if (rest.type !== 'text') return { id, ...rest }
+    const { text, fixedSize, ...style } = rest
+    const scale = fixedSize ? 1 : textScale
+    return {
+      id,
+      ...style,
+      text: fillBrand(typeof text === 'string' ? text : text[textLanguage], brandName),
+      ...(scale !== 1 && {
+        size: Math.round(style.size * scale),
+        height: Math.min(roundTo(style.height * scale, 3), 1 - style.y),
+      }),
+    }
+  }
+  return items
+    .map((item, index) => build(item, `starter-${template.id}-${slideIndex + 1}-${index + 1}`))
+    .filter((layer) => layer !== null)
+}
+
+export interface StarterSlidesOptions extends SlideLayersOptions {
+  brand?: string
+  /** Off when the frames will carry other texts later. */
+  fitText?: boolean
+}
+
+/** A recipe or a letter is meant to be that long: the slide's own words are what it is measured by. */
+function withOwnLength(slide: Slide): Slide {
+  const words = slideTextItems(slide).reduce((sum, { text }) => sum + countWords(text), 0)
+  return words > READABLE_SLIDE_WORDS ? { ...slide, sourceWords: words } : slide
+}
+
+/** The basic looks leave room for long titles; a short one shall not stand far from its sentence. */
+function withBodyUnderTitle(slide: Slide): Slide {
+  const { titleY, titleHeight, bodyY, bodyVisible } = slide.design ?? {}
+  if (!slide.body || bodyVisible === false) return slide
+  const below = roundTo(titleY! + titleHeight! + 0.01, 4)
+  return below < bodyY! ? { ...slide, design: { ...slide.design, bodyY: below } } : slide
+}
+
+/** The slides of a template as the editor opens them. */
+export function starterSlides(
+  template: StarterTemplate,
+  language: unknown,
+  { brand, fitText = true, ...pictures }: StarterSlidesOptions = {},
+): Slide[] {
+  const textLanguage = starterLanguage(language)
+  const brandName = starterBrandName(brand, language)
+  const { imageFor = (file: string) => starterImageUrl(file), stickersAvailable } = pictures
+  return template.slides.map((texts, index) => {
+    const [title, body] = texts[textLanguage].map((text) => fillBrand(text, brandName)) as [string, string]
+    const file = starterImageFile(template, index)
+    const slide = withOwnLength({
+      title,
+      body,
+      image: file ? imageFor(file, index) : '',
+      imagePrompt: '',
+      design: starterSlideDesign(template, index, { hasBody: body !== '', stickersAvailable }),
+      layers: starterSlideLayers(template, index, language, brandName, pictures),
+    })
+    if (!fitText) return slide
+    const fitted = fitDesignToSafeArea(slide, { hug: true })
+    return template.design ? fitted : withBodyUnderTitle(fitted)
+  })
+}
+
+/** A slideshow as the editor knows it, for previews only: it is never stored. */
+export interface StarterPreviewDraft {
+  id: string
+  title: string
+  language: StarterLanguage
+  theme: 'photo'
+  brand: string
+  image: string
+  format: string
+  slides: Slide[]
+}
+
+export function starterPreviewDraft(
+  template: StarterTemplate,
+  language: unknown,
+  { brand }: { brand?: string } = {},
+): StarterPreviewDraft {
+  const textLanguage = starterLanguage(language)
+  return {
+    id: `starter-preview-${template.id}`,
+    title: template.title[textLanguage],
+    language: textLanguage,
+    theme: 'photo',
+    brand: '',
+    image: '',
+    format: starterCreatorFormat(template),
+    slides: starterSlides(template, language, { brand }),
+  }
+}
+
+export function starterCreatorFormat({ format }: Pick<StarterTemplate, 'format'>): string {
+  return STARTER_FORMATS[format]?.creator ?? 'Tipp-Liste'
+}
