@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { createEditorGuard, createPublicationShutdownGuard } from './close-guards.ts'
+
+const aRequest = () => ({ preventDefault: vi.fn() })
+const settled = () => new Promise((resolve) => setTimeout(resolve))
+
+test('unsaved changes are given up only when the user says so', async () => {
+  const showDialog = vi.fn(async () => 0)
+  const guard = createEditorGuard({ showDialog, isPublishing: () => false })
+  guard.setState({ dirty: true, busy: false })
+  const repeat = vi.fn()
+  const request = aRequest()
+  guard.guard(request, repeat)
+  guard.guard(aRequest(), repeat)
+  await settled()
+  expect(request.preventDefault).toHaveBeenCalled()
+  expect(showDialog).toHaveBeenCalledOnce()
+  expect(repeat).not.toHaveBeenCalled()
+
+  showDialog.mockResolvedValue(1)
+  guard.guard(aRequest(), repeat)
+  await settled()
+  expect(repeat).toHaveBeenCalledOnce()
+  expect(guard.isClean()).toBe(true)
+})
+
+test('work that began while the question stood there is not lost to the answer', async () => {
+  const guard = createEditorGuard({
+    async showDialog() {
+      guard.setState({ dirty: true, busy: true })
+      return 1
+    },
+    isPublishing: () => false,
+  })
+  guard.setState({ dirty: true, busy: false })
+  expect(await guard.confirmDiscard('reload')).toBe(false)
+  expect(guard.state()).toEqual({ dirty: true, busy: true })
+})
+
+test('a running publication refuses every request with one notice at a time', async () => {
+  const closings: (() => void)[] = []
+  const notify = vi.fn(() => new Promise<void>((resolve) => closings.push(resolve)))
+  const guard = createPublicationShutdownGuard({ isActive: () => true, notify })
+  const requests = [aRequest(), aRequest(), aRequest()]
+  guard(requests[0]!)
+  guard(requests[1]!)
+  closings[0]?.()
+  await settled()
+  guard(requests[2]!)
+  expect(notify).toHaveBeenCalledTimes(2)
+  for (const { preventDefault } of requests) expect(preventDefault).toHaveBeenCalled()
+})

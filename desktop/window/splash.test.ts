@@ -1,0 +1,44 @@
+import { fileURLToPath } from 'node:url'
+import { expect, test, vi } from 'vitest'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import { createSplash, type Splash } from './splash.ts'
+
+openStandin()
+
+async function click({ window }: Splash, x: number, y: number): Promise<void> {
+  const page = window.webContents
+  if (!page.debugger.isAttached()) page.debugger.attach('1.3')
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    await page.debugger.sendCommand('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 })
+  }
+}
+
+/** The page runs no scripts, so its text is read from outside. */
+async function textOf({ window }: Splash): Promise<string> {
+  const page = window.webContents
+  if (!page.debugger.isAttached()) page.debugger.attach('1.3')
+  const { root } = await page.debugger.sendCommand('DOM.getDocument', { depth: -1 })
+  const { outerHTML } = await page.debugger.sendCommand('DOM.getOuterHTML', { nodeId: root.nodeId })
+  return outerHTML.replace(/<style>.*<\/style>/s, '').replace(/<[^>]*>/g, ' ')
+}
+
+test('a failed start offers another try, and closing the window means to quit', async () => {
+  const onClosedByUser = vi.fn()
+  const root = fileURLToPath(new URL('../..', import.meta.url))
+  const splash = createSplash({ locale: 'de', root, onClosedByUser })
+  await vi.waitFor(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
+
+  const choice = splash.showFailure()
+  await vi.waitFor(async () =>
+    expect(await textOf(splash)).toMatch(/Start fehlgeschlagen.*Erneut versuchen.*Beenden/s),
+  )
+  // Somewhere in the row of the two buttons; the left one is the main one.
+  await vi.waitFor(async () => {
+    await click(splash, 180, 232)
+    expect(await Promise.race([choice, 'waiting'])).toBe('retry')
+  })
+  const second = splash.showFailure()
+  splash.window.close()
+  expect(await second).toBe('quit')
+  expect(onClosedByUser).toHaveBeenCalledOnce()
+})
