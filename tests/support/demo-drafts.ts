@@ -15,6 +15,7 @@ const outlined: SlideDesign = {
   titleY: 0.12,
   titleWidth: 0.84,
   titleHeight: 0.3,
+  overlay: 'none',
 }
 
 const DECKS: [title: string, photos: string[]][] = [

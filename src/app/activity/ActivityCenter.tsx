@@ -50,7 +50,8 @@ export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' 
         side="bottom"
         align="end"
         width={400}
-        className="activity-popover"
+        // A long list scrolls below its button instead of covering it.
+        style={{ maxHeight: 'calc(100dvh - 64px)' }}
         label={t('Aktivität')}
         sheetOnPhone
         sheetTitle={t('Aktivität')}

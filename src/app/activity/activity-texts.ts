@@ -36,7 +36,9 @@ export function metaLine(row: ActivityRow, now: number, t: Translate): string {
           count !== null && total !== null && t('{count} von {total}', { count, total }),
         ]
       : [state === 'failed' && reason ? t(reason) : statusDetail(row.status, t)]
-  return [...parts, ageText(row.updatedAt, now, t)].filter(Boolean).join(' · ')
+  // The age stays in one piece where the line breaks.
+  const age = ageText(row.updatedAt, now, t).replaceAll(' ', '\u00a0')
+  return [...parts, age].filter(Boolean).join(' · ')
 }
 
 function ageText(at: number, now: number, t: Translate): string {

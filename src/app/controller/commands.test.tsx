@@ -73,6 +73,34 @@ test('a save whose answer was lost is repeated for the same draft', async () => 
   expect(app.commands.hasUnsavedEdits()).toBe(false)
 })
 
+test('edits of a draft that is left while the service is away wait on the device and come back with it', async () => {
+  const [one, other] = [aDraft('d1', ['One']), aDraft('d2', ['Other'])]
+  await app.commands.openDraft(one)
+  type('Edited')
+  await app.commands.openDraft(other)
+  expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Other'], false])
+
+  await app.commands.openDraft(one)
+  expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Edited'], true])
+  service.drafts = (body) => ({ ...body, updatedAt: '' })
+  expect(await app.commands.flushOpenDraft()).toBe(true)
+  await app.commands.openDraft(other)
+  await app.commands.openDraft(one)
+  expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['One'], false])
+})
+
+test('a draft that goes into the trash leaves the editor, saved as it was', async () => {
+  service.drafts = (body) => ({ ...body, updatedAt: '' })
+  service['drafts/trash'] = ({ id }) => ({ ...aDraft(String(id), ['Edited']), trashedAt: 'now' })
+  await app.commands.openDraft(aDraft('d1', ['One']))
+  type('Edited')
+  await app.commands.trashDraft(aDraft('d1', ['One']))
+  expect(sent.map(({ path }) => path).slice(-2)).toEqual(['drafts', 'drafts/trash'])
+  expect(app.get().draft).toMatchObject({ slides: [], step: 'brief', draftId: null })
+  await app.commands.openDraft(app.get().brandState!.drafts[0]!)
+  expect(titles()).toEqual([])
+})
+
 test('new texts come in around what was edited meanwhile, incomplete ones not at all', async () => {
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   service['studio/generate'] = () => {
