@@ -1,5 +1,5 @@
 import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
-import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
+import { localRequest } from '../../clients/local-jobs.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { Storyboard } from '../../clients/storyboard-client.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
@@ -15,9 +15,9 @@ import { creationInProgress } from '../navigation/navigation-model.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, CreationCommands, CreationState, StoryboardScreen } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
+import { buildBody, creationBody, retryBody } from './creation-requests.ts'
 import { replaceEditor } from './draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from './open-draft.ts'
-import { clampSlideCount } from './slide-count.ts'
 
 const IDEA_LENGTH = 500
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
@@ -32,7 +32,9 @@ export function createCreationCommands(app: AppController): CreationCommands {
     commands.changePage('studio', { keepEditor: true })
   }
 
-  function openBrief(idea: string): void {
+  async function openBrief(findIdea: () => string): Promise<void> {
+    if (!(await commands.flushOpenDraft())) return
+    const idea = findIdea()
     const { theme, generateImages, format } = app.get().draft
     replaceEditor(app, null, {
       topic: idea,
@@ -66,7 +68,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     idea = '',
     options?: RemixChoice,
   ): Promise<void> {
-    if (!source) return openBrief(idea)
+    if (!source) return openBrief(() => idea)
     try {
       const request = remixRequest(source, options?.imageDirection, options?.remix)
       if (options) await startRemix(source, request, Boolean(options.remix))
@@ -90,7 +92,9 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const variants = Number(input.variants) || 1
     if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return planStoryboard(app)
 
-    const body = isBuild ? buildBody(app, input, idea.slice(0, IDEA_LENGTH)) : creationBody(app, idea)
+    const body = isBuild
+      ? buildBody(app.get(), input, idea.slice(0, IDEA_LENGTH))
+      : creationBody(app.get(), idea)
     const { first, rest } = splitImageSeries(body, variants)
     if (!(await commands.flushOpenDraft())) return
     creationJob.clear()
@@ -114,7 +118,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
         changeDraft(app, draft.editor, { step: 'brief' })
         return showStudio({ studioView: 'editor', creating: false })
       }
-      if (await commands.flushOpenDraft()) openBrief(idea || takeKeptIdea())
+      await openBrief(() => idea || takeKeptIdea())
     },
 
     startRemixBrief(source, { remix = {}, imageDirection = '' }) {
@@ -184,26 +188,14 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       if (job.creationKind === 'idea' || (!job.sourceId && job.idea)) {
         showStudio({ studioView: 'progress', creating: true, source: null })
-        await creationJob.start(retryBody(app, job))
+        await creationJob.start(retryBody(app.get(), job))
         return
       }
       const source = app.get().creation.source ?? (isRecord(result?.source) ? result.source : null)
       if (!source?.id) return
-      const remix = isRecord(result?.remix) ? result.remix : null
-      await startAdaptation(source as ReferencePost, '', {
-        imageDirection: String(job.imageDirection ?? ''),
-        ...(remix?.mode
-          ? {
-              remix: {
-                mode: remix.mode,
-                variants: remix.variantCount,
-                keepHook: remix.keepHook,
-                highlight: remix.highlight,
-                uiLanguage: getCurrentLocale(),
-              },
-            }
-          : {}),
-      })
+      const remix = remixAgain(result?.remix)
+      const imageDirection = String(job.imageDirection ?? '')
+      await startAdaptation(source as ReferencePost, '', { imageDirection, ...(remix && { remix }) })
     },
 
     async openCreation(jobId) {
@@ -236,71 +228,26 @@ function isFollowing(app: AppController): boolean {
   return submitting || creationInProgress(job)
 }
 
+/** The options of a remix that was made, for another try. */
+function remixAgain(made: unknown): JsonRecord | null {
+  if (!isRecord(made) || !made.mode) return null
+  const { mode, variantCount: variants, keepHook, highlight } = made
+  return { mode, variants, keepHook, highlight, uiLanguage: getCurrentLocale() }
+}
+
 /** Pictures are made only after their plan was approved. */
 function planStoryboard(app: AppController): void {
   const state = app.get()
   const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle } = state.draft
   const brand = draftBrand(state)
   const language = runLanguage || brand.language
-  app.commands.openStoryboard?.({
+  app.commands.openStoryboard({
     kind: 'create',
     record: null,
     brief: storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language }),
     options: { format: normalizeCreatorFormat(format), creatorOptions, ...(hookStyle && { hookStyle }) },
     source: null,
   })
-}
-
-/** What the service makes a slideshow from. */
-function creationBody(app: AppController, idea: string): JsonRecord {
-  const state = app.get()
-  const { format, creatorOptions, ideaSlideCount, generateImages, ai, hookStyle } = state.draft
-  const { brand, benefit = '', language } = draftBrand(state)
-  return {
-    idea,
-    format: normalizeCreatorFormat(format),
-    creatorOptions,
-    language,
-    brand,
-    benefit,
-    slideCount: clampSlideCount(ideaSlideCount),
-    generateImages,
-    ai,
-    ...(hookStyle && { hookStyle }),
-  }
-}
-
-/** The same from an approved storyboard, whose own choices win. */
-function buildBody(app: AppController, input: JsonRecord, idea: string): JsonRecord {
-  const { hookStyle: _, ...body } = creationBody(app, idea)
-  return {
-    ...body,
-    ...(input.format ? { format: normalizeCreatorFormat(input.format) } : {}),
-    ...(input.creatorOptions ? { creatorOptions: input.creatorOptions } : {}),
-    ...(input.language ? { language: input.language } : {}),
-    ...(input.hookStyle ? { hookStyle: input.hookStyle } : {}),
-    slideCount: clampSlideCount(input.slideCount),
-    storyboardId: input.storyboardId,
-  }
-}
-
-/** The service takes up the job that was made from the same facts. */
-function retryBody(app: AppController, job: LocalJob): JsonRecord {
-  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea } = job
-  const fresh = creationBody(app, String(idea ?? ''))
-  return {
-    ...fresh,
-    creatorOptions,
-    format: format || fresh.format,
-    language: language || fresh.language,
-    brand: brand || fresh.brand,
-    benefit: benefit || fresh.benefit,
-    slideCount: clampSlideCount(slideCount ?? fresh.slideCount),
-    generateImages: true,
-    ai: true,
-    hookStyle: hookStyle || undefined,
-    jobId: job.id,
-  }
 }
 
 /** Further variants wait in the service's queue; nobody follows them here. */

@@ -1,0 +1,57 @@
+import type { LocalJob } from '../../clients/local-jobs.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
+import type { AppState } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { clampSlideCount } from './slide-count.ts'
+
+/** What the service makes a slideshow from. */
+export function creationBody(state: AppState, idea: string): JsonRecord {
+  const { format, creatorOptions, ideaSlideCount, generateImages, ai, hookStyle } = state.draft
+  const { brand, benefit = '', language } = draftBrand(state)
+  return {
+    idea,
+    format: normalizeCreatorFormat(format),
+    creatorOptions,
+    language,
+    brand,
+    benefit,
+    slideCount: clampSlideCount(ideaSlideCount),
+    generateImages,
+    ai,
+    ...(hookStyle && { hookStyle }),
+  }
+}
+
+/** The same from an approved storyboard, whose own choices win. */
+export function buildBody(state: AppState, input: JsonRecord, idea: string): JsonRecord {
+  const { hookStyle: _, ...body } = creationBody(state, idea)
+  return {
+    ...body,
+    ...(input.format ? { format: normalizeCreatorFormat(input.format) } : {}),
+    ...(input.creatorOptions ? { creatorOptions: input.creatorOptions } : {}),
+    ...(input.language ? { language: input.language } : {}),
+    ...(input.hookStyle ? { hookStyle: input.hookStyle } : {}),
+    slideCount: clampSlideCount(input.slideCount),
+    storyboardId: input.storyboardId,
+  }
+}
+
+/** The service takes up the job that was made from the same facts. */
+export function retryBody(state: AppState, job: LocalJob): JsonRecord {
+  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea } = job
+  const fresh = creationBody(state, String(idea ?? ''))
+  return {
+    ...fresh,
+    creatorOptions,
+    format: format || fresh.format,
+    language: language || fresh.language,
+    brand: brand || fresh.brand,
+    benefit: benefit || fresh.benefit,
+    slideCount: clampSlideCount(slideCount ?? fresh.slideCount),
+    generateImages: true,
+    ai: true,
+    hookStyle: hookStyle || undefined,
+    jobId: job.id,
+  }
+}
