@@ -1,17 +1,16 @@
 import { useEffect, useState } from 'react'
-import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
-import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
 import { saveKeptEdits } from './kept-edits.ts'
 import { openDraftAtStart } from './open-draft-at-start.ts'
+import { useAssistantTools } from './use-assistant-tools.ts'
 import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
 import { usePageHistory, useScrollMemory } from './use-page-history.ts'
@@ -40,11 +39,11 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => followCreation(app), [app])
   useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
-  useEffect(() => registerAgentSurface('app', createAssistantTools(app)), [app])
   usePageHistory(app)
   useScrollMemory(app)
   useBrandGuard(app, registerGuard)
   useDesktopEditorState(app)
+  useAssistantTools(app)
 
   return <AppScreens app={app} workspace={workspace} brands={brands} />
 }

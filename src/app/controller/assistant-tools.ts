@@ -3,8 +3,10 @@ import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { starterCatalog, starterTemplateById } from '../../models/starter/starter-templates.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { clampSlideCount } from './slide-count.ts'
@@ -17,7 +19,11 @@ const MOST_TEMPLATE_SLIDES = 10
 export function createAssistantTools(app: AppController): AppSurface {
   const { commands } = app
 
-  async function draftFromTemplate(template: JsonRecord, topic: string, slideCount: unknown): Promise<Draft> {
+  async function draftFromTemplate(
+    template: TemplateReference,
+    topic: string,
+    slideCount: unknown,
+  ): Promise<Draft> {
     const { draft } = await apiRequest<{ draft?: Draft }>(
       'templates/apply',
       {
@@ -46,12 +52,12 @@ export function createAssistantTools(app: AppController): AppSurface {
     async createSlideshow({ idea, templateId, slideCount }) {
       const topic = clip(idea, 500)
       if (topic.length < 3) throw new AppError('Beschreib die Idee in ein paar Worten.')
-      const id = clip(templateId, 80)
-      if (!id.startsWith('sf-')) {
+      const template = templateOf(clip(templateId, 80))
+      if (!template) {
         await commands.createPost(topic)
         return { opened: 'creator' }
       }
-      const draft = await draftFromTemplate({ kind: 'format', id }, topic, slideCount)
+      const draft = await draftFromTemplate(template, topic, slideCount)
       commands.placeDrafts([draft])
       await commands.openDraft(draft)
       return { draftId: draft.id }
@@ -79,6 +85,11 @@ export function createAssistantTools(app: AppController): AppSurface {
     makeMore: (origin) => commands.makeMore(origin),
     discoverWinner: (result) => commands.discoverLikeWinner(result),
   }
+}
+
+function templateOf(id: string): TemplateReference | null {
+  if (id.startsWith('sf-')) return { kind: 'format', id }
+  return starterTemplateById(id) ? { kind: 'starter', id } : null
 }
 
 function snapshot(app: AppController): JsonRecord {
@@ -121,6 +132,9 @@ function snapshot(app: AppController): JsonRecord {
         id,
         title: clip(plainText(slides[0]?.title), 90) || clip(title, 90),
       })),
+    templates: starterCatalog({ contentLanguage: brand.language === 'de' ? 'de' : 'en' }).map(
+      ({ id, title, format, niche, slideCount: slides }) => ({ id, title, format, niche, slides }),
+    ),
   }
 }
 

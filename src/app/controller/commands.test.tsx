@@ -3,6 +3,7 @@ import type { BrandState } from '../../clients/state-reader.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
+import { createAssistantTools } from './assistant-tools.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
@@ -202,4 +203,25 @@ test('an idea that was begun waits for the next new slideshow while a draft is o
   await app.commands.openDraft(aDraft('d1', ['One']))
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject({ topic: 'Bird calls', step: 'brief', slides: [] })
+})
+
+test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
+  const tools = createAssistantTools(app)
+  expect(() => tools.navigate('studio')).toThrow('Diese Seite gibt es nicht.')
+  await app.commands.openDraft(aDraft('d1', ['[[#ff0000|Red]] birds', 'Two']))
+  expect(tools.snapshot()).toMatchObject({
+    draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },
+  })
+
+  service['templates/apply'] = ({ template }) => ({
+    draft: aDraft((template as { id: string }).id, ['Made']),
+  })
+  const idea = 'Slow mornings'
+  expect(await tools.createSlideshow({ idea, templateId: 'slow-mornings' })).toEqual({
+    draftId: 'slow-mornings',
+  })
+  expect(titles()).toEqual(['Made'])
+  expect(await tools.createSlideshow({ idea, templateId: 'made-up' })).toEqual({ opened: 'creator' })
+  expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief' })
+  expect(tools.snapshot()).toMatchObject({ draft: null })
 })
