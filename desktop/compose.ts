@@ -5,6 +5,8 @@ import type { MainWindow, Program } from './program.ts'
 export interface PartsContext extends Program {
   main: MainWindow
   researchStorage: Storage
+  /** Reaches the research worker's routes of the service, and nothing else. */
+  localFetch: typeof fetch
 }
 
 /**

@@ -11,6 +11,7 @@ import type { LaunchSettings } from './launch-settings.ts'
 import { isPublishing } from './parts.ts'
 import type { MainWindow, Program } from './program.ts'
 import { createAppInfo } from './release-info.ts'
+import { makeLocalFetch } from './research/local-fetch.ts'
 import { superviseResearch } from './research/research-supervision.ts'
 import { bringServiceUp, createServiceRevival } from './service/service-care.ts'
 import { reportFailedStart, runStartupTest } from './startup-tests.ts'
@@ -43,6 +44,7 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
   try {
     if (!settings.smokeTest) splash.showStarting()
     const main = await openProgramWindow(program)
+    main.window.on('closed', splash.close)
     if (settings.releaseTest) serviceFailed = !(await program.service.ensure()).healthy
     else if (!settings.smokeTest && !(await bringServiceUp(care))) return app.quit()
     await loadInterface(program, main)
@@ -111,7 +113,8 @@ async function openProgramWindow(program: Program): Promise<MainWindow> {
   endWithWindow(program, main)
   const researchStorage = createStorage(join(settings.dataDir, 'desktop-research-storage.json'))
   await researchStorage.set({ autoResearch: false })
-  await composeParts({ ...program, main, researchStorage })
+  const localFetch = makeLocalFetch(settings.localOrigin)
+  await composeParts({ ...program, main, researchStorage, localFetch })
   return main
 }
 

@@ -117,7 +117,8 @@ export function setLocale(value: unknown): UiLocale {
 
 /** The German text in the program's language, with its placeholders filled in. */
 export function t(german: string, values: Readonly<Record<string, unknown>> = {}): string {
-  const text = (current === 'en' && SHELL_ENGLISH[german]) || german
+  const english = current === 'en' && Object.hasOwn(SHELL_ENGLISH, german) && SHELL_ENGLISH[german]
+  const text = english || german
   return text.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
     Object.hasOwn(values, name) ? String(values[name]) : placeholder,
   )

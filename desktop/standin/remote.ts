@@ -13,6 +13,7 @@ export const atDesk = {
   /** The one that is not the splash; it may still be hidden. */
   mainWindow: (): BaseWindow | undefined =>
     [...windows].find((window) => window.contentView.children.length > 0),
+  windows: (): BaseWindow[] => [...windows],
   /** The first page of the main window whose address fits. */
   pageAt: (fits: (address: string) => boolean): WebContents | undefined =>
     atDesk

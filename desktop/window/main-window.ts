@@ -31,7 +31,6 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
     announce: () => tell('status'),
     onAccountParked: (view) => parts.accounts?.retireView(view),
   })
-  stack.lifecycle.attachResearch()
   stack.setAllViewBounds()
 
   routeLinks(appPage, {

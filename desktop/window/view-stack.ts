@@ -108,6 +108,8 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     onAccountParked: options.onAccountParked,
   })
 
+  lifecycle.attachResearch()
+
   /** A page that loads behind the app must never take the keyboard from the user. */
   function returnFocus(): void {
     const { foreground, view } = lifecycle.state()

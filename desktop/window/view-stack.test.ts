@@ -1,0 +1,49 @@
+import { BaseWindow, WebContentsView } from 'electron'
+import { expect, test, vi } from 'vitest'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import type { AccountController, Parts } from '../parts.ts'
+import { createViewStack } from './view-stack.ts'
+
+openStandin()
+
+function aStack(width: number, parts: Parts = {}) {
+  const window = new BaseWindow({ width, height: 700, show: false })
+  const options = { window, appView: new WebContentsView(), researchPartition: 'persist:research', parts }
+  return createViewStack({ ...options, announce: vi.fn(), onAccountParked: vi.fn() })
+}
+
+for (const [width, besideGuide] of [
+  [700, 480],
+  [1000, 640],
+]) {
+  test(`the guide leaves a browser in a window of ${width} pixels ${besideGuide} of them`, () => {
+    const stack = aStack(width!)
+    const view = stack.lifecycle.researchView()
+    expect(view.getBounds()).toEqual({ x: 0, y: 54, width, height: 646 })
+    expect(stack.setAccountGuide(true)).toEqual({ open: true, width: 360 })
+    expect(view.getBounds().width).toBe(besideGuide)
+    stack.setAccountGuide(false)
+    expect(view.getBounds().width).toBe(width)
+  })
+}
+
+test('an account is looked at once more before its page is given up', async () => {
+  const check = Promise.withResolvers<null>()
+  const recheckOpened = vi.fn(() => check.promise)
+  const stack = aStack(1000, {
+    accounts: { recheckOpened } as Partial<AccountController> as AccountController,
+  })
+  const view = new WebContentsView()
+  expect(() => stack.setShownView(view, 'profile')).toThrow('The account window isn’t linked to a profile.')
+  stack.accountViews.set('profile', view)
+  await view.webContents.loadURL('data:text/html,signed in')
+  stack.setShownView(view)
+  expect(stack.browserState()).toMatchObject({ surface: 'profile', browserVisible: true })
+
+  stack.setBrowserVisible(false)
+  expect(stack.browserState()).toMatchObject({ surface: 'app', url: '' })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(view.webContents.getURL()).toContain('signed')
+  check.resolve(null)
+  await vi.waitFor(() => expect(view.webContents.getURL()).toBe('about:blank'))
+})
