@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
 import { app } from 'electron'
 import { type LaunchSettings, readLaunchSettings } from './launch-settings.ts'
 import { startProgram } from './start-up.ts'
@@ -11,14 +12,14 @@ function readSettings(): LaunchSettings | undefined {
     return readLaunchSettings({ argv: process.argv, folder: import.meta.dirname })
   } catch (error) {
     console.error(`[radarez-release-startup-test] ${error instanceof Error ? error.message : error}`)
-    process.exitCode = 2
     return undefined
   }
 }
 
 function launch(settings: LaunchSettings): void {
   setLocale(readSavedLocale(settings.dataDir, settings.uiLocale))
-  // The lock belongs to the data directory, so the directory comes first.
+  // The lock belongs to the data directory, so the directory comes first. It has to exist.
+  mkdirSync(settings.dataDir, { recursive: true })
   app.setPath('userData', settings.dataDir)
   app.setPath('sessionData', settings.dataDir)
   app.commandLine.appendSwitch('disk-cache-size', String(DISK_CACHE_BYTES))

@@ -195,7 +195,6 @@ function startBackgroundWork(program: Program, { window, stack, tell }: MainWind
 
   const endSupervision = superviseResearch({
     engine: research,
-    parts,
     keepsRunning: !settings.releaseTest,
     report({ connected, error }) {
       if (connected !== undefined) stack.noteConnection(connected)

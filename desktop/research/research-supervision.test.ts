@@ -14,7 +14,7 @@ function aSupervision() {
     selectSession: vi.fn(),
   } satisfies ResearchEngine
   const desk = { report: vi.fn(), showResearchView: vi.fn(), parkResearchView: vi.fn() }
-  const end = superviseResearch({ engine, parts: {}, ...desk, keepsRunning: true })
+  const end = superviseResearch({ engine, ...desk, keepsRunning: true })
   return { engine, ...desk, end }
 }
 

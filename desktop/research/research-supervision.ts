@@ -1,4 +1,4 @@
-import { isPublishing, type Parts, type ResearchEngine } from '../parts.ts'
+import type { ResearchEngine } from '../parts.ts'
 
 const HEARTBEAT_MS = 20_000
 const QUEUE_MS = 12_000
@@ -8,7 +8,6 @@ const NEEDS_PERSON = /login|captcha|sicherheitsprüfung|security|verify you are 
 
 interface SupervisionOptions {
   engine: ResearchEngine
-  parts: Parts
   /** An empty error clears the last one. */
   report(state: { connected?: boolean; error: string }): void
   showResearchView(): void
@@ -19,7 +18,7 @@ interface SupervisionOptions {
 
 /** Connects the research worker, keeps it connected and lets it run what the user has started. Returns its end. */
 export function superviseResearch(options: SupervisionOptions): () => void {
-  const { engine, parts, report, showResearchView, parkResearchView } = options
+  const { engine, report, showResearchView, parkResearchView } = options
   let timers: NodeJS.Timeout[] = []
   let reconnects = 0
   let ended = false
@@ -46,7 +45,6 @@ export function superviseResearch(options: SupervisionOptions): () => void {
   }
 
   async function runQueue(): Promise<void> {
-    if (isPublishing(parts) || parts.proofs?.isBusy()) return
     try {
       await engine.runUserInitiated()
     } catch (error) {
