@@ -76,17 +76,19 @@ class App extends EventEmitter {
   }
 
   quit(): void {
+    if (this.ending) return
     const event = refusableEvent()
     this.emit('before-quit', event)
     if (event.defaultPrevented) return
     this.ending = true
     for (const window of [...windows]) window.close()
     // A window that refuses to close keeps the program alive.
-    this.ending = windows.size === 0
-    if (this.ending) this.exit(0)
+    this.ending = false
+    if (windows.size === 0) this.exit(0)
   }
 
   exit(code = 0): void {
+    if (this.ending) return
     this.ending = true
     for (const window of [...windows]) window.removeAllListeners('close').close()
     endSessions().finally(() => process.exit(code))

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type PlatformPages, startPlatformPages } from '../support/platform-pages.ts'
-import { openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
+import { isAnyRunning, openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
 
 let platforms: PlatformPages
 let program: RunningProgram
@@ -23,14 +23,6 @@ afterAll(async () => {
   await program.end()
   platforms.close()
 })
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
 
 async function until(condition: () => unknown): Promise<void> {
   await expect.poll(condition, { timeout: 15_000, interval: 50 }).toBeTruthy()
@@ -108,8 +100,19 @@ test('an editor with unsaved changes keeps the window until its user lets go', a
   await program.atDesk(({ app }) => app.quit())
   await until(() => program.atDesk(({ desk }) => desk.dialogs.length === 1))
   await wait(300)
-  expect(isAlive(program.pid)).toBe(true)
+  expect(await isAnyRunning([program.pid])).toBe(true)
   await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
+})
+
+test('the release start-up test says how it went, and ends', async () => {
+  const good = await startProgram({ endsByItself: true })
+  expect(await good.report).toMatchObject({ ok: true, serviceHealthy: true, startupError: null })
+  expect(await good.ended).toBe(0)
+  const blocked = await startProgram({ endsByItself: true, port: program.port })
+  const startupError = `Release startup test port ${program.port} is already in use.`
+  expect(await blocked.report).toMatchObject({ ok: false, startupError })
+  expect(await blocked.ended).toBe(1)
+  await Promise.all([good.end(), blocked.end()])
 })
 
 test('nothing is left behind when the program quits or is killed, from sources or built', async () => {
@@ -123,6 +126,6 @@ test('nothing is left behind when the program quits or is killed, from sources o
     const below = await other.descendants()
     expect(below.length).toBeGreaterThan(3)
     await other.end(signal)
-    await until(() => below.every((pid) => !isAlive(pid)))
+    await until(async () => !(await isAnyRunning(below)))
   }
 })

@@ -34,6 +34,8 @@ interface StartOptions {
   main?: string
   /** For Chromium, such as those of `startPlatformPages`. */
   switches?: readonly string[]
+  /** Free unless it is given. */
+  port?: number
   /** Prints its report and ends, instead of staying open. */
   endsByItself?: boolean
 }
@@ -74,7 +76,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     home,
     process.platform === 'darwin' ? 'Library/Application Support/Radarez' : 'Radarez',
   )
-  const [port, secondaryPort] = [await freePort(), await freePort()]
+  const [port, secondaryPort] = [options.port ?? (await freePort()), await freePort()]
   const args = [
     '--release-startup-test',
     `--release-startup-test-data-dir=${dataDir}`,
@@ -127,14 +129,24 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
   }
 }
 
-async function descendantsOf(root: number): Promise<number[]> {
+async function listProcesses(): Promise<{ pid: number; parent: number }[]> {
   const { stdout } = await promisify(execFile)('ps', ['-axo', 'pid=,ppid=,stat='])
-  const rows = stdout.split('\n').map((line) => line.trim().split(/\s+/))
+  return stdout.split('\n').flatMap((line) => {
+    const [pid, parent, state] = line.trim().split(/\s+/)
+    // One that has ended may still wait for somebody to ask for its result.
+    return pid && !state?.startsWith('Z') ? [{ pid: Number(pid), parent: Number(parent) }] : []
+  })
+}
+
+export async function isAnyRunning(pids: readonly number[]): Promise<boolean> {
+  return (await listProcesses()).some(({ pid }) => pids.includes(pid))
+}
+
+async function descendantsOf(root: number): Promise<number[]> {
+  const processes = await listProcesses()
   const found = [root]
-  for (const parent of found) {
-    for (const [pid, ppid, state] of rows) {
-      if (Number(ppid) === parent && !state?.startsWith('Z')) found.push(Number(pid))
-    }
+  for (const ancestor of found) {
+    found.push(...processes.filter(({ parent }) => parent === ancestor).map(({ pid }) => pid))
   }
   return found.slice(1)
 }
