@@ -7,6 +7,7 @@ import { isServiceProcess, readServiceNote, writeServiceNote } from './leftover.
 const START_LIMIT_MS = 15_000
 const POLL_MS = 350
 const HEALTH_LIMIT_MS = 1500
+const STOP_GRACE_MS = 3000
 /** How often a service that isn't our child is looked after. */
 const WATCH_MS = 2000
 
@@ -123,13 +124,16 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
     }).catch(() => undefined)
     if (!idle?.ok) return 'kept'
-    process.kill(note.pid)
+    sendSignal(note.pid, 'SIGTERM')
     await untilGone(note.pid, POLL_MS)
     return 'ended'
   }
 
   async function bringUp(): Promise<ServiceStart> {
-    if (service && (await isHealthy())) return { healthy: true, action: 'reused' }
+    if (service && (await isHealthy())) {
+      service.proven = true
+      return { healthy: true, action: 'reused' }
+    }
     if (!service) {
       await options.beforeStart?.()
       await lastEnd
@@ -171,11 +175,10 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       service = undefined
       if (!running) return
       writeServiceNote(dataDir, undefined)
-      try {
-        process.kill(running.pid)
-      } catch {
-        // It has ended already.
-      }
+      sendSignal(running.pid, 'SIGTERM')
+      // A process that has been halted hears nothing else.
+      const insist = setTimeout(() => sendSignal(running.pid, 'SIGKILL'), STOP_GRACE_MS).unref()
+      running.ended.then(() => clearTimeout(insist))
     },
     leaveRunning() {
       if (!service) return
@@ -186,13 +189,15 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
   }
 }
 
-async function untilGone(pid: number, pollMs: number = WATCH_MS): Promise<void> {
-  for (;;) {
-    try {
-      process.kill(pid, 0)
-    } catch {
-      return
-    }
-    await wait(pollMs, undefined, { ref: false })
+/** False when there is no such process any more; 0 only looks. */
+function sendSignal(pid: number, name: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(pid, name)
+  } catch {
+    return false
   }
+}
+
+async function untilGone(pid: number, pollMs: number = WATCH_MS): Promise<void> {
+  while (sendSignal(pid, 0)) await wait(pollMs, undefined, { ref: false })
 }
