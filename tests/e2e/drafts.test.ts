@@ -74,3 +74,19 @@ test('a slideshow begun while the service is away is still there after a reload,
   expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
   await second.stop()
 })
+
+test('whoever edits a slideshow that was thrown away elsewhere is told, and loses nothing', async () => {
+  const { body: draft } = await service.request('/api/drafts', {
+    body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] },
+  })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'Tea' }).click()
+  await heading(page).waitFor()
+  await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: true } })
+  await heading(page).fill('Green tea')
+  await page.getByRole('alert').filter({ hasText: 'in the trash' }).waitFor()
+
+  await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: false } })
+  await page.getByRole('button', { name: 'Offline – will save' }).click()
+  await expect.poll(() => savedTitles(service)).toContain('Green tea')
+})

@@ -3,6 +3,7 @@ import { createAutosaver } from '../../clients/draft-autosave.ts'
 import { createJobFollower } from '../../clients/local-jobs.ts'
 import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../clients/workspace-scope.ts'
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
@@ -31,6 +32,12 @@ export function createAppStore(workspace: ActiveWorkspace): AppController {
     for (const listener of [...listeners]) listener()
   }
 
+  /** A service that is away takes the edits later; one that refuses them has a reason to tell. */
+  function tellRefusal(error: unknown): never {
+    if (error instanceof AppError && error.status) commands.fail(error)
+    throw error
+  }
+
   return {
     workspace,
     get: () => state,
@@ -41,7 +48,7 @@ export function createAppStore(workspace: ActiveWorkspace): AppController {
     },
     creationJob: createJobFollower('public-adapt'),
     autosaver: createAutosaver({
-      save: () => commands.saveDraft(),
+      save: () => commands.saveDraft().catch(tellRefusal),
       onState: (autosave) => update({ autosave }),
     }),
     commands,
