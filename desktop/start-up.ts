@@ -22,6 +22,7 @@ import { menuTemplate } from './window/app-menu.ts'
 import { trimLegacyCaches } from './window/cache-trim.ts'
 import { endWithWindow } from './window/close-program.ts'
 import { interfaceAddress, openMainWindow, RESEARCH_PARTITION } from './window/main-window.ts'
+import { livePage } from './window/page-tools.ts'
 import { createSplash, type Splash } from './window/splash.ts'
 
 const LOAD_TRIES = 4
@@ -75,7 +76,8 @@ function createSplashKeeper(program: Program): SplashKeeper {
       root: program.settings.root,
       onClosedByUser() {
         splash = undefined
-        if (!program.main?.window.isVisible()) app.quit()
+        const window = program.main?.window
+        if (!window || window.isDestroyed() || !window.isVisible()) app.quit()
       },
     })
     return splash
@@ -103,8 +105,9 @@ async function openProgramWindow(program: Program): Promise<MainWindow> {
   })
   app.on('second-instance', () => {
     const window = program.main?.window
-    if (window?.isMinimized()) window.restore()
-    window?.focus()
+    if (!window || window.isDestroyed()) return
+    if (window.isMinimized()) window.restore()
+    window.focus()
   })
   installMenu(commands, updates)
   offerBridge(program, updates, () => installMenu(commands, updates))
@@ -166,7 +169,7 @@ async function loadInterface(program: Program, { appView }: MainWindow): Promise
       const load = appView.webContents.loadURL(interfaceAddress(program))
       return await bounded(load, smokeTest ? 15_000 : 30_000, 'Interface page')
     } catch (error) {
-      if (smokeTest || attempt === LOAD_TRIES || appView.webContents.isDestroyed()) throw error
+      if (smokeTest || attempt === LOAD_TRIES || !livePage(appView)) throw error
       await program.service.ensure().catch(() => {})
       await wait(1500 * attempt)
     }

@@ -8,6 +8,7 @@ import type { UpdateChecker } from '../update-check.ts'
 import { isAllowedBrowserUrl, TIKTOK_ORIGIN } from '../window/addresses.ts'
 import { stepHistory } from '../window/app-commands.ts'
 import type { EditorGuard } from '../window/close-guards.ts'
+import { livePage } from '../window/page-tools.ts'
 import { APP_IN_FRONT, type BrowserState, type ViewStack } from '../window/view-stack.ts'
 import type { YoutubeSignIn } from './youtube-sign-in.ts'
 
@@ -71,7 +72,7 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
   }
 
   function step(direction: 'goBack' | 'goForward'): BrowserState {
-    stepHistory(stack()?.foregroundBrowserView()?.webContents, direction)
+    stepHistory(stack()?.foregroundBrowserView(), direction)
     return browserState()
   }
 
@@ -101,7 +102,7 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
     goBack: () => step('goBack'),
     goForward: () => step('goForward'),
     reload() {
-      if (!isPublishing(parts)) stack()?.foregroundBrowserView()?.webContents.reload()
+      if (!isPublishing(parts)) livePage(stack()?.foregroundBrowserView())?.reload()
       return browserState()
     },
     async syncTikTokStudio(request) {

@@ -207,6 +207,15 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     second.webContents.close()
   },
 
+  async 'a page that is closed leaves its view empty'({ origin, window }) {
+    const view = addView(window)
+    const { webContents } = view
+    await webContents.loadURL(`${origin}/`)
+    webContents.close()
+    await until(() => webContents.isDestroyed())
+    assert.equal(view.webContents, undefined)
+  },
+
   async 'a page without scripts still tells which link was followed'() {
     const window = new BrowserWindow({
       width: 400,

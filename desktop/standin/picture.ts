@@ -14,7 +14,7 @@ export async function pictureOf(window: BaseWindow): Promise<Buffer> {
 }
 
 async function layerOf(view: View, { width, height }: { width: number; height: number }) {
-  if (!(view instanceof WebContentsView) || view.webContents.isDestroyed()) return []
+  if (!(view instanceof WebContentsView) || !view.webContents) return []
   const { x, y, ...size } = view.getBounds()
   const seen = { width: Math.min(size.width, width - x), height: Math.min(size.height, height - y) }
   if (seen.width < 1 || seen.height < 1) return []

@@ -19,7 +19,7 @@ export const atDesk = {
     atDesk
       .mainWindow()
       ?.contentView.children.map((view) => (view as WebContentsView).webContents)
-      .find((page) => fits(page.getURL())),
+      .find((page) => page && fits(page.getURL())),
   picture: async (window: BaseWindow): Promise<string> => (await pictureOf(window)).toString('base64'),
 }
 

@@ -39,16 +39,21 @@ export class View {
 }
 
 export class WebContentsView extends View {
-  readonly webContents: WebContents
+  private readonly page: WebContents
 
   constructor({ webPreferences }: { webPreferences?: WebPreferences } = {}) {
     super()
-    this.webContents = new WebContents(webPreferences)
+    this.page = new WebContents(webPreferences)
+  }
+
+  /** As in Electron, a view loses its page when that is closed; the type does not say so. */
+  get webContents(): WebContents {
+    return this.page.isDestroyed() ? (undefined as unknown as WebContents) : this.page
   }
 
   override setBounds(bounds: Rectangle): void {
     super.setBounds(bounds)
-    this.webContents.resize(bounds)
+    this.page.resize(bounds)
   }
 }
 

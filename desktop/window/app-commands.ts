@@ -1,8 +1,9 @@
-import type { WebContents } from 'electron'
+import type { WebContents, WebContentsView } from 'electron'
 import type { AppCommand } from '../../src/models/bridge/desktop-bridge.ts'
 import { bounded } from '../bounded.ts'
 import { isPublishing } from '../parts.ts'
 import type { Program } from '../program.ts'
+import { livePage } from './page-tools.ts'
 
 export interface AppCommands {
   /** Reaches the interface only while it is in front. */
@@ -17,32 +18,31 @@ export interface AppCommands {
 
 /** What menu, swipes and mouse buttons do. */
 export function createAppCommands(program: Program): AppCommands {
-  const browserPage = () => program.main?.stack.foregroundBrowserView()?.webContents
+  const browserView = () => program.main?.stack.foregroundBrowserView()
 
   function send(command: AppCommand): void {
-    if (!browserPage()) program.main?.tell('app-command', command)
+    if (!browserView()) program.main?.tell('app-command', command)
   }
 
   async function edit(action: 'undo' | 'redo'): Promise<void> {
-    const page = browserPage()
-    const appPage = program.main?.appView.webContents
-    if (page) {
-      if (!page.isDestroyed()) page[action]()
-    } else if (appPage && (await isEditingText(appPage))) appPage[action]()
+    const view = browserView()
+    const appPage = livePage(program.main?.appView)
+    if (view) livePage(view)?.[action]()
+    else if (appPage && (await isEditingText(appPage))) appPage[action]()
     else send(action)
   }
 
   async function reload(): Promise<void> {
     if (isPublishing(program.parts)) return
-    const page = browserPage()
-    if (page) page.reload()
-    else if (await program.editor.confirmDiscard('reload')) program.main?.appView.webContents.reload()
+    const view = browserView()
+    if (view) livePage(view)?.reload()
+    else if (await program.editor.confirmDiscard('reload')) livePage(program.main?.appView)?.reload()
   }
 
   return {
     send,
-    goBack: () => stepHistory(browserPage(), 'goBack'),
-    goForward: () => stepHistory(browserPage(), 'goForward'),
+    goBack: () => stepHistory(browserView(), 'goBack'),
+    goForward: () => stepHistory(browserView(), 'goForward'),
     reload: () => void reload(),
     closeBrowser: () => program.main?.stack.setBrowserVisible(false),
     undo: () => void edit('undo'),
@@ -50,8 +50,8 @@ export function createAppCommands(program: Program): AppCommands {
   }
 }
 
-export function stepHistory(page: WebContents | undefined, direction: 'goBack' | 'goForward'): void {
-  const history = page?.navigationHistory
+export function stepHistory(view: WebContentsView | undefined, direction: 'goBack' | 'goForward'): void {
+  const history = livePage(view)?.navigationHistory
   if (direction === 'goBack' && history?.canGoBack()) history.goBack()
   if (direction === 'goForward' && history?.canGoForward()) history.goForward()
 }

@@ -1,6 +1,12 @@
 import type { WebContents, WebContentsView } from 'electron'
 import { createCrashRule } from '../crash-rule.ts'
 
+/** The page of a view, while there is one: a page that is closed leaves its view empty. */
+export function livePage(view: WebContentsView | undefined): WebContents | undefined {
+  const page = view?.webContents as WebContents | undefined
+  return page?.isDestroyed() ? undefined : page
+}
+
 /** Settles as soon as the document stands, or with the load itself. */
 export async function loadUntilDomReady(
   { webContents }: WebContentsView,

@@ -1,5 +1,6 @@
 import type { View, WebContentsView } from 'electron'
 import type { AccountViews } from '../parts.ts'
+import { livePage } from './page-tools.ts'
 
 const BLANK = 'about:blank'
 const MEDIA_WORLD = 85
@@ -163,7 +164,7 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
         for (const view of allAccounts()) {
           if (options.keepLoaded(view)) continue
           park(view)
-          if (!view.webContents.isDestroyed()) options.onAccountParked(view)
+          if (livePage(view)) options.onAccountParked(view)
         }
       }
       parkResearch()
@@ -194,16 +195,16 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 }
 
 /** Frees what an idle platform page costs; the login lives in the partition. */
-function park({ webContents }: WebContentsView): void {
-  if (webContents.isDestroyed() || [BLANK, ''].includes(webContents.getURL())) return
-  webContents.loadURL(BLANK).catch(() => {})
+function park(view: WebContentsView): void {
+  const page = livePage(view)
+  if (page && ![BLANK, ''].includes(page.getURL())) page.loadURL(BLANK).catch(() => {})
 }
 
-function blockMedia({ webContents }: WebContentsView, blocked: boolean): void {
-  if (webContents.isDestroyed()) return
-  webContents.setAudioMuted(blocked)
+function blockMedia(view: WebContentsView, blocked: boolean): void {
+  const page = livePage(view)
+  page?.setAudioMuted(blocked)
   const code = `(${setMediaPlayback})(${blocked})`
-  webContents.executeJavaScriptInIsolatedWorld(MEDIA_WORLD, [{ code }]).catch(() => {})
+  page?.executeJavaScriptInIsolatedWorld(MEDIA_WORLD, [{ code }]).catch(() => {})
 }
 
 /** Runs inside the page. Unblocking starts nothing: no old video resumes when the page is opened again. */

@@ -2,7 +2,7 @@ import type { BaseWindow, WebContentsView } from 'electron'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type AccountViews, isPublishing, type Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
-import { loadUntilDomReady } from './page-tools.ts'
+import { livePage, loadUntilDomReady } from './page-tools.ts'
 import { createResearchView, type ResearchView } from './research-view.ts'
 import { createViewLifecycle, type Surface, type ViewLifecycle } from './view-lifecycle.ts'
 
@@ -101,7 +101,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     researchView: research.view,
     accountViews,
     setBounds: setViewBounds,
-    focusApp: () => appView.webContents.focus(),
+    focusApp: () => livePage(appView)?.focus(),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
     keepLoaded: () => isGuideOpen,
@@ -113,7 +113,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
   /** A page that loads behind the app must never take the keyboard from the user. */
   function returnFocus(): void {
     const { foreground, view } = lifecycle.state()
-    if (foreground !== 'research') (view ?? appView).webContents.focus()
+    if (foreground !== 'research') livePage(view ?? appView)?.focus()
   }
 
   function setAllViewBounds(): void {
@@ -179,8 +179,8 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
     browserState() {
       const { foreground, browserVisible, view } = lifecycle.state()
-      const page = view?.webContents
-      if (browserVisible && (!page || page.isDestroyed())) {
+      const page = livePage(view)
+      if (browserVisible && !page) {
         const gone = { surface: foreground, browserVisible, connected, error: 'Browser unavailable' }
         return { ...APP_IN_FRONT, ...gone }
       }
@@ -203,19 +203,19 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       if (wanted !== partition) {
         partition = wanted
         research = openResearchView()
-        lifecycle.replaceResearch(research.view).webContents.close()
+        livePage(lifecycle.replaceResearch(research.view))?.close()
       }
       return research.view
     },
 
     closeAccountViews() {
       lifecycle.hide({ parkAccounts: false })
-      for (const view of new Set(accountViews.values())) view.webContents.close()
+      for (const view of new Set(accountViews.values())) livePage(view)?.close()
       accountViews.clear()
     },
 
     closePages() {
-      for (const view of new Set([appView, research.view, ...accountViews.values()])) view.webContents.close()
+      for (const view of new Set([appView, research.view, ...accountViews.values()])) livePage(view)?.close()
     },
   }
 }
