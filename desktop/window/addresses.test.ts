@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
+import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
 import { isAllowedBrowserUrl, isAllowedResearchUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
 
 const rules = {
   browser: isAllowedBrowserUrl,
   research: isAllowedResearchUrl,
   post: isPublishedPostUrl,
-  product: (address: string) => isProductLink(address, ['https://radarez.example/', undefined]),
+  product: (address: string) => isProductLink(address, ['https://release.example/', undefined]),
 }
 
 const addresses: Record<string, (keyof typeof rules)[]> = {
@@ -24,7 +25,8 @@ const addresses: Record<string, (keyof typeof rules)[]> = {
   'https://pinterest.evil.example/': [],
   'https://youtu.be/abcdef_-1': ['post'],
   'https://www.youtube.com/watch?v=abcdef': [],
-  'https://radarez.example/': ['product'],
+  'https://release.example/': ['product'],
+  [PRODUCT_LINKS.website]: ['product'],
   'https://platform.openai.com/api-keys': ['product'],
   'https://platform.openai.com/billing': [],
   'https://auth.openai.com/any/page': ['product'],

@@ -1,6 +1,7 @@
 import { PROVIDER_KEY_URLS } from '../../src/models/ai/provider-key-pages.ts'
 import { parseWebAddress, type WebAddress } from '../../src/models/core/web-address.ts'
 import { isPinterestUrl } from '../../src/models/pinterest/pinterest-address.ts'
+import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
 
 // Which address may open where. What no rule names opens nowhere.
 
@@ -42,7 +43,10 @@ export function isPublishedPostUrl(address: unknown): boolean {
   return url !== null && (postPaths[url.origin]?.test(url.pathname) ?? false)
 }
 
-const keyPages = Object.values(PROVIDER_KEY_URLS).map((address) => parseWebAddress(address)?.href)
+/** What the interface itself links to. */
+const knownPages = [...Object.values(PROVIDER_KEY_URLS), ...Object.values(PRODUCT_LINKS)].map(
+  (address) => parseWebAddress(address)?.href,
+)
 
 function isMetricsSignIn({ origin, pathname }: WebAddress): boolean {
   if (origin === TIKTOK_ORIGIN) return pathname === '/v2/auth/authorize/'
@@ -53,6 +57,6 @@ function isMetricsSignIn({ origin, pathname }: WebAddress): boolean {
 export function isProductLink(address: unknown, releasePages: readonly (string | undefined)[]): boolean {
   const url = parseWebAddress(address)
   if (!url) return false
-  if (releasePages.includes(url.href) || keyPages.includes(url.href)) return true
+  if (releasePages.includes(url.href) || knownPages.includes(url.href)) return true
   return CHATGPT_ORIGINS.includes(url.origin) || isMetricsSignIn(url)
 }

@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url'
 import { BaseWindow, screen, type WebContents, WebContentsView } from 'electron'
+import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
 import type { LaunchSettings } from '../launch-settings.ts'
 import { getLocale } from '../ui-locale.ts'
 import { isAllowedBrowserUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
@@ -59,6 +60,7 @@ export function routeLinks(page: WebContents, options: LinkOptions): void {
   const { settings, openInBrowserView } = options
   const { websiteUrl, supportUrl, privacyUrl, termsUrl } = settings.release
   const releasePages = [websiteUrl, supportUrl, privacyUrl, termsUrl]
+  const supportMails = [settings.supportEmail, PRODUCT_CONTACT.email].map((mail) => `mailto:${mail}`)
   const isLocal = (address: string) =>
     URL.canParse(address) && new URL(address).origin === settings.localOrigin
   const openExternal = (address: string) => void options.openExternal(address).catch(() => {})
@@ -72,7 +74,7 @@ export function routeLinks(page: WebContents, options: LinkOptions): void {
     const { url } = event
     if (isLocal(url)) return
     event.preventDefault()
-    if (settings.supportEmail && url === `mailto:${settings.supportEmail}`) openExternal(url)
+    if (supportMails.includes(url)) openExternal(url)
     else if (isAllowedBrowserUrl(url)) openInBrowserView(url)
   })
   page.on('will-redirect', (event) => {

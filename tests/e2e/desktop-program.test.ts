@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
 import { type PlatformPages, startPlatformPages } from '../support/platform-pages.ts'
 import { isAnyRunning, openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
 
@@ -88,9 +89,13 @@ test('platform pages open in the research browser and nowhere else', async () =>
   await shows('')
 
   await inPage(`window.open('https://www.tiktok.com/@loma.tea/video/7300000000000000001'); 0`)
-  await until(() => program.atDesk(({ desk }) => desk.openedAddresses.length))
+  await inPage(
+    `location.href = 'mailto:someone@example.com'; location.href = 'mailto:${PRODUCT_CONTACT.email}'; 0`,
+  )
+  await until(() => program.atDesk(({ desk }) => desk.openedAddresses.length === 2))
   expect(await program.atDesk(({ desk }) => desk.openedAddresses)).toEqual([
     'https://www.tiktok.com/@loma.tea/video/7300000000000000001',
+    `mailto:${PRODUCT_CONTACT.email}`,
   ])
   expect(platforms.requests).toEqual(['www.tiktok.com/search?q=tea', 'www.pinterest.com/login/'])
 })
