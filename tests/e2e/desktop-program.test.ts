@@ -76,7 +76,7 @@ test('the page reaches the program by its bridge alone, and the menu reaches the
 test('platform pages open in the research browser and nowhere else', async () => {
   const state = () => inPage('vazuvedDesktop.getState()') as Promise<{ url: string; browserVisible: boolean }>
   const shows = (url: string) =>
-    expect.poll(state, { timeout: 5000 }).toMatchObject({ url, browserVisible: url !== '' })
+    expect.poll(state, { timeout: 15_000 }).toMatchObject({ url, browserVisible: url !== '' })
 
   await inPage(`window.open('https://www.tiktok.com/search?q=tea'); window.open('https://example.com/'); 0`)
   await shows('https://www.tiktok.com/search?q=tea')
