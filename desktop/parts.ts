@@ -1,4 +1,13 @@
 import type { WebContentsView } from 'electron'
+import type {
+  AccountCheck,
+  AccountPreflight,
+  AccountProfile,
+  MailboxState,
+  OpenedAccountPage,
+  ProfileWarmup,
+  WarmupDay,
+} from '../src/models/bridge/account-types.ts'
 import type { JsonRecord } from '../src/models/core/json.ts'
 
 // What the folders of the program offer each other. `compose.ts` builds the parts; a missing one counts as idle.
@@ -9,21 +18,25 @@ export type AccountViews = Map<string, WebContentsView>
 /** Opens, checks and keeps the platform accounts of the brands. */
 export interface AccountController {
   /** A target is a platform name or `{ profileId, workspaceId }`. */
-  openAccount(target: unknown): Promise<JsonRecord>
-  openAccountPage(target: unknown, address: string, options?: { keep?: boolean }): Promise<JsonRecord>
-  inspectAccount(target: unknown): Promise<JsonRecord>
-  getAccounts(request?: JsonRecord): Promise<JsonRecord>
-  getAccountPreflight(request: JsonRecord): Promise<JsonRecord>
+  openAccount(target: unknown): Promise<AccountCheck>
+  /** Shows a page of the platform. With `keep`, one that is open there already stays. */
+  openAccountPage(target: unknown, address: string, options?: { keep?: boolean }): Promise<OpenedAccountPage>
+  inspectAccount(target: unknown): Promise<AccountCheck>
+  getAccounts(request?: JsonRecord): Promise<{ profiles: AccountCheck[] }>
+  getAccountPreflight(request?: JsonRecord): Promise<AccountPreflight>
   /** `canWarm` is asked again before every step of a background check. */
-  preflightAccounts(request: JsonRecord & { canWarm: () => boolean }): Promise<JsonRecord>
+  preflightAccounts(request: JsonRecord & { canWarm: () => boolean }): Promise<AccountPreflight>
   /** Without a brand, every background check ends. */
-  cancelAccountPreflight(request?: JsonRecord): JsonRecord | Promise<JsonRecord>
-  listAccountProfiles(request?: JsonRecord): Promise<JsonRecord[]>
-  addAccountProfile(request: JsonRecord): Promise<JsonRecord>
-  adoptAccountProfile(request: JsonRecord): Promise<JsonRecord>
-  removeAccountProfile(profileId: string): Promise<JsonRecord>
-  getAccountWarmup(request: JsonRecord): Promise<JsonRecord>
-  updateAccountWarmup(request: JsonRecord): Promise<JsonRecord>
+  cancelAccountPreflight(request?: JsonRecord): { workspaceId?: string; cancelled: true }
+  listAccountProfiles(request?: JsonRecord): Promise<AccountProfile[]>
+  addAccountProfile(request: JsonRecord): Promise<AccountProfile>
+  adoptAccountProfile(request: JsonRecord): Promise<AccountCheck>
+  removeAccountProfile(profileId: string): Promise<AccountProfile>
+  getProfile(target: unknown): Promise<AccountProfile>
+  /** Ends every background check, and makes sure that the profile's view exists in `AccountViews`. */
+  resolveForPublication(target: unknown): Promise<AccountProfile>
+  getAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
+  updateAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
   /** Checks the account that was last opened, once the user has left it. Null when there is none. */
   recheckOpened(): Promise<unknown> | null
   /** Partitions of all profiles. */
@@ -34,10 +47,10 @@ export interface AccountController {
 
 /** The guided set-up of a new account: mailbox, warm-up pages. */
 export interface AccountSetup {
-  openMailbox(page: 'inbox' | 'signup'): Promise<JsonRecord>
-  mailboxState(): { open: boolean; visible: boolean; signup: boolean; inbox: boolean }
+  openMailbox(page: 'inbox' | 'signup'): Promise<MailboxState>
+  mailboxState(): MailboxState
   warmupPageUrl(page: unknown, query: unknown): string
-  warmupPlan: unknown
+  warmupPlan: readonly WarmupDay[]
 }
 
 export interface NativePublisher {

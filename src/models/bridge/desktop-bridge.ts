@@ -1,4 +1,13 @@
 import type { JsonRecord } from '../core/json.ts'
+import type {
+  AccountCheck,
+  AccountPreflight,
+  AccountProfile,
+  MailboxState,
+  OpenedAccountPage,
+  ProfileWarmup,
+  WarmupDay,
+} from './account-types.ts'
 
 export type AppCommand =
   | 'quick-open'
@@ -44,29 +53,29 @@ export interface DesktopBridge {
   reload(): Promise<JsonRecord>
   syncTikTokStudio(request: { workspaceId?: string }): Promise<{ results: unknown[] }>
 
-  openAccount(platform: string): Promise<JsonRecord>
-  inspectAccount(platform: string): Promise<JsonRecord>
-  getAccounts(): Promise<JsonRecord>
-  getAccountPreflight(request?: JsonRecord): Promise<JsonRecord>
-  preflightAccounts(request?: JsonRecord): Promise<JsonRecord>
-  warmAccountProfiles(request?: JsonRecord): Promise<JsonRecord>
-  cancelAccountPreflight(request?: JsonRecord): Promise<JsonRecord>
-  listAccountProfiles(request?: JsonRecord): Promise<{ profiles: JsonRecord[] }>
+  openAccount(platform: string): Promise<AccountCheck>
+  inspectAccount(platform: string): Promise<AccountCheck>
+  getAccounts(): Promise<{ profiles: AccountCheck[] }>
+  getAccountPreflight(request?: JsonRecord): Promise<AccountPreflight>
+  preflightAccounts(request?: JsonRecord): Promise<AccountPreflight>
+  warmAccountProfiles(request?: JsonRecord): Promise<AccountPreflight>
+  cancelAccountPreflight(request?: JsonRecord): Promise<{ workspaceId?: string; cancelled: true }>
+  listAccountProfiles(request?: JsonRecord): Promise<{ profiles: AccountProfile[] }>
   parkWorkspaceAccounts(): Promise<{ parked: true } | { parked: false; reason: 'publication-active' }>
-  addAccountProfile(request: JsonRecord): Promise<JsonRecord>
-  adoptAccountProfile(request: JsonRecord): Promise<JsonRecord>
-  removeAccountProfile(request: { profileId: string }): Promise<JsonRecord>
-  openAccountProfile(request: JsonRecord): Promise<JsonRecord>
-  inspectAccountProfile(request: JsonRecord): Promise<JsonRecord>
+  addAccountProfile(request: JsonRecord): Promise<AccountProfile>
+  adoptAccountProfile(request: JsonRecord): Promise<AccountCheck>
+  removeAccountProfile(request: { profileId: string }): Promise<AccountProfile>
+  openAccountProfile(request: JsonRecord): Promise<AccountCheck>
+  inspectAccountProfile(request: JsonRecord): Promise<AccountCheck>
 
   setAccountGuide(request: { open: boolean }): Promise<{ open: boolean; width: number }>
-  openProtonMail(request: { page?: string }): Promise<JsonRecord>
-  getProtonMailState(): Promise<{ open: boolean; visible: boolean; signup: boolean; inbox: boolean }>
-  openTikTokSignup(request: ProfileRequest & { resume?: boolean }): Promise<JsonRecord>
+  openProtonMail(request: { page?: string }): Promise<MailboxState>
+  getProtonMailState(): Promise<MailboxState>
+  openTikTokSignup(request: ProfileRequest & { resume?: boolean }): Promise<OpenedAccountPage>
   openTikTokSignupExternal(): Promise<{ opened: true }>
-  openWarmupPage(request: ProfileRequest & { page: string; query?: string }): Promise<JsonRecord>
-  getAccountWarmup(request: ProfileRequest): Promise<JsonRecord>
-  updateAccountWarmup(request: JsonRecord): Promise<JsonRecord>
+  openWarmupPage(request: ProfileRequest & { page: string; query?: string }): Promise<OpenedAccountPage>
+  getAccountWarmup(request: ProfileRequest): Promise<ProfileWarmup & { plan: readonly WarmupDay[] }>
+  updateAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
 
   preparePublication(request: JsonRecord): Promise<JsonRecord>
   publishPublication(request: JsonRecord): Promise<{ status: 'publishing'; publicationId: string }>
@@ -90,5 +99,5 @@ export interface DesktopBridge {
   onBrowserStateChanged(callback: () => void): Unsubscribe
   onAppCommand(callback: (command: AppCommand) => void): Unsubscribe
   onPublicationFinished(callback: (event: { publicationId: string; completed: boolean }) => void): Unsubscribe
-  onAccountPreflight(callback: (snapshot: JsonRecord) => void): Unsubscribe
+  onAccountPreflight(callback: (snapshot: AccountPreflight) => void): Unsubscribe
 }
