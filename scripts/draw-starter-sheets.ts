@@ -2,8 +2,8 @@
 //
 //   npx node scripts/draw-starter-sheets.ts FOLDER [en|de] [template ids | all]
 //
-// Without ids it draws the covers of all templates on one sheet, else every slide of the given ones. Emoji are
-// drawn with a colour font of the machine, or with the font file that EMOJI_FONT names.
+// Without ids it draws the covers of all templates on one sheet, else every slide of the given ones. Where
+// the machine has no font with emoji, EMOJI_FONT names the file of one.
 
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -19,7 +19,10 @@ const [folder, language = 'en', ...ids] = process.argv.slice(2)
 if (!folder) throw new Error('Name the folder that the sheets go to.')
 
 installNodeCanvas()
-if (process.env.EMOJI_FONT) GlobalFonts.registerFromPath(process.env.EMOJI_FONT, 'Emoji')
+// Under the names that slide fonts fall back to.
+for (const name of process.env.EMOJI_FONT ? ['sans-serif', 'Georgia'] : []) {
+  GlobalFonts.registerFromPath(process.env.EMOJI_FONT!, name)
+}
 
 const GAP = 16
 const LABEL = 22

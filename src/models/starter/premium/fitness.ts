@@ -1,0 +1,279 @@
+import type { PremiumTemplate } from '../starter-types.ts'
+import { at, classic, hideBody, photoFiles, plain, planned, s, sticker, type } from '../template-blocks.ts'
+
+/** One page of the cheat sheets: a heading, a short list and the diagram that belongs to it. */
+function cheatSheet(diagram: string, ...texts: [string, string, string, string]) {
+  return s(...texts, null, {
+    stickerDesign: { bodyHeight: 0.36 },
+    layers: [sticker(`cheat-${diagram}`, { x: 0.08, y: 0.63, w: 0.84, h: 0.3 })],
+  })
+}
+
+export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'gym-growth-tips',
+    niche: 'fitness',
+    format: 'list',
+    tone: '#1f1d1b',
+    photos: photoFiles('fitness-1', 'food-1', 'fitness-2', 'food-2'),
+    next: planned('gymtips', 6),
+    title: { en: 'Five gym tips that stuck', de: 'Fünf Gym-Tipps, die geblieben sind' },
+    caption: {
+      en: 'Save this for your next gym day. #gymtips #strengthtraining #progress #fitness',
+      de: 'Speicher dir das für dein nächstes Training. #gymtipps #krafttraining #fortschritt #fitness',
+    },
+    design: {
+      all: {
+        ...classic('title', { size: 56, weight: 600 }),
+        ...at('title', 0.07, 0.46, 0.86, 0.16),
+        ...plain('body', { size: 26 }),
+        ...at('body', 0.1, 0.7, 0.8, 0.1),
+      },
+      hook: { ...at('title', 0.05, 0.66, 0.9, 0.18), titleFontSize: 58 },
+    },
+    slides: [
+      s('5 things that made me stronger', '', '5 Dinge, die mich stärker gemacht haben', ''),
+      s(
+        '1. Train on the boring days too',
+        'Ten minutes still count.',
+        '1. Trainiere auch an faden Tagen',
+        'Zehn Minuten zählen auch.',
+        null,
+        { design: { ...at('title', 0.1, 0.3, 0.8, 0.12), bodyY: 0.44 } },
+      ),
+      s(
+        '2. Add the smallest plate first',
+        'Small jumps add up. Big ones stall.',
+        '2. Erst die kleinste Scheibe',
+        'Kleine Sprünge summieren sich.',
+        null,
+        {
+          design: {
+            ...at('title', 0.1, 0.3, 0.8, 0.12),
+            bodyTextLook: 'tiktok-bar',
+            bodyBoxColor: '#000000',
+            bodyFontSize: 32,
+            ...at('body', 0.03, 0.69, 0.94, 0.1),
+          },
+        },
+      ),
+      s(
+        '3. Write down every set',
+        'I log mine in {brand}.',
+        '3. Schreib jeden Satz auf',
+        'Meine stehen in {brand}.',
+        null,
+        {
+          design: {
+            ...at('title', 0.22, 0.3, 0.6, 0.12),
+            ...at('body', 0.4, 0.76, 0.52, 0.1),
+            bodyFontSize: 34,
+          },
+        },
+      ),
+      s(
+        '4. Rest like you mean it',
+        'You grow between the workouts.',
+        '4. Nimm die Pause ernst',
+        'Du wächst zwischen den Trainings.',
+        null,
+        { design: { ...at('title', 0.1, 0.3, 0.8, 0.1), bodyY: 0.4 } },
+      ),
+      s(
+        '5. Keep one plan for twelve weeks',
+        'Then change one thing.',
+        '5. Bleib zwölf Wochen bei einem Plan',
+        'Dann ändere eine Sache.',
+        null,
+        { design: { ...at('title', 0.1, 0.3, 0.8, 0.12), titleFontSize: 48, bodyY: 0.42 } },
+      ),
+    ],
+  },
+  {
+    id: 'flat-stomach-habits',
+    niche: 'fitness',
+    format: 'list',
+    tone: '#1c1a19',
+    textScale: 1.25,
+    photos: photoFiles('fitness-1', 'fitness-2', 'food-1', 'app-1'),
+    next: planned('core', 5),
+    title: { en: 'Habits for a flatter stomach', de: 'Gewohnheiten für einen flacheren Bauch' },
+    caption: {
+      en: 'Start with the easiest one. #corestrength #healthyhabits #fitness #wellness',
+      de: 'Fang mit der leichtesten an. #bauchtraining #gesundegewohnheiten #fitness #wohlbefinden',
+    },
+    design: {
+      all: {
+        ...plain('title', { size: 30 }),
+        ...at('title', 0.1, 0.44, 0.8, 0.08),
+        ...plain('body', { size: 24 }),
+        ...at('body', 0.1, 0.52, 0.8, 0.26),
+      },
+      hook: {
+        ...at('title', 0.2, 0.55, 0.6, 0.1),
+        titleFontSize: 38,
+        ...at('body', 0.2, 0.65, 0.6, 0.1),
+        bodyFontSize: 20,
+      },
+    },
+    slides: [
+      s(
+        '4 habits for a flatter stomach',
+        'without a single crunch',
+        '4 Gewohnheiten für einen flacheren Bauch',
+        'ganz ohne Crunches',
+      ),
+      s(
+        '1. Train your whole core',
+        'Planks work the deep muscles.\n\nStart with 20 seconds.',
+        '1. Trainiere die ganze Mitte',
+        'Planks treffen die tiefen Muskeln.\n\nFang mit 20 Sekunden an.',
+      ),
+      s(
+        '2. Drink it still',
+        'Fizzy drinks can bloat you.\n\nKeep a glass on your desk.',
+        '2. Lieber ohne Kohlensäure',
+        'Sprudel kann dich aufblähen.\n\nStell ein Glas auf den Tisch.',
+      ),
+      s(
+        '3. Move every day',
+        'Ten minutes beat one long Sunday.\n\nHang the rope by the door.',
+        '3. Beweg dich jeden Tag',
+        'Zehn Minuten schlagen einen langen Sonntag.\n\nHäng das Seil an die Tür.',
+      ),
+      s(
+        '4. Make it a streak',
+        'Two weeks of ticks in {brand} are hard to break.',
+        '4. Mach eine Serie daraus',
+        'Zwei Wochen Häkchen in {brand} gibt man ungern auf.',
+      ),
+    ],
+  },
+  {
+    id: 'gym-cheat-sheets',
+    niche: 'fitness',
+    format: 'notes',
+    tone: '#f6d7de',
+    textScale: 1,
+    photos: photoFiles('fitness-1'),
+    next: planned('cheat', 1),
+    title: { en: 'Gym cheat sheets', de: 'Spickzettel fürs Gym' },
+    caption: {
+      en: 'Save them, then look smart at the leg press. #gymgirl #cheatsheet #workouttips #legday',
+      de: 'Speichern und an der Beinpresse schlau aussehen. #gymgirl #spickzettel #trainingstipps #beintraining',
+    },
+    design: {
+      all: {
+        background: '#f6d7de',
+        imagePlacement: 'none',
+        ...type('title', {
+          font: 'playfair-display',
+          weight: 600,
+          size: 64,
+          color: '#5b2735',
+          lineHeight: 1.2,
+          align: 'left',
+        }),
+        ...at('title', 0.08, 0.08, 0.84, 0.14),
+        ...type('body', { weight: 400, size: 40, color: '#3b2a2e', lineHeight: 1.6, align: 'left' }),
+        ...at('body', 0.08, 0.25, 0.84, 0.67),
+      },
+      hook: {
+        imagePlacement: 'full',
+        ...plain('title', { size: 50 }),
+        ...at('title', 0.1, 0.42, 0.8, 0.16),
+        ...hideBody(),
+      },
+    },
+    slides: [
+      s(
+        'Gym cheat sheets I wish I’d had on day one',
+        '',
+        'Gym-Spickzettel, die ich am ersten Tag gebraucht hätte',
+        '',
+      ),
+      cheatSheet(
+        'leg-press-feet',
+        'Leg press: your feet',
+        'High: glutes, hamstrings\nLow: quads\nWide: inner thighs\nNarrow: outer quads',
+        'Beinpresse: die Füße',
+        'Hoch: Po, Beinrückseite\nTief: Oberschenkel vorn\nBreit: Innenseite\nEng: Außenseite',
+      ),
+      cheatSheet(
+        'calorie-balance',
+        'Calorie balance',
+        'Eat more than you burn: gain\nEat less: lose\nEat the same: stay',
+        'Kalorienbilanz',
+        'Mehr essen als verbrauchen: zu\nWeniger essen: ab\nGleich viel: bleibt',
+      ),
+      cheatSheet(
+        'back-muscle-map',
+        'Back day map',
+        'Upper back: rows\nLats: pull-ups, pulldowns\nLower back: deadlifts',
+        'Karte für den Rücken',
+        'Oben: Rudern\nLat: Klimmzüge, Latzug\nUnten: Kreuzheben',
+      ),
+      cheatSheet(
+        'protein-portions',
+        'Protein by eye',
+        '3 eggs\n100 g cooked chicken\n120 g fish fillet\n150 g thick yoghurt',
+        'Eiweiß nach Augenmaß',
+        '3 Eier\n100 g gegartes Hähnchen\n120 g Fischfilet\n150 g dicker Joghurt',
+      ),
+      cheatSheet(
+        'glute-map',
+        'Glute map',
+        'Upper: side steps\nMiddle: hip thrusts\nHamstrings: Romanian deadlifts',
+        'Karte für den Po',
+        'Oben: Seitschritte mit Band\nMitte: Hip Thrusts\nBeinrückseite: rumänisches Kreuzheben',
+      ),
+      cheatSheet(
+        'rest-timer',
+        'How long to rest',
+        'Light weights: 1 minute\nMedium: 90 seconds\nHeavy: 3 minutes',
+        'Wie lange Pause?',
+        'Leichtes Gewicht: 1 Minute\nMittel: 90 Sekunden\nSchwer: 3 Minuten',
+      ),
+      cheatSheet(
+        'week-split',
+        'One good week',
+        'Days 1, 4: upper body\nDays 2, 5: legs\nDay 6: cardio\nDays 3, 7: rest',
+        'Eine gute Woche',
+        'Tag 1 und 4: Oberkörper\nTag 2 und 5: Beine\nTag 6: Ausdauer\nTag 3 und 7: Pause',
+      ),
+      cheatSheet(
+        'warmup-sequence',
+        'Five-minute warm-up',
+        '1. Run on the spot\n2. Band pull-aparts\n3. Slow squats\n4. Lunge and reach',
+        'Fünf Minuten Aufwärmen',
+        '1. Auf der Stelle laufen\n2. Band auseinanderziehen\n3. Langsame Kniebeugen\n4. Ausfallschritt, Arme hoch',
+      ),
+    ],
+  },
+  {
+    id: 'day-one-vs',
+    niche: 'fitness',
+    format: 'before-after',
+    tone: '#d8d2ca',
+    photos: photoFiles('fitness-1', 'fitness-2'),
+    next: planned('beforeafter', 2),
+    title: { en: 'Day one vs. day one hundred', de: 'Tag eins und Tag hundert' },
+    caption: {
+      en: 'Same corner, same ten minutes. #dayone #progress #homeworkout #consistency',
+      de: 'Dieselbe Ecke, dieselben zehn Minuten. #tageins #fortschritt #training #dranbleiben',
+    },
+    design: {
+      all: {
+        ...type('title', { size: 32, color: '#1a1a1a', align: 'left' }),
+        ...at('title', 0.05, 0.24, 0.38, 0.08),
+        ...hideBody(),
+      },
+    },
+    slides: [
+      s('Day 1.\nTen minutes felt long.', '', 'Tag 1.\nZehn Minuten waren lang.', ''),
+      s('Day 100.\nTen minutes are my break.', '', 'Tag 100.\nZehn Minuten sind meine Pause.', '', null, {
+        design: { ...at('title', 0.1, 0.34, 0.4, 0.08), titleFontSize: 42 },
+      }),
+    ],
+  },
+]

@@ -1,0 +1,248 @@
+import type { PremiumTemplate } from '../starter-types.ts'
+import {
+  at,
+  classic,
+  hideBody,
+  layer,
+  photoCell,
+  photoFiles,
+  planned,
+  s,
+  sticker,
+  type,
+} from '../template-blocks.ts'
+
+interface Recipe {
+  name: [en: string, de: string]
+  /** Worked out from the quantities. */
+  figures: string
+  en: string
+  de: string
+}
+
+/** A dish on its photo, then its recipe on the same photo. */
+function dish(photo: number, { name, figures, en, de }: Recipe) {
+  return [
+    s(name[0], '', name[1], '', photo),
+    s(name[0].slice(3), en, name[1].slice(3), de, photo, {
+      design: {
+        background: '#ebe3d9',
+        overlay: 'strong',
+        ...type('title', { font: 'space-grotesk', weight: 600, size: 42, color: '#6e5d52', upper: true }),
+        titleTextLook: 'none',
+        ...at('title', 0.06, 0.08, 0.88, 0.08),
+        bodyVisible: true,
+        ...type('body', { weight: 400, size: 27, color: '#4d4038', lineHeight: 1.4, align: 'left' }),
+        bodyTextLook: 'none',
+        ...at('body', 0.07, 0.36, 0.86, 0.58),
+      },
+      layers: [
+        layer(`Per box, about\n${figures} protein`, `Pro Box etwa\n${figures} Eiweiß`, {
+          look: 'tiktok-bar',
+          box: '#a8968b',
+          size: 34,
+          weight: 500,
+          x: 0.06,
+          y: 0.18,
+          w: 0.8,
+          h: 0.08,
+        }),
+      ],
+    }),
+  ]
+}
+
+/** An ingredient by name, at the point of the photo where it lies. */
+type Ingredient = [en: string, de: string, cx: number, cy: number]
+
+function plate(first: Ingredient, ...others: Ingredient[]) {
+  const [en, de, cx, cy] = first
+  return s(en, '', de, '', null, {
+    design: at('title', cx - 0.18, cy - 0.03, 0.36, 0.045),
+    layers: others.map(([en, de, cx, cy]) =>
+      layer(en, de, { look: 'tiktok-classic', size: 40, x: cx - 0.19, y: cy - 0.03, w: 0.38, h: 0.045 }),
+    ),
+  })
+}
+
+const DISH_FRAME = { x: 0.15, y: 0.06, w: 0.7, h: 0.7 }
+
+function snackPhoto(photo: number, frame = DISH_FRAME) {
+  return photoCell(photo, frame)
+}
+
+function plus(cx: number, cy: number) {
+  const frame = { x: cx - 0.025, y: cy - 0.03, w: 0.05, h: 0.06 }
+  return {
+    ...layer('+', '+', { ...frame, size: 48, weight: 700, color: '#111111' }),
+    fixedSize: true as const,
+  }
+}
+
+/** A dish with a row of ingredients below, or alone and larger while the row's picture is missing. */
+function snackRow(photo: number, name: string) {
+  return [
+    { ...snackPhoto(photo), withoutStickers: true as const },
+    { ...snackPhoto(photo, { x: 0.22, y: 0.04, w: 0.56, h: 0.52 }), withStickers: true as const },
+    sticker(name, { x: 0.12, y: 0.58, w: 0.76, h: 0.18 }),
+  ]
+}
+
+export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'protein-meal-prep',
+    niche: 'food',
+    format: 'routine',
+    tone: '#ebe3d9',
+    photos: photoFiles('food-2', 'food-1'),
+    next: planned('mealprep', 4),
+    title: { en: 'High-protein meal prep', de: 'Meal Prep mit viel Eiweiß' },
+    caption: {
+      en: 'Cook on Sunday, thank yourself on Wednesday. #mealprep #highprotein #easyrecipes #lunchideas',
+      de: 'Sonntag kochen, Mittwoch freuen. #mealprep #eiweißreich #einfacherezepte #mittagessen',
+    },
+    design: {
+      all: {
+        ...classic('title', { size: 44, weight: 600 }),
+        ...at('title', 0.06, 0.2, 0.88, 0.08),
+        ...hideBody(),
+      },
+      hook: {
+        ...at('title', 0.12, 0.14, 0.76, 0.13),
+        titleFontSize: 60,
+        bodyVisible: true,
+        ...classic('body', { size: 30, weight: 600 }),
+        ...at('body', 0.12, 0.27, 0.76, 0.08),
+      },
+    },
+    slides: [
+      s(
+        'High-protein meal prep',
+        '3 recipes for the whole week',
+        'Meal Prep mit viel Eiweiß',
+        '3 Rezepte für die ganze Woche',
+        0,
+      ),
+      ...dish(1, {
+        name: ['1. Egg and chickpea bowl', '1. Bowl mit Ei und Kichererbsen'],
+        figures: '600 kcal · 28 g',
+        en: '60 g rice (dry)\n120 g chickpeas (tin)\n2 eggs\n¼ avocado\n100 g cherry tomatoes\n\n1. Boil the rice and the eggs.\n2. Fry the chickpeas with paprika.\n3. Pack it all. Slice the avocado fresh.',
+        de: '60 g Reis (trocken)\n120 g Kichererbsen (Dose)\n2 Eier\n¼ Avocado\n100 g Kirschtomaten\n\n1. Reis und Eier kochen.\n2. Kichererbsen mit Paprika anbraten.\n3. Alles einpacken. Avocado frisch schneiden.',
+      }),
+      ...dish(2, {
+        name: ['2. Skyr berry jars', '2. Skyr im Glas mit Beeren'],
+        figures: '350 kcal · 28 g',
+        en: '200 g skyr\n80 g berries\n30 g granola\n10 g almonds\n\n1. Spoon the skyr into a jar.\n2. Add the berries and close it.\n3. Granola and almonds go on top when you eat.',
+        de: '200 g Skyr\n80 g Beeren\n30 g Granola\n10 g Mandeln\n\n1. Skyr ins Glas löffeln.\n2. Beeren dazu, Deckel drauf.\n3. Granola und Mandeln erst beim Essen darüber.',
+      }),
+      ...dish(3, {
+        name: ['3. Mix-and-match bowl', '3. Baukasten-Bowl'],
+        figures: '525 kcal · 25 g',
+        en: '70 g rice (dry)\n150 g chickpeas (tin)\n150 g broccoli\n100 g cherry tomatoes\n40 g skyr with lemon\n\n1. Boil the rice, steam the broccoli.\n2. Keep everything in its own bowl.\n3. Mix a new lunch every day.',
+        de: '70 g Reis (trocken)\n150 g Kichererbsen (Dose)\n150 g Brokkoli\n100 g Kirschtomaten\n40 g Skyr mit Zitrone\n\n1. Reis kochen, Brokkoli dämpfen.\n2. Alles in eigenen Schalen aufheben.\n3. Jeden Tag neu mischen.',
+      }),
+    ],
+  },
+  {
+    id: 'eat-like-an-adult',
+    niche: 'food',
+    format: 'pov',
+    tone: '#e9e7e4',
+    textScale: 1.55,
+    photos: photoFiles('food-1', 'food-2'),
+    next: planned('plate', 7),
+    title: { en: 'Eating like an adult', de: 'Essen wie Erwachsene' },
+    caption: {
+      en: 'Dinner used to be cereal. #whatieat #simplefood #adulting #dinnerideas',
+      de: 'Früher war das hier Müsli. #wasichesse #einfachkochen #erwachsenwerden #abendessen',
+    },
+    design: {
+      all: { ...classic('title', { size: 40, weight: 600 }), ...hideBody() },
+      hook: {
+        ...at('title', 0.08, 0.12, 0.84, 0.14),
+        titleFontSize: 46,
+        bodyVisible: true,
+        ...classic('body', { size: 30, weight: 600 }),
+        ...at('body', 0.1, 0.3, 0.8, 0.05),
+      },
+    },
+    slides: [
+      s(
+        'POV: you eat like an adult now',
+        'six plates, no recipe',
+        'POV: Du isst jetzt wie Erwachsene',
+        'sechs Teller, kein Rezept',
+      ),
+      plate(
+        ['Toast', 'Toast', 0.36, 0.53],
+        ['Avocado', 'Avocado', 0.69, 0.5],
+        ['Eggs', 'Eier', 0.62, 0.66],
+        ['Tomatoes', 'Tomaten', 0.42, 0.76],
+      ),
+      plate(
+        ['Spaghetti', 'Spaghetti', 0.62, 0.6],
+        ['Basil', 'Basilikum', 0.62, 0.69],
+        ['Tomatoes', 'Tomaten', 0.62, 0.78],
+      ),
+      plate(
+        ['Rice', 'Reis', 0.36, 0.52],
+        ['Broccoli', 'Brokkoli', 0.67, 0.5],
+        ['Salmon', 'Lachs', 0.55, 0.68],
+      ),
+      plate(
+        ['Greens', 'Salat', 0.34, 0.52],
+        ['Radishes', 'Radieschen', 0.34, 0.61],
+        ['Eggs', 'Eier', 0.34, 0.7],
+        ['Cucumber', 'Gurke', 0.34, 0.79],
+      ),
+      plate(
+        ['Pumpkin soup', 'Kürbissuppe', 0.44, 0.5],
+        ['Cream', 'Sahne', 0.44, 0.63],
+        ['Toast', 'Toast', 0.74, 0.78],
+      ),
+      plate(
+        ['Pancakes', 'Pancakes', 0.54, 0.66],
+        ['Butter', 'Butter', 0.54, 0.74],
+        ['Berries', 'Beeren', 0.54, 0.82],
+      ),
+    ],
+  },
+  {
+    id: 'snack-ideas-white',
+    niche: 'food',
+    format: 'list',
+    tone: '#ffffff',
+    photos: photoFiles('food-1', 'food-2'),
+    next: planned('snack', 5),
+    title: { en: 'Snacks for four o’clock', de: 'Snacks für vier Uhr' },
+    caption: {
+      en: 'The drawer with the biscuits can stay shut. #snackideas #healthysnacks #easysnacks #officelife',
+      de: 'Die Keksschublade bleibt heute zu. #snackideen #gesundesnacks #schnellesessen #büro',
+    },
+    design: {
+      all: {
+        background: '#ffffff',
+        imagePlacement: 'none',
+        ...type('title', { weight: 600, size: 40, color: '#1a1a1a' }),
+        ...at('title', 0.04, 0.8, 0.92, 0.08),
+        ...hideBody(),
+      },
+      hook: { imagePlacement: 'full', ...at('title', 0.2, 0.1, 0.6, 0.08), titleFontSize: 44 },
+    },
+    slides: [
+      s('Snacks for the four o’clock slump', '', 'Snacks für das Tief um vier', ''),
+      s('Carrots and hummus', '', 'Möhren mit Hummus', '', null, {
+        layers: [snackPhoto(1), plus(0.405, 0.588), plus(0.594, 0.588)],
+      }),
+      s('Yoghurt, or make it dessert', '', 'Joghurt, gern auch als Nachtisch', '', null, {
+        layers: snackRow(2, 'snack-row-chocolate-yogurt-raspberry'),
+      }),
+      s('Two eggs, a handful of tomatoes', '', 'Zwei Eier, eine Handvoll Tomaten', '', null, {
+        layers: [snackPhoto(3)],
+      }),
+      s('Orange and chocolate, or banana toast', '', 'Orange mit Schoko oder Bananentoast', '', null, {
+        layers: snackRow(4, 'snack-row-toast-peanut-butter-banana'),
+      }),
+    ],
+  },
+]

@@ -1,0 +1,352 @@
+import type { PremiumTemplate, StarterDesign } from '../starter-types.ts'
+import { at, hideBody, photoFiles, plain, planned, s, sticker, type } from '../template-blocks.ts'
+
+/** Where the photos leave room for a rule and its reason, from the second slide on. */
+const RULE_TOPS = [0.44, 0.2, 0.2, 0.2, 0.2, 0.2, 0.2]
+
+function rulePlace(slideIndex: number): StarterDesign | undefined {
+  const y = RULE_TOPS[slideIndex - 1]
+  if (slideIndex < 2 || y === undefined) return undefined
+  return { ...at('title', 0.1, y, 0.8, 0.1), ...at('body', 0.1, y + 0.1, 0.8, 0.2) }
+}
+
+/** Mindset and wellness. */
+export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'learned-too-late',
+    niche: 'mindset',
+    format: 'lessons',
+    tone: '#3b4a52',
+    photos: photoFiles('mindful-2', 'travel-1', 'selfgrowth-1', 'outdoor-1'),
+    next: planned('late', 12),
+    title: { en: 'Things I learned too late', de: 'Was ich zu spät gelernt habe' },
+    caption: {
+      en: 'The empty chair made me pick up the phone. #lifelessons #growth #slowliving #selfreflection #quotes',
+      de: 'Beim leeren Stuhl habe ich angerufen. #lebensweisheit #wachstum #slowliving #selbstreflexion #zitate',
+    },
+    design: {
+      all: {
+        ...type('title', {
+          font: 'libre-baskerville',
+          weight: 400,
+          size: 34,
+          color: '#f6ecd9',
+          lineHeight: 1.34,
+        }),
+        titleShadow: true,
+        ...at('title', 0.31, 0.36, 0.38, 0.2),
+        ...hideBody(),
+      },
+    },
+    slides: [
+      s('Things I learned\ntoo late', '', 'Was ich zu spät\ngelernt habe', '', null, {
+        design: { ...at('title', 0.44, 0.17, 0.42, 0.12), titleColor: '#26354a', titleFontSize: 32 },
+      }),
+      s(
+        'Not every silence needs an answer from me.',
+        '',
+        'Nicht jede Stille braucht eine Antwort von mir.',
+        '',
+        null,
+        {
+          design: { ...at('title', 0.3, 0.18, 0.42, 0.18), titleColor: '#e8f3f2', titleFontSize: 40 },
+        },
+      ),
+      s(
+        'Nobody watched me that closely. They all had their own weather.',
+        '',
+        'So genau hat mich niemand beobachtet. Alle hatten ihr eigenes Wetter.',
+        '',
+        null,
+        { design: at('title', 0.08, 0.17, 0.42, 0.2) },
+      ),
+      s('A bare season is not a dead one.', '', 'Kahl heißt nicht tot. Kahl heißt Winter.', '', null, {
+        design: { ...at('title', 0.08, 0.27, 0.4, 0.14), titleColor: '#3a3326' },
+      }),
+      s(
+        'Visit the people you love while the chair is still taken.',
+        '',
+        'Besuch die Menschen, die du liebst, solange der Stuhl besetzt ist.',
+        '',
+        null,
+        { design: { ...at('title', 0.42, 0.17, 0.42, 0.16), titleFontSize: 30 } },
+      ),
+      s(
+        'Getting lost taught me more than any plan did.',
+        '',
+        'Beim Verlaufen habe ich mehr gelernt als aus jedem Plan.',
+        '',
+        null,
+        { design: { ...at('title', 0.3, 0.7, 0.42, 0.12), titleFontSize: 30 } },
+      ),
+      s(
+        'Small steps look like nothing until you turn around.',
+        '',
+        'Kleine Schritte sehen nach nichts aus, bis du dich umdrehst.',
+        '',
+        null,
+        { design: { ...at('title', 0.42, 0.26, 0.42, 0.16), titleColor: '#1f1f1c' } },
+      ),
+      s(
+        'Calm is not boring. Calm was what I was looking for.',
+        '',
+        'Ruhe ist nicht langweilig. Ruhe war das, was ich gesucht habe.',
+        '',
+        null,
+        { design: at('title', 0.08, 0.17, 0.42, 0.16) },
+      ),
+      s('A slow morning is not a wasted one.', '', 'Ein langsamer Morgen ist kein verlorener.', '', null, {
+        design: { ...at('title', 0.4, 0.3, 0.42, 0.14), titleColor: '#f3e7c8' },
+      }),
+      s(
+        'You only ever need to see the next few metres.',
+        '',
+        'Du musst immer nur die nächsten Meter sehen.',
+        '',
+        null,
+        {
+          design: at('title', 0.07, 0.4, 0.4, 0.16),
+        },
+      ),
+      s(
+        'Some things stay standing because they bend.',
+        '',
+        'Manches bleibt stehen, weil es sich biegt.',
+        '',
+        null,
+        {
+          design: { ...at('title', 0.4, 0.17, 0.42, 0.14), titleColor: '#f8e6c4' },
+        },
+      ),
+      s(
+        'It was never too late. I only thought so.',
+        '',
+        'Es war nie zu spät. Ich dachte das nur.',
+        '',
+        null,
+        {
+          design: { ...at('title', 0.3, 0.24, 0.42, 0.14), titleColor: '#24364c' },
+        },
+      ),
+    ],
+  },
+  {
+    id: 'not-the-goal',
+    niche: 'mindset',
+    format: 'compare',
+    tone: '#2a2a2a',
+    photos: photoFiles('home-1', 'evening-1'),
+    next: planned('goal', 2),
+    title: { en: 'What the goal really was', de: 'Worum es eigentlich ging' },
+    caption: {
+      en: 'What do you want time for? #enough #slowliving #goals #mindset',
+      de: 'Wofür hättest du gern Zeit? #genug #slowliving #ziele #mindset',
+    },
+    design: {
+      all: { ...plain('title', { size: 38 }), ...at('title', 0.08, 0.47, 0.84, 0.1), ...hideBody() },
+    },
+    slides: [
+      s('This was never the goal.', '', 'Das hier war nie das Ziel.', ''),
+      s('Having time for this was.', '', 'Zeit für das hier schon.', ''),
+    ],
+  },
+  {
+    id: 'discipline-rules',
+    niche: 'mindset',
+    format: 'list',
+    tone: '#3d3833',
+    textScale: 1.3,
+    photos: photoFiles('home-1', 'home-2b', 'selfgrowth-2'),
+    next: planned('rules', 8),
+    title: { en: 'Rules for days without motivation', de: 'Regeln für Tage ohne Motivation' },
+    caption: {
+      en: 'Number seven is the one that saved me. #discipline #habits #motivation #selfimprovement',
+      de: 'Nummer sieben hat mich gerettet. #disziplin #gewohnheiten #motivation #selbstentwicklung',
+    },
+    design: {
+      all: {
+        ...plain('title', { font: 'oswald', size: 46, lineHeight: 1.1, upper: true }),
+        ...at('title', 0.1, 0.44, 0.8, 0.1),
+        ...plain('body', { size: 28 }),
+        ...at('body', 0.1, 0.54, 0.8, 0.2),
+      },
+      hook: {
+        ...plain('title', { size: 30 }),
+        titleTextTransform: 'none',
+        ...at('title', 0.1, 0.25, 0.54, 0.14),
+        ...hideBody(),
+      },
+    },
+    slides: [
+      s('7 rules for days without motivation', '', '7 Regeln für Tage ohne Motivation', ''),
+      s(
+        '1. Shoes by the door',
+        'Put them out tonight.\nTomorrow you only have to step in.',
+        '1. Schuhe an die Tür',
+        'Stell sie heute Abend hin.\nMorgen musst du nur noch rein.',
+      ),
+      s(
+        '2. Water before coffee',
+        'One full glass, then the kettle.\nYou wake up while it boils.',
+        '2. Wasser vor Kaffee',
+        'Ein volles Glas, dann der Kaffee.\nSo wirst du nebenbei wach.',
+      ),
+      s(
+        '3. One alarm, every day',
+        'Sundays too.\nYour body likes to know.',
+        '3. Ein Wecker, jeden Tag',
+        'Auch am Sonntag.\nDein Körper mag es, Bescheid zu wissen.',
+      ),
+      s(
+        '4. Clear the desk at night',
+        'Laptop shut, lamp off.\nYou start without yesterday.',
+        '4. Abends Tisch frei',
+        'Laptop zu, Lampe aus.\nDu beginnst ohne gestern.',
+      ),
+      s(
+        '5. Take the stairs',
+        'Every time.\nSmall yeses make big ones easier.',
+        '5. Nimm die Treppe',
+        'Jedes Mal.\nKleine Jas machen große leichter.',
+      ),
+      s(
+        '6. Never miss twice',
+        'One skipped day is a break.\nTwo are a new habit.',
+        '6. Nie zweimal auslassen',
+        'Ein Tag ist eine Pause.\nZwei sind eine neue Gewohnheit.',
+      ),
+      s(
+        '7. Leave one box open',
+        'Five out of six is a good day.\nPerfect lists get thrown away.',
+        '7. Ein Haken darf fehlen',
+        'Fünf von sechs ist ein guter Tag.\nPerfekte Listen landen im Müll.',
+      ),
+    ].map((slide, index) => ({ ...slide, design: rulePlace(index) })),
+  },
+  {
+    id: 'signs-slow-down',
+    niche: 'wellness',
+    format: 'list',
+    tone: '#8e9aa8',
+    textScale: 2,
+    photos: photoFiles('mindful-2', 'selfgrowth-1'),
+    next: planned('slowdown', 6),
+    title: { en: 'Signs you should slow down', de: 'Zeichen, dass du langsamer machen solltest' },
+    caption: {
+      en: 'Which one was you this week? #slowdown #burnoutprevention #selfcare #wellbeing',
+      de: 'Welches warst du diese Woche? #langsamer #burnoutprävention #selbstfürsorge #wohlbefinden',
+    },
+    design: {
+      all: {
+        ...plain('title', { size: 26, amount: 0.5 }),
+        ...at('title', 0.17, 0.36, 0.66, 0.058),
+        ...plain('body', { size: 25, weight: 400, amount: 0.5 }),
+        ...at('body', 0.17, 0.46, 0.66, 0.14),
+      },
+      hook: {
+        ...at('title', 0.15, 0.25, 0.7, 0.07),
+        titleFontSize: 30,
+        ...at('body', 0.2, 0.38, 0.6, 0.06),
+        bodyFontSize: 22,
+      },
+    },
+    slides: [
+      s(
+        'Signs you should slow down',
+        'and what helps today',
+        'Zeichen, dass du langsamer machen solltest',
+        'und was heute hilft',
+      ),
+      s(
+        'You sleep and still wake up tired.',
+        'Leave one thing undone tonight.',
+        'Du schläfst und bist trotzdem müde.',
+        'Lass heute Abend eine Sache liegen.',
+      ),
+      s(
+        'Small questions annoy you.',
+        'Sit down before you answer.',
+        'Kleine Fragen nerven dich.',
+        'Setz dich hin, bevor du antwortest.',
+      ),
+      s(
+        'Free time feels wrong.',
+        'Look out of the window. That is all.',
+        'Freizeit fühlt sich falsch an.',
+        'Schau aus dem Fenster. Mehr nicht.',
+      ),
+      s(
+        'You forget why you came in.',
+        'One thing. Then the next.',
+        'Du weißt nicht mehr, was du holen wolltest.',
+        'Eine Sache. Dann die nächste.',
+      ),
+      s(
+        'You notice you’re holding your breath.',
+        'Open a window. Breathe out slowly.',
+        'Du merkst, dass du die Luft anhältst.',
+        'Fenster auf. Langsam ausatmen.',
+      ),
+    ],
+  },
+  {
+    id: 'torn-paper-note',
+    niche: 'wellness',
+    format: 'quote',
+    tone: '#050505',
+    photos: [],
+    next: planned('note', 3),
+    title: { en: 'A note for tonight', de: 'Ein Zettel für heute Abend' },
+    caption: {
+      en: 'Read it again before you switch off the light. #notetoself #goodnight #letgo #mentalhealth',
+      de: 'Lies ihn noch einmal, bevor du das Licht ausmachst. #notizanmich #gutenacht #loslassen #mentalegesundheit',
+    },
+    design: {
+      all: {
+        background: '#050505',
+        ...type('title', {
+          font: 'caveat',
+          weight: 700,
+          size: 44,
+          color: '#1c1c1c',
+          lineHeight: 1.3,
+          align: 'left',
+        }),
+        titleTextLook: 'tiktok-bar',
+        titleBoxColor: '#f1ede4',
+        ...at('title', 0.27, 0.34, 0.46, 0.32),
+        titleRotation: -2,
+        ...hideBody(),
+      },
+    },
+    stickerDesign: { titleTextLook: 'none', titleRotation: 0 },
+    slides: [
+      {
+        design: { ...at('title', 0.33, 0.42, 0.34, 0.14), titleFontSize: 15 },
+        stickerDesign: { ...at('title', 0.35, 0.43, 0.3, 0.15), titleFontSize: 14 },
+        layers: [sticker('note-torn-paper', { x: 0.319, y: 0.375, w: 0.36, h: 0.241, behind: true })],
+      },
+      {
+        design: { ...at('title', 0.27, 0.34, 0.46, 0.26), titleFontSize: 26, titleRotation: 3 },
+        stickerDesign: { ...at('title', 0.37, 0.31, 0.26, 0.38), titleFontSize: 40, titleRotation: 1 },
+        layers: [
+          sticker('note-torn-strip', { x: 0.321, y: 0.261, w: 0.364, h: 0.477, rotation: 1, behind: true }),
+        ],
+      },
+      {
+        design: { ...at('title', 0.14, 0.27, 0.72, 0.42), titleFontSize: 54 },
+        stickerDesign: { ...at('title', 0.21, 0.34, 0.58, 0.36), titleFontSize: 62 },
+        layers: [sticker('note-torn-paper', { x: 0.147, y: 0.281, w: 0.694, h: 0.464, behind: true })],
+      },
+    ].map((extra) =>
+      s(
+        'You don’t have to take today to bed with you.',
+        '',
+        'Du musst den Tag nicht mit ins Bett nehmen.',
+        '',
+        null,
+        extra,
+      ),
+    ),
+  },
+]

@@ -1,0 +1,170 @@
+import type { PremiumTemplate } from '../starter-types.ts'
+import { at, boxed, classic, hideBody, layer, photoFiles, plain, planned, s } from '../template-blocks.ts'
+
+const LABEL = { look: 'tiktok-box', box: '#b19a72', size: 40 } as const
+
+/** A myth with the fact that replaces it. */
+function myth(myth: [en: string, de: string], fact: [en: string, de: string]) {
+  return s('Myth', fact[0], 'Mythos', fact[1], null, {
+    layers: [
+      layer(...myth, { look: 'tiktok-plain', lookAmount: 1.6, size: 30, x: 0.14, y: 0.2, w: 0.72, h: 0.06 }),
+      layer('Fact', 'Fakt', { ...LABEL, x: 0.3, y: 0.35, w: 0.4, h: 0.042 }),
+    ],
+  })
+}
+
+export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'newborn-myths',
+    niche: 'parenting',
+    format: 'myths',
+    tone: '#8a7a66',
+    textScale: 1.7,
+    photos: photoFiles('mindful-1', 'home-1'),
+    next: planned('myths', 8),
+    title: { en: 'Newborn myths and facts', de: 'Babymythen und Fakten' },
+    caption: {
+      en: 'You can’t spoil them with cuddles. #newborn #newmom #parentingtips #babymyths',
+      de: 'Mit Kuscheln verwöhnt man niemanden. #neugeborenes #babyzeit #elterntipps #babymythen',
+    },
+    design: {
+      all: {
+        ...boxed('title', { size: 40, box: '#b19a72', color: '#ffffff' }),
+        ...at('title', 0.3, 0.11, 0.4, 0.05),
+        ...plain('body', { size: 30, weight: 600, amount: 1.6 }),
+        ...at('body', 0.14, 0.44, 0.72, 0.1),
+      },
+      last: { ...at('title', 0.2, 0.2, 0.6, 0.08), ...hideBody() },
+    },
+    slides: [
+      s('Newborn myths', '', 'Babymythen', '', null, {
+        design: { ...at('title', 0.12, 0.16, 0.76, 0.05), ...hideBody() },
+        layers: [
+          layer('and the', 'und die', {
+            look: 'tiktok-plain',
+            weight: 500,
+            size: 36,
+            x: 0.3,
+            y: 0.265,
+            w: 0.4,
+            h: 0.034,
+          }),
+          layer('facts', 'Fakten', { ...LABEL, x: 0.29, y: 0.34, w: 0.42, h: 0.042 }),
+        ],
+      }),
+      myth(
+        [
+          '“You’ll spoil her if you always pick her up.”',
+          '„Wenn du sie immer hochnimmst, verwöhnst du sie.“',
+        ],
+        ['Newborns can’t be spoiled with closeness.', 'Nähe kann ein Neugeborenes nicht verwöhnen.'],
+      ),
+      myth(
+        ['“Cold hands mean a cold baby.”', '„Kalte Hände heißen: Baby friert.“'],
+        ['Feel the neck or the chest instead.', 'Fühl lieber am Nacken oder an der Brust.'],
+      ),
+      myth(
+        ['“Crying always means hunger.”', '„Weinen heißt immer Hunger.“'],
+        ['Sometimes it means: tired, hot or hold me.', 'Manchmal heißt es: müde, zu warm oder halt mich.'],
+      ),
+      myth(
+        ['“Good babies sleep through.”', '„Brave Babys schlafen durch.“'],
+        [
+          'Newborns wake up to drink. That is healthy.',
+          'Neugeborene wachen auf, um zu trinken. Das ist gesund.',
+        ],
+      ),
+      myth(
+        ['“They can’t see anything yet.”', '„Die sehen doch noch nichts.“'],
+        [
+          'They see your face when you hold them close.',
+          'Dein Gesicht sehen sie, wenn du sie im Arm hältst.',
+        ],
+      ),
+      myth(
+        ['“More toys, smarter baby.”', '„Mehr Spielzeug, klügeres Baby.“'],
+        ['Your voice is the best toy in the room.', 'Deine Stimme ist das beste Spielzeug.'],
+      ),
+      s('Which one did you hear?', '', 'Welchen hast du schon gehört?', ''),
+    ],
+  },
+  {
+    id: 'new-parent-tips',
+    niche: 'parenting',
+    format: 'list',
+    tone: '#8d8780',
+    textScale: 1.35,
+    photos: photoFiles('home-1', 'pets-1'),
+    next: planned('newborn', 7),
+    title: { en: 'Tips for the first weeks', de: 'Tipps für die ersten Wochen' },
+    caption: {
+      en: 'Send this to the friend who hasn’t slept. #newparents #firstweeks #newborn #parenting',
+      de: 'Schick das der Freundin, die nicht schläft. #frischeeltern #wochenbett #neugeborenes #elternsein',
+    },
+    design: {
+      all: {
+        ...boxed('title', { size: 40, box: '#a6e8ef', color: '#0a6570' }),
+        ...at('title', 0.12, 0.1, 0.76, 0.07),
+        ...boxed('body', { size: 32 }),
+        ...at('body', 0.16, 0.18, 0.68, 0.16),
+      },
+      hook: {
+        ...classic('title', { size: 46, weight: 600, lineHeight: 1.3 }),
+        ...at('title', 0.08, 0.14, 0.84, 0.16),
+        ...hideBody(),
+      },
+    },
+    slides: [
+      s(
+        '6 things that helped us in the [[#94e0ed/#105563|first weeks]]',
+        '',
+        '6 Dinge, die uns in den [[#94e0ed/#105563|ersten Wochen]] geholfen haben',
+        '',
+      ),
+      s(
+        '1️⃣ Muslins everywhere',
+        'One in every room. You’ll need all of them.',
+        '1️⃣ Überall Mulltücher',
+        'Eins pro Zimmer. Du brauchst sie alle.',
+      ),
+      s(
+        '2️⃣ Drink it while it’s hot',
+        'The dishes can wait. The coffee can’t.',
+        '2️⃣ Trink ihn heiß',
+        'Das Geschirr kann warten. Der Kaffee nicht.',
+      ),
+      s(
+        '3️⃣ Night light, not ceiling light',
+        'Everyone falls asleep again faster.',
+        '3️⃣ Nachtlicht statt Deckenlampe',
+        'So schlafen alle schneller wieder ein.',
+        null,
+        {
+          design: { ...at('title', 0.12, 0.16, 0.76, 0.07), ...at('body', 0.1, 0.24, 0.8, 0.16) },
+        },
+      ),
+      s(
+        '4️⃣ Don’t iron anything',
+        'Dry is clean enough.',
+        '4️⃣ Bügel gar nichts',
+        'Trocken ist sauber genug.',
+        null,
+        {
+          design: { ...at('title', 0.12, 0.14, 0.76, 0.07), ...at('body', 0.1, 0.22, 0.8, 0.16) },
+        },
+      ),
+      s(
+        '5️⃣ Out once a day',
+        'Even if it’s only around the block.',
+        '5️⃣ Einmal am Tag raus',
+        'Auch wenn es nur um den Block ist.',
+      ),
+      s(
+        '6️⃣ Say what you need',
+        '“Soup, please” works better than “We’re fine”.',
+        '6️⃣ Sag, was du brauchst',
+        '„Bitte Suppe“ hilft mehr als „Geht schon“.',
+      ),
+    ],
+  },
+]

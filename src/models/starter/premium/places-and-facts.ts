@@ -1,0 +1,375 @@
+import type { PremiumTemplate } from '../starter-types.ts'
+import {
+  at,
+  boxed,
+  classic,
+  hideBody,
+  layer,
+  photoFiles,
+  plain,
+  planned,
+  s,
+  sticker,
+} from '../template-blocks.ts'
+
+interface PlaceRow {
+  align: 'left' | 'center'
+  x: number
+  y: number
+  width: number
+}
+
+/** A place with one fact right below its name. */
+function place({ align, x, y, width }: PlaceRow, name: [string, string], fact: [string, string]) {
+  return s(name[0], '', name[1], '', null, {
+    design: { ...at('title', x, y, Math.max(width, 0.8), 0.05), titleAlign: align },
+    layers: [
+      layer(...fact, {
+        look: 'tiktok-plain',
+        size: 26,
+        weight: 500,
+        align,
+        x,
+        y: y + 0.062,
+        w: width,
+        h: 0.08,
+      }),
+    ],
+  })
+}
+
+const smallTitle = (x: number, y: number, width = 0.5) => ({ design: at('title', x, y, width, 0.08) })
+
+export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'italy-dos-donts',
+    niche: 'travel',
+    format: 'mistakes',
+    tone: '#5a4a3a',
+    textScale: 1.3,
+    photos: photoFiles('travel-1', 'food-2', 'travel-2', 'evening-1'),
+    next: planned('italy', 7),
+    title: { en: 'Italy: dos and don’ts', de: 'Italien: Dos and Don’ts' },
+    caption: {
+      en: 'Drink it standing up. #italytravel #traveltips #dolcevita #italy',
+      de: 'Trink ihn im Stehen. #italienreise #reisetipps #dolcevita #italien',
+    },
+    design: {
+      all: {
+        ...boxed('title', { size: 40 }),
+        ...at('title', 0.14, 0.16, 0.72, 0.1),
+        ...boxed('body', { size: 34, weight: 500 }),
+        ...at('body', 0.17, 0.28, 0.66, 0.3),
+      },
+      hook: { ...at('title', 0.2, 0.16, 0.6, 0.16), ...hideBody() },
+    },
+    slides: [
+      s('Italy: 5 dos and don’ts', '', 'Italien: 5 Dos and Don’ts', ''),
+      s(
+        '1. Don’t eat lunch at three',
+        'Many kitchens close at half past two.',
+        '1. Nicht erst um drei essen',
+        'Viele Küchen schließen um halb drei.',
+        null,
+        {
+          design: { ...at('title', 0.14, 0.56, 0.72, 0.1), ...at('body', 0.17, 0.64, 0.66, 0.2) },
+        },
+      ),
+      s(
+        '2. Do carry a bottle',
+        'Town fountains often run with drinking water.',
+        '2. Eine Flasche mitnehmen',
+        'Aus vielen Brunnen kommt Trinkwasser.',
+      ),
+      s(
+        '3. Do drink it at the bar',
+        'Standing, an espresso costs less than at a table.',
+        '3. Espresso an der Theke',
+        'Im Stehen kostet er weniger als am Tisch.',
+        null,
+        {
+          design: { ...at('title', 0.14, 0.2, 0.72, 0.1), ...at('body', 0.17, 0.28, 0.66, 0.2) },
+        },
+      ),
+      s(
+        '4. Don’t forget to stamp',
+        'Paper tickets for regional trains need it before you get on.',
+        '4. Stempeln nicht vergessen',
+        'Papiertickets für Regionalzüge vor dem Einsteigen entwerten.',
+        null,
+        {
+          design: { ...at('title', 0.14, 0.16, 0.72, 0.1), ...at('body', 0.17, 0.24, 0.66, 0.2) },
+        },
+      ),
+      s(
+        '5. Do sleep on a farm',
+        'At an agriturismo, dinner grows outside your window.',
+        '5. Auf einem Hof schlafen',
+        'Im Agriturismo wächst das Abendessen vor dem Fenster.',
+        null,
+        {
+          design: {
+            ...at('title', 0.4, 0.1, 0.46, 0.12),
+            titleFontSize: 36,
+            ...at('body', 0.4, 0.24, 0.46, 0.3),
+            bodyFontSize: 30,
+          },
+        },
+      ),
+      s('Follow for more slow trips', '', 'Folg mir für mehr langsame Reisen', '', null, {
+        design: { ...at('title', 0.1, 0.18, 0.6, 0.12), titleFontSize: 36 },
+      }),
+    ],
+  },
+  {
+    id: 'unreal-places',
+    niche: 'travel',
+    format: 'list',
+    tone: '#203448',
+    textScale: 1.3,
+    photos: photoFiles('travel-1', 'outdoor-1', 'mindful-2'),
+    next: planned('places', 6),
+    title: { en: 'Places that look unreal', de: 'Orte, die unwirklich aussehen' },
+    caption: {
+      en: 'Which one would you book first? #travelbucketlist #nature #hiddenplaces #wanderlust',
+      de: 'Wohin würdest du zuerst? #reiseziele #natur #fernweh #bucketlist',
+    },
+    design: {
+      all: { ...plain('title', { size: 38, align: 'left' }), ...hideBody() },
+      hook: { ...plain('title', { size: 40 }), ...at('title', 0.14, 0.16, 0.72, 0.12) },
+    },
+    slides: [
+      s('Places that look like another planet', '', 'Orte wie von einem anderen Planeten', ''),
+      place(
+        { align: 'left', x: 0.06, y: 0.6, width: 0.72 },
+        ['Namib Desert, Namibia', 'Namib, Namibia'],
+        ['Its dunes run right into the ocean.', 'Die Dünen reichen bis ans Meer.'],
+      ),
+      place(
+        { align: 'center', x: 0.1, y: 0.12, width: 0.8 },
+        ['Salar de Uyuni, Bolivia', 'Salar de Uyuni, Bolivien'],
+        ['After the rain, the salt becomes a mirror.', 'Nach dem Regen wird das Salz zum Spiegel.'],
+      ),
+      place(
+        { align: 'center', x: 0.1, y: 0.1, width: 0.8 },
+        ['Zhangjiajie, China', 'Zhangjiajie, China'],
+        ['Thousands of stone pillars in the mist.', 'Tausende Steinsäulen im Nebel.'],
+      ),
+      place(
+        { align: 'left', x: 0.06, y: 0.7, width: 0.72 },
+        ['Vatnajökull, Iceland', 'Vatnajökull, Island'],
+        ['Its ice caves look different every winter.', 'Jeden Winter sehen die Eishöhlen anders aus.'],
+      ),
+      place(
+        { align: 'left', x: 0.06, y: 0.1, width: 0.72 },
+        ['Monument Valley, USA', 'Monument Valley, USA'],
+        [
+          'Navajo land. The towers are what wind and water left.',
+          'Land der Navajo. Wind und Wasser ließen nur die Türme stehen.',
+        ],
+      ),
+    ],
+  },
+]
+
+export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'dream-apartment',
+    niche: 'home',
+    format: 'big-words',
+    tone: '#2e261f',
+    textScale: 1.15,
+    photos: photoFiles('home-1', 'evening-1', 'night-1'),
+    next: planned('apartment', 7),
+    title: { en: 'The apartment in my head', de: 'Die Wohnung in meinem Kopf' },
+    caption: {
+      en: 'I already know where the lamp goes. #dreamapartment #cozyhome #interior #homeinspo',
+      de: 'Wo die Lampe steht, weiß ich schon. #traumwohnung #gemütlich #interior #wohnideen',
+    },
+    design: { all: { ...plain('title', { size: 32 }), ...hideBody() } },
+    slides: [
+      s('the apartment in my head', '', 'die wohnung in meinem kopf', '', null, smallTitle(0.3, 0.25)),
+      s('a chair that is only for reading', '', 'ein sessel nur zum lesen', '', null, smallTitle(0.08, 0.3)),
+      s('a bath with its own window', '', 'eine wanne mit eigenem fenster', '', null, smallTitle(0.25, 0.52)),
+      s(
+        'a kitchen that gets the last sun',
+        '',
+        'eine küche, in die abends die sonne fällt',
+        '',
+        null,
+        smallTitle(0.25, 0.42),
+      ),
+      s(
+        'a bed the laptop has never seen',
+        '',
+        'ein bett, das keinen laptop kennt',
+        '',
+        null,
+        smallTitle(0.25, 0.34),
+      ),
+      s(
+        'a balcony for long phone calls',
+        '',
+        'ein balkon für lange telefonate',
+        '',
+        null,
+        smallTitle(0.25, 0.34),
+      ),
+      s(
+        'and a hallway that says: you’re home',
+        '',
+        'und ein flur, der sagt: da bist du ja',
+        '',
+        null,
+        smallTitle(0.25, 0.26),
+      ),
+    ],
+  },
+  {
+    id: 'which-one-nook',
+    niche: 'home',
+    format: 'compare',
+    tone: '#cfc9c1',
+    photos: photoFiles('home-2b', 'home-1'),
+    next: planned('nook', 6),
+    title: { en: 'Pick your reading nook', de: 'Such dir eine Leseecke aus' },
+    caption: {
+      en: 'I need number five and a rainy Sunday. #readingnook #cozycorner #thisorthat #interior',
+      de: 'Ich brauche Nummer fünf und einen Regensonntag. #leseecke #gemütlich #wohnen #lesen',
+    },
+    design: {
+      all: {
+        ...classic('title', { size: 52, weight: 600 }),
+        ...at('title', 0.2, 0.46, 0.3, 0.08),
+        ...hideBody(),
+      },
+      hook: { ...classic('title', { size: 26, weight: 600 }), ...at('title', 0.14, 0.48, 0.72, 0.06) },
+    },
+    slides: [
+      s('You get one. Which nook is yours?', '', 'Du bekommst eine. Welche Leseecke nimmst du?', '', null, {
+        layers: [
+          sticker('nook-red-circle', { x: 0.42, y: 0.035, w: 0.41, h: 0.85, rotation: -3, behind: true }),
+        ],
+      }),
+      ...[1, 2, 3, 4, 5].map((number) => s(String(number), '', String(number), '')),
+    ],
+  },
+]
+
+export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
+  {
+    id: 'science-cant-explain',
+    niche: 'facts',
+    format: 'list',
+    tone: '#1b1b1d',
+    photos: photoFiles('night-1', 'selfgrowth-2', 'mindful-2'),
+    next: planned('mystery', 7),
+    title: { en: 'Things science can’t fully explain', de: 'Was die Forschung nicht ganz erklären kann' },
+    caption: {
+      en: 'Number three is still being filmed. #science #mystery #didyouknow #unexplained',
+      de: 'Nummer drei wird bis heute gefilmt. #wissenschaft #rätsel #wusstestdu #ungeklärt',
+    },
+    design: {
+      all: {
+        ...classic('title', { size: 64, weight: 600 }),
+        ...at('title', 0.04, 0.34, 0.92, 0.12),
+        ...classic('body', { size: 52, weight: 600 }),
+        ...at('body', 0.05, 0.47, 0.9, 0.3),
+      },
+      hook: { ...at('title', 0.08, 0.36, 0.84, 0.24), titleFontSize: 64, ...hideBody() },
+    },
+    slides: [
+      s('6 things science can’t fully explain', '', '6 Dinge, die niemand ganz erklären kann', ''),
+      s(
+        '1. Dark matter',
+        '“It holds galaxies together. Nobody has seen it.”',
+        '1. Dunkle Materie',
+        '„Hält Galaxien zusammen. Gesehen hat sie niemand.“',
+      ),
+      s(
+        '2. Hessdalen lights',
+        '“Lights over a valley in Norway. Still debated.”',
+        '2. Hessdalen-Lichter',
+        '„Lichter über einem Tal in Norwegen. Bis heute umstritten.“',
+      ),
+      s(
+        '3. Nazca lines',
+        '“Huge drawings in the desert. We can only guess why.”',
+        '3. Nazca-Linien',
+        '„Riesige Bilder in der Wüste. Wozu, kann man nur vermuten.“',
+      ),
+      s(
+        '4. Ball lightning',
+        '“Seen for centuries. Hardly ever on camera.”',
+        '4. Kugelblitze',
+        '„Seit Jahrhunderten gesehen. Fast nie gefilmt.“',
+      ),
+      s(
+        '5. Milky seas',
+        '“Whole seas glow at night. What starts it is unclear.”',
+        '5. Milchmeere',
+        '„Ganze Meere leuchten nachts. Der Auslöser ist unklar.“',
+      ),
+      s(
+        '6. Time',
+        '“It only runs forward. Physics is still arguing why.”',
+        '6. Zeit',
+        '„Sie läuft nur vorwärts. Warum, diskutiert die Physik noch.“',
+      ),
+    ],
+  },
+  {
+    id: 'deepest-places',
+    niche: 'facts',
+    format: 'list',
+    tone: '#0d2233',
+    photos: photoFiles('travel-1', 'mindful-2', 'evening-1'),
+    next: planned('deep', 8),
+    title: { en: 'How deep the ocean goes', de: 'Wie tief das Meer ist' },
+    caption: {
+      en: 'I stopped breathing at 3,800 metres. #ocean #deepsea #didyouknow #facts',
+      de: 'Bei 3.800 Metern habe ich die Luft angehalten. #ozean #tiefsee #wusstestdu #fakten',
+    },
+    design: {
+      all: {
+        ...classic('title', { size: 64, weight: 600 }),
+        ...at('title', 0.05, 0.1, 0.9, 0.12),
+        ...classic('body', { size: 42, weight: 600 }),
+        ...at('body', 0.1, 0.2, 0.8, 0.14),
+      },
+      hook: { ...at('title', 0.06, 0.4, 0.88, 0.2), titleFontSize: 64, ...hideBody() },
+    },
+    slides: [
+      s('How deep does the ocean go?', '', 'Wie tief ist das Meer?', ''),
+      s('40 metres', 'Recreational divers turn around here.', '40 Meter', 'Hier kehren Hobbytaucher um.'),
+      s('200 metres', 'The last of the daylight.', '200 Meter', 'Das letzte Tageslicht.'),
+      s(
+        '1,000 metres',
+        'Sperm whales hunt here in the dark.',
+        '1.000 Meter',
+        'Hier jagen Pottwale im Dunkeln.',
+      ),
+      s(
+        '2,000 metres',
+        'Most animals make their own light.',
+        '2.000 Meter',
+        'Die meisten Tiere machen ihr eigenes Licht.',
+      ),
+      s('3,800 metres', 'The Titanic lies this deep.', '3.800 Meter', 'So tief liegt die Titanic.', null, {
+        layers: [sticker('deep-red-ellipse', { x: 0.609, y: 0.569, w: 0.115, h: 0.062 })],
+      }),
+      s(
+        '5,000 metres',
+        'The deepest hot springs we know.',
+        '5.000 Meter',
+        'Die tiefsten heißen Quellen, die wir kennen.',
+      ),
+      s(
+        '10,900 metres',
+        'The bottom. More people have been to space.',
+        '10.900 Meter',
+        'Der Grund. Im All waren mehr Menschen.',
+      ),
+    ],
+  },
+]
