@@ -13,6 +13,8 @@ const notShown = [
   'src/models/language/content-language.ts',
   'src/models/navigation/start-intent.ts',
   'src/models/slide/text-budget.ts',
+  'src/models/starter/basic-templates.ts',
+  'src/models/starter/premium/',
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
   'desktop/contract/contract.ts',
