@@ -52,12 +52,18 @@ class Cookies {
 
   async get({ domain }: { domain?: string }): Promise<Params[]> {
     const { pipe } = await this.owner.browser()
-    const { cookies } = (await pipe.send('Storage.getCookies')) as { cookies: { domain: string }[] }
+    const { cookies } = (await pipe.send('Storage.getCookies')) as {
+      cookies: { domain: string; expires: number }[]
+    }
     const wanted = domain?.replace(/^\./, '')
-    return cookies.filter((cookie) => {
+    const matching = cookies.filter((cookie) => {
       const own = cookie.domain.replace(/^\./, '')
       return !wanted || own === wanted || own.endsWith(`.${wanted}`)
-    }) as unknown as Params[]
+    })
+    // A cookie that ends with the session has no date.
+    return matching.map(({ expires, ...cookie }) =>
+      expires > 0 ? { ...cookie, expirationDate: expires } : cookie,
+    )
   }
 }
 

@@ -6,14 +6,14 @@ import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
 // Which address may open where. What no rule names opens nowhere.
 
 export const TIKTOK_ORIGIN = 'https://www.tiktok.com'
-const INSTAGRAM_ORIGIN = 'https://www.instagram.com'
+export const INSTAGRAM_ORIGIN = 'https://www.instagram.com'
 const YOUTUBE_ORIGIN = 'https://www.youtube.com'
 const YOUTUBE_SHORT_ORIGIN = 'https://youtu.be'
 /** Where people sign in to use their ChatGPT plan. */
 const CHATGPT_ORIGINS = ['https://auth.openai.com', 'https://chatgpt.com']
 
 /** The address, when it is a plain one without login data or port. */
-function parsePublicAddress(address: unknown): WebAddress | null {
+export function parsePublicAddress(address: unknown): WebAddress | null {
   const url = parseWebAddress(address)
   return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null
 }

@@ -7,6 +7,17 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
+/** More than a page that is simply there. */
+export interface PageAnswer {
+  /** Where the browser is sent on to. */
+  location?: string
+  /** A cookie to keep, with its attributes. */
+  cookie?: string
+}
+
+/** A promise that never settles is a page that never loads. */
+type Answer = string | PageAnswer | undefined | Promise<never>
+
 export interface PlatformPages {
   /** For Chromium: the platforms' true addresses lead here, and every other name leads nowhere. */
   switches: string[]
@@ -18,14 +29,22 @@ export interface PlatformPages {
 /** Fakes of web pages under their true addresses. Nothing leaves the machine. */
 export async function startPlatformPages(
   hosts: readonly string[],
-  answer: (host: string, path: string) => string | undefined,
+  answer: (host: string, path: string, cookies: string) => Answer,
 ): Promise<PlatformPages> {
   const requests: string[] = []
-  const listener: RequestListener = ({ headers, url = '/' }, response) => {
+  const listener: RequestListener = async ({ headers, url = '/' }, response) => {
     const host = headers.host?.split(':')[0] ?? ''
     requests.push(host + url)
-    const page = answer(host, url)
-    response.writeHead(page === undefined ? 404 : 200, { 'content-type': 'text/html; charset=utf-8' })
+    const page = await answer(host, url, headers.cookie ?? '')
+    response.setHeader('content-type', 'text/html; charset=utf-8')
+    if (typeof page === 'object') {
+      const { location, cookie } = page
+      if (cookie) response.setHeader('set-cookie', cookie)
+      if (location) response.setHeader('location', location)
+      response.writeHead(location ? 302 : 200).end()
+      return
+    }
+    response.writeHead(page === undefined ? 404 : 200)
     response.end(page ?? 'Not found')
   }
   const server = createServer(throwawayCertificate(), listener).listen(0, '127.0.0.1')

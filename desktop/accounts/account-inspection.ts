@@ -1,0 +1,175 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Session, WebContentsView } from 'electron'
+import type { AccountPlatform, AccountProfile, AccountStatus } from '../../src/models/bridge/account-types.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+import { livePage } from '../window/page-tools.ts'
+import { accountOrigin, normalizeHandle } from './account-platforms.ts'
+
+const IDENTITY_WORLD = 42
+const INSPECTION_LIMIT_MS = 5000
+
+/** The page may still be building; asking again can help. */
+export const NO_IDENTITY_YET = 'Kein sichtbarer Profil-Link des angemeldeten Kontos gefunden.'
+
+const SESSION_COOKIES: Readonly<Record<AccountPlatform, { domain: string; names: readonly string[] }>> = {
+  tiktok: { domain: 'tiktok.com', names: ['sessionid', 'sessionid_ss', 'sid_tt'] },
+  instagram: { domain: 'instagram.com', names: ['sessionid'] },
+}
+
+export interface Inspection {
+  platform: AccountPlatform
+  status: AccountStatus
+  handle: string | null
+  /** Null when any account will do. */
+  expectedHandle: string | null
+  checkedAt: string
+  error?: string
+}
+
+interface PageReport {
+  login: boolean
+  challenge: boolean
+  authoritativeHandles: string[]
+}
+
+type Finding = Pick<Inspection, 'status'> & Partial<Inspection>
+
+/** Who is signed in, as far as the page in the view shows it. */
+export async function inspectAccount(
+  platform: AccountPlatform,
+  view: WebContentsView | undefined,
+  expected?: string,
+): Promise<Inspection> {
+  const checkedAt = new Date().toISOString()
+  const { error, ...finding } = await lookAt(platform, view, normalizeHandle(expected))
+  return {
+    platform,
+    handle: null,
+    expectedHandle: null,
+    ...finding,
+    checkedAt,
+    ...(error ? { error: error.slice(0, 240) } : {}),
+  }
+}
+
+async function lookAt(
+  platform: AccountPlatform,
+  view: WebContentsView | undefined,
+  expected: string,
+): Promise<Finding> {
+  const page = livePage(view)
+  if (!page) return { status: 'disconnected' }
+  if (!accountOrigin(platform, page.getURL())) {
+    const error = 'Das Kontofenster befindet sich nicht auf der erlaubten Plattform.'
+    return { status: 'disconnected', error }
+  }
+  try {
+    const code = ACCOUNT_INSPECTION_SOURCE
+    const report = page.executeJavaScriptInIsolatedWorld(IDENTITY_WORLD, [{ code }])
+    const answer: unknown = await Promise.race([report, timeOut()])
+    if (!isRecord(answer)) throw new Error()
+    return judge(answer as unknown as PageReport, expected)
+  } catch (failure) {
+    const reason = failure instanceof Error ? failure.message : ''
+    return { status: 'verification-required', error: reason || 'Account identity could not be checked.' }
+  }
+}
+
+async function timeOut(): Promise<never> {
+  await wait(INSPECTION_LIMIT_MS, undefined, { ref: false })
+  throw new Error('Kontoprüfung wurde wegen Zeitüberschreitung abgebrochen.')
+}
+
+function judge({ challenge, login, authoritativeHandles }: PageReport, expected: string): Finding {
+  if (challenge) {
+    return { status: 'verification-required', error: 'Anmeldung oder Sicherheitsprüfung erforderlich.' }
+  }
+  if (login) return { status: 'login-required' }
+  const [handle, ...others] = new Set(authoritativeHandles.map(normalizeHandle).filter(Boolean))
+  if (!handle) return { status: 'login-required', error: NO_IDENTITY_YET }
+  if (others.length > 0) {
+    const error = 'Mehrere maßgebliche Kontoidentitäten sind sichtbar.'
+    return { status: 'verification-required', error }
+  }
+  if (handle === expected) return { status: 'connected', handle, expectedHandle: handle }
+  const error = 'Das sichtbare Konto stimmt nicht mit dem Zielkonto überein.'
+  return { status: 'wrong-account', handle, expectedHandle: expected || null, error }
+}
+
+/** Whether anybody can be signed in at all. Costs no page. */
+export async function hasSessionCookie(
+  { platform, partition }: AccountProfile,
+  fromPartition: (partition: string) => Session,
+): Promise<boolean> {
+  const { domain, names } = SESSION_COOKIES[platform]
+  const cookies = await fromPartition(partition).cookies.get({ domain })
+  return cookies.some(
+    ({ name, value, expirationDate = Number.POSITIVE_INFINITY }) =>
+      names.includes(name) && value !== '' && expirationDate * 1000 > Date.now(),
+  )
+}
+
+/**
+ * Runs inside the page and only reads. An account is taken from links of the page's own navigation, never from an
+ * author's link in a post.
+ */
+function readIdentity(): PageReport {
+  const identityWords = /\b(?:profile|profil|account|konto|(?:nav|user)[-_ ]?profile)\b/
+  const markerNames = ['aria-label', 'title', 'data-testid', 'data-e2e', 'role']
+  const markersOf = (element: Element) => markerNames.map((name) => element.getAttribute(name) ?? '')
+
+  function isAccountLink(link: HTMLAnchorElement): boolean {
+    const isRendered = link.offsetWidth || link.offsetHeight || link.getClientRects().length
+    const inPost = link.closest('article, [role="article"], [data-testid*="post" i], [data-e2e*="post" i]')
+    if (!isRendered || inPost) return false
+    const text = (link.textContent ?? '').replace(/\s+/g, ' ').trim().slice(0, 120)
+    const inside = [...link.querySelectorAll('*')].flatMap(markersOf)
+    const navigation = link.parentElement?.closest('nav, [role="navigation"], header')
+    const own = [...markersOf(link), ...inside, text].join(' ').toLowerCase()
+    // Of the navigation only its own name counts: it must not lend one link's label to the next.
+    const around = navigation ? markersOf(navigation).join(' ').toLowerCase() : ''
+    return identityWords.test(own) || identityWords.test(around)
+  }
+
+  function handleIn(address: string): string | undefined {
+    if (!URL.canParse(address)) return undefined
+    const { origin, pathname } = new URL(address)
+    if (origin === 'https://www.tiktok.com') return /^\/@([\w.]{1,50})\/?$/.exec(pathname)?.[1]
+    if (origin !== 'https://www.instagram.com') return undefined
+    const segment = /^\/([\w.]{1,50})\/?$/.exec(pathname)?.[1]
+    const pages = ['accounts', 'explore', 'direct', 'reels', 'stories', 'p', 'about']
+    return segment && !pages.includes(segment.toLowerCase()) ? segment : undefined
+  }
+
+  function isVisible(element: Element): boolean {
+    const { width, height } = element.getBoundingClientRect()
+    const { visibility, display } = getComputedStyle(element)
+    return (width > 0 || height > 0) && visibility !== 'hidden' && display !== 'none'
+  }
+  const shows = (...selectors: string[]) =>
+    [...document.querySelectorAll(selectors.join(', '))].some(isVisible)
+
+  const path = location.pathname
+  const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')].filter(isAccountLink)
+  const handles = new Set(links.flatMap(({ href }) => handleIn(href) ?? []))
+  const signInParts = [
+    'input[type="password"]',
+    'form[action*="login" i]',
+    '[data-testid*="login" i]',
+    '[data-e2e*="login" i]',
+  ]
+  const securityChecks = [
+    '[id*="captcha" i]',
+    '[class*="captcha" i]',
+    '[data-e2e*="captcha" i]',
+    '[id*="challenge" i]',
+    '[class*="challenge" i]',
+  ]
+  return {
+    login: path.includes('/accounts/login') || path === '/login' || shows(...signInParts),
+    challenge: /\/(?:challenge|checkpoint)/.test(path) || shows(...securityChecks),
+    authoritativeHandles: [...handles].slice(0, 8),
+  }
+}
+
+const ACCOUNT_INSPECTION_SOURCE = `(${readIdentity})()`

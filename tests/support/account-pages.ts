@@ -1,0 +1,62 @@
+import { type PageAnswer, type PlatformPages, startPlatformPages } from './platform-pages.ts'
+
+const TIKTOK = 'www.tiktok.com'
+const INSTAGRAM = 'www.instagram.com'
+const ACCOUNT_MAIL = 'account.proton.me'
+const MAIL = 'mail.proton.me'
+
+/** `building`: the page never shows whose it is. `silent`: it never loads. */
+type Treatment = 'captcha' | 'expired' | 'building' | 'silent'
+
+export interface AccountPages extends PlatformPages {
+  /** How the platforms treat an account. Without an entry it is simply signed in. */
+  treatments: Map<string, Treatment>
+}
+
+/** The platforms, and the mail provider, as people with accounts meet them. */
+export async function startAccountPages(): Promise<AccountPages> {
+  const treatments = new Map<string, Treatment>()
+
+  function platformPage(host: string, path: string, cookies: string) {
+    const address = new URL(path, `https://${host}`)
+    const newcomer = address.searchParams.get('handle')
+    if (newcomer) return signIn(newcomer)
+    const handle = /(?:^|; )sessionid=([^;]+)/.exec(cookies)?.[1]
+    const treatment = handle === undefined ? 'expired' : treatments.get(handle)
+    if (treatment === 'silent') return new Promise<never>(() => {})
+    if (treatment === 'captcha') return '<div id="captcha-box">Slide to verify</div>'
+    if (treatment === 'building') return feed('')
+    if (/^\/(?:accounts\/)?login\/?$/.test(address.pathname)) {
+      return handle === undefined ? signInForm : { location: '/' }
+    }
+    if (treatment === 'expired') return feed('<a href="/login/" data-e2e="top-login-button">Log in</a>')
+    const profile = host === TIKTOK ? `/@${handle}` : `/${handle}/`
+    return feed(`<nav><a href="${profile}" aria-label="Profile">You</a></nav>`)
+  }
+
+  function mailPage(host: string, path: string, cookies: string) {
+    const hasMailbox = cookies.includes('mailbox=')
+    if (host === MAIL) return hasMailbox ? 'Inbox' : { location: `https://${ACCOUNT_MAIL}/login` }
+    if (path !== '/mail/created') return '<input name="name"><a href="/mail/created">Create</a>'
+    return { cookie: `mailbox=1; Domain=proton.me; Path=/; ${lasting}`, location: `https://${MAIL}/inbox` }
+  }
+
+  const hosts = [TIKTOK, INSTAGRAM, ACCOUNT_MAIL, MAIL]
+  const pages = await startPlatformPages(hosts, (host, path, cookies) =>
+    [TIKTOK, INSTAGRAM].includes(host) ? platformPage(host, path, cookies) : mailPage(host, path, cookies),
+  )
+  return { ...pages, treatments }
+}
+
+const lasting = 'Max-Age=86400; Secure; HttpOnly'
+
+const signIn = (handle: string): PageAnswer => ({
+  cookie: `sessionid=${handle}; Path=/; ${lasting}`,
+  location: '/',
+})
+
+const signInForm = '<form><input name="handle"><input type="password"><button>Log in</button></form>'
+
+/** Other people's posts are no proof of who is signed in. */
+const feed = (navigation: string) =>
+  `${navigation}<article><a href="/@someone" aria-label="Profile">someone</a></article>`
