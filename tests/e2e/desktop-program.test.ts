@@ -73,6 +73,18 @@ test('the page reaches the program by its bridge alone, and the menu reaches the
   )
 })
 
+test('undo belongs to the text in work, else to the slideshow', async () => {
+  const undo = () => program.atDesk(({ desk }) => desk.clickMenu('Bearbeiten', 'Rückgängig'))
+  await inPage('heard = []; vazuvedDesktop.onAppCommand((command) => heard.push(command)); 0')
+  await undo()
+  await until(() => inPage(`heard.join() === 'undo'`))
+  await inPage(`field = document.createElement('input'); document.body.append(field); field.focus();
+    document.execCommand('insertText', false, 'tea')`)
+  await undo()
+  await until(() => inPage(`field.value === ''`))
+  expect(await inPage('field.remove(); heard')).toEqual(['undo'])
+})
+
 test('platform pages open in the research browser and nowhere else', async () => {
   const state = () => inPage('vazuvedDesktop.getState()') as Promise<{ url: string; browserVisible: boolean }>
   const shows = (url: string) =>
