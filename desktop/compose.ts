@@ -1,3 +1,4 @@
+import { createAccounts } from './accounts/index.ts'
 import type { Storage } from './files/storage.ts'
 import type { MainWindow, Program } from './program.ts'
 
@@ -13,4 +14,6 @@ export interface PartsContext extends Program {
  * Builds the parts that live in folders of their own, one line each: accounts and their set-up, composer preview,
  * native publisher, proofs, research, pictures. A part that needs another asks `parts` for it when the moment comes.
  */
-export async function composeParts(_context: PartsContext): Promise<void> {}
+export async function composeParts(context: PartsContext): Promise<void> {
+  Object.assign(context.parts, createAccounts(context))
+}

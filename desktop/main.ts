@@ -1,11 +1,6 @@
-import { randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
 import { app } from 'electron'
+import { launch } from './launch.ts'
 import { type LaunchSettings, readLaunchSettings } from './launch-settings.ts'
-import { startProgram } from './start-up.ts'
-import { readSavedLocale, setLocale } from './ui-locale.ts'
-
-const DISK_CACHE_BYTES = 192 * 1024 * 1024
 
 function readSettings(): LaunchSettings | undefined {
   try {
@@ -14,22 +9,6 @@ function readSettings(): LaunchSettings | undefined {
     console.error(`[radarez-release-startup-test] ${error instanceof Error ? error.message : error}`)
     return undefined
   }
-}
-
-function launch(settings: LaunchSettings): void {
-  setLocale(readSavedLocale(settings.dataDir, settings.uiLocale))
-  // The lock belongs to the data directory, so the directory comes first. It has to exist.
-  mkdirSync(settings.dataDir, { recursive: true })
-  app.setPath('userData', settings.dataDir)
-  app.setPath('sessionData', settings.dataDir)
-  app.commandLine.appendSwitch('disk-cache-size', String(DISK_CACHE_BYTES))
-  if (!app.requestSingleInstanceLock()) {
-    app.quit()
-    return
-  }
-  const nonce = randomBytes(32).toString('base64url')
-  // Never awaited here: Electron is ready only once this file has run.
-  app.whenReady().then(() => startProgram(settings, nonce))
 }
 
 const settings = readSettings()

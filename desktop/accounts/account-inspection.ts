@@ -1,12 +1,13 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import type { Session, WebContentsView } from 'electron'
 import type { AccountPlatform, AccountProfile, AccountStatus } from '../../src/models/bridge/account-types.ts'
 import { isRecord } from '../../src/models/core/json.ts'
+import { withinTime } from '../bounded.ts'
 import { livePage } from '../window/page-tools.ts'
 import { accountOrigin, normalizeHandle } from './account-platforms.ts'
 
 const IDENTITY_WORLD = 42
 const INSPECTION_LIMIT_MS = 5000
+const TIMED_OUT = 'Kontoprüfung wurde wegen Zeitüberschreitung abgebrochen.'
 
 /** The page may still be building; asking again can help. */
 export const NO_IDENTITY_YET = 'Kein sichtbarer Profil-Link des angemeldeten Kontos gefunden.'
@@ -32,7 +33,8 @@ interface PageReport {
   authoritativeHandles: string[]
 }
 
-type Finding = Pick<Inspection, 'status'> & Partial<Inspection>
+/** What a look at an account gave, as far as it went. */
+export type Finding = Pick<Inspection, 'status'> & Partial<Inspection>
 
 /** Who is signed in, as far as the page in the view shows it. */
 export async function inspectAccount(
@@ -66,18 +68,13 @@ async function lookAt(
   try {
     const code = ACCOUNT_INSPECTION_SOURCE
     const report = page.executeJavaScriptInIsolatedWorld(IDENTITY_WORLD, [{ code }])
-    const answer: unknown = await Promise.race([report, timeOut()])
+    const answer: unknown = await withinTime(report, INSPECTION_LIMIT_MS, TIMED_OUT)
     if (!isRecord(answer)) throw new Error()
     return judge(answer as unknown as PageReport, expected)
   } catch (failure) {
     const reason = failure instanceof Error ? failure.message : ''
     return { status: 'verification-required', error: reason || 'Account identity could not be checked.' }
   }
-}
-
-async function timeOut(): Promise<never> {
-  await wait(INSPECTION_LIMIT_MS, undefined, { ref: false })
-  throw new Error('Kontoprüfung wurde wegen Zeitüberschreitung abgebrochen.')
 }
 
 function judge({ challenge, login, authoritativeHandles }: PageReport, expected: string): Finding {

@@ -89,7 +89,6 @@ test('a profile changes its account and its warm-up, and nothing removes it whil
 test('a login that an early version left without a profile gets one', async () => {
   const { filePath } = aRegistry()
   const registry = createAccountRegistry({ filePath, hasLegacySession: (platform) => platform === 'tiktok' })
-  await registry.ready()
   expect(await registry.list()).toMatchObject([
     { platform: 'tiktok', partition: 'persist:dividaro-2-account-tiktok', legacy: true },
   ])

@@ -34,9 +34,8 @@ interface RegistryOptions {
   now?(): string
 }
 
+/** Every operation fails as long as the file can't be read. */
 export interface AccountRegistry {
-  /** Fails as long as the file can't be read. */
-  ready(): Promise<void>
   /** Of one brand, or of all. */
   list(request?: JsonRecord): Promise<AccountProfile[]>
   get(id: string): Promise<AccountProfile>
@@ -105,10 +104,6 @@ export function createAccountRegistry({
   }
 
   return {
-    async ready() {
-      await open()
-    },
-
     async list({ workspaceId } = {}) {
       const all = await open()
       return all.filter((profile) => !workspaceId || brandOf(profile) === workspaceId).map(returned)

@@ -30,6 +30,8 @@ export async function openAgain({ home }: RunningProgram): Promise<number | null
 }
 
 interface StartOptions {
+  /** An earlier start that has been quit: the program finds its data again. */
+  after?: RunningProgram
   /** Another entry file of the project, such as the built one. */
   main?: string
   /** For Chromium, such as those of `startPlatformPages`. */
@@ -57,6 +59,9 @@ export interface RunningProgram {
   ): Promise<Awaited<Result>>
   /** What runs below the program: its service, guards and browsers. */
   descendants(): Promise<number[]>
+  /** Ends the program and keeps its data. */
+  quit(signal?: NodeJS.Signals): Promise<void>
+  /** Ends the program and removes its data. */
   end(signal?: NodeJS.Signals): Promise<void>
 }
 
@@ -70,8 +75,9 @@ async function freePort(): Promise<number> {
 
 /** Starts the real desktop program on the stand-in, with a data directory and ports of its own. */
 export async function startProgram(options: StartOptions = {}): Promise<RunningProgram> {
-  const { main = 'desktop/main.ts', endsByItself = false, switches = [] } = options
-  const home = await mkdtemp(join(tmpdir(), 'radarez-program-'))
+  const { after, endsByItself = false, switches = [] } = options
+  const { main = after ? 'tests/support/reopen-program.ts' : 'desktop/main.ts' } = options
+  const home = after?.home ?? (await mkdtemp(join(tmpdir(), 'radarez-program-')))
   const dataDir = join(
     home,
     process.platform === 'darwin' ? 'Library/Application Support/Radarez' : 'Radarez',
@@ -99,6 +105,10 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
   ended.then(() => report.reject(new Error(`The program ended without a report:\n${output}`)))
   report.promise.catch(() => {})
 
+  async function quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
+    program.kill(signal)
+    await ended
+  }
   let nextId = 1
   return {
     pid: program.pid ?? 0,
@@ -121,9 +131,9 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
       })
     },
     descendants: () => descendantsOf(program.pid ?? 0),
-    async end(signal = 'SIGTERM') {
-      program.kill(signal)
-      await ended
+    quit,
+    async end(signal) {
+      await quit(signal)
       await rm(home, { recursive: true, force: true, maxRetries: 5 })
     },
   }

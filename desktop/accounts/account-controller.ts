@@ -1,0 +1,200 @@
+import type { WebContentsView } from 'electron'
+import type { AccountCheck, AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+import type { AccountController } from '../parts.ts'
+import { livePage } from '../window/page-tools.ts'
+import type { Finding } from './account-inspection.ts'
+import { ACCOUNT_LOGIN_URLS, ACCOUNT_ORIGINS, accountOrigin, validPlatform } from './account-platforms.ts'
+import { brandOf, createPreflight, type PreflightOptions } from './account-preflight.ts'
+import { checkOf, createCheckResults } from './account-results.ts'
+import type { AccountPages } from './account-views.ts'
+import { isInconclusive, waitForIdentity } from './identity-wait.ts'
+
+const HYDRATION_LIMIT_MS = 12_000
+const SIGN_IN_OR_CHECK = /\/(?:login|challenge|checkpoint)(?:\/|$)/i
+
+interface ControllerOptions extends PreflightOptions {
+  pages: AccountPages
+  /** Brings a view to the front of the window. */
+  setVisible(view: WebContentsView, key: string): void
+  hydrationTimeoutMs?: number
+}
+
+/** The one place where account profiles meet their pages. */
+export function createAccountController(options: ControllerOptions): AccountController {
+  const { registry, pages, inspect, load, now, hydrationTimeoutMs = HYDRATION_LIMIT_MS } = options
+  const results = createCheckResults(now)
+  const preflight = createPreflight(options, results)
+  const firstLoads = new Map<string, Promise<void>>()
+  /** Which profile the user saw last; to be checked when they have left it. */
+  let opened: AccountProfile | undefined
+
+  async function getProfile(target: unknown): Promise<AccountProfile> {
+    const request = isRecord(target) ? target : { platform: target }
+    const { profileId, platform, workspaceId } = request
+    if (typeof profileId === 'string') {
+      const profile = await registry.get(profileId)
+      if (workspaceId && workspaceId !== profile.workspaceId) {
+        throw new Error('Das Konto gehört zu einer anderen Marke.')
+      }
+      return profile
+    }
+    if (!validPlatform(platform)) throw new Error('Ein profileId ist erforderlich.')
+    const candidates = (await registry.list({ workspaceId })).filter((known) => known.platform === platform)
+    const legacy = candidates.find((profile) => profile.legacy)
+    const profile = legacy ?? (isRecord(target) ? candidates[0] : undefined)
+    if (!profile) throw new Error('Kontoprofil nicht gefunden.')
+    return profile
+  }
+
+  /** What was known of the profile no longer counts, nor what is being found out. */
+  function invalidate({ id, workspaceId }: AccountProfile): void {
+    preflight.cancel({ workspaceId, profileIds: [id] })
+    results.distrust(id)
+    results.forget(id)
+  }
+
+  function show(profile: AccountProfile): WebContentsView {
+    opened = profile
+    invalidate(profile)
+    const view = pages.viewOf(profile)
+    options.setVisible(view, profile.id)
+    return view
+  }
+
+  const addressOf = (view: WebContentsView) => livePage(view)?.getURL() ?? ''
+
+  /** Checks that arrive while an empty view loads wait for the same load. */
+  async function fillView({ id, platform }: AccountProfile, view: WebContentsView): Promise<void> {
+    let loading = firstLoads.get(id)
+    if (!loading) {
+      if (!['', 'about:blank'].includes(addressOf(view))) return
+      loading = load(view, `${ACCOUNT_ORIGINS[platform]}/`).finally(() => firstLoads.delete(id))
+      firstLoads.set(id, loading)
+    }
+    await loading
+  }
+  function identify({ platform, expectedHandle }: AccountProfile, view: WebContentsView): Promise<Finding> {
+    return waitForIdentity({
+      inspect: () => inspect(platform, view, expectedHandle),
+      now,
+      deadline: now() + hydrationTimeoutMs,
+      isFinal: () => SIGN_IN_OR_CHECK.test(new URL(addressOf(view) || 'about:blank').pathname),
+    })
+  }
+
+  /** Keeps the result, unless it says nothing or something newer has happened since the given version. */
+  function settle(profile: AccountProfile, found: Finding, version: number): AccountCheck {
+    const check = checkOf(profile, found)
+    const isCurrent = results.versionOf(profile.id) === version
+    if (isCurrent && !isInconclusive(found)) results.remember(profile, check)
+    return check
+  }
+
+  async function inspectNow(target: unknown): Promise<AccountCheck> {
+    const profile = await getProfile(target)
+    invalidate(profile)
+    const version = results.versionOf(profile.id)
+    const view = pages.viewOf(profile)
+    await fillView(profile, view)
+    const found = await identify(profile, view)
+    const latest = await registry.get(profile.id)
+    if (!found.handle || latest.expectedHandle) return settle(latest, found, version)
+    // A new profile belongs to whoever signs in first.
+    const adopted = await registry.adopt(profile.id, found.handle)
+    invalidate(adopted)
+    return settle(adopted, found, results.versionOf(profile.id))
+  }
+
+  return {
+    getProfile,
+    inspectAccount: inspectNow,
+    getAccountPreflight: ({ workspaceId } = {}) => preflight.snapshot(brandOf(workspaceId)),
+    preflightAccounts: preflight.start,
+    cancelAccountPreflight: preflight.cancel,
+    listAccountProfiles: registry.list,
+    addAccountProfile: registry.add,
+    retireView: pages.scheduleAccountViewRetirement,
+
+    async openAccount(target) {
+      const profile = await getProfile(target)
+      const view = show(profile)
+      const version = results.versionOf(profile.id)
+      if (!accountOrigin(profile.platform, addressOf(view))) {
+        await load(view, ACCOUNT_LOGIN_URLS[profile.platform])
+      }
+      return settle(profile, await identify(profile, view), version)
+    },
+
+    async openAccountPage(target, address, { keep = false } = {}) {
+      const profile = await getProfile(target)
+      const { id: profileId, workspaceId, platform } = profile
+      if (!accountOrigin(platform, address)) {
+        throw new Error('Diese Seite ist für das Konto nicht erlaubt.')
+      }
+      const view = show(profile)
+      // The user sees for themselves when a page does not come.
+      if (!keep || !accountOrigin(platform, addressOf(view))) await load(view, address).catch(() => {})
+      return { profileId, workspaceId, platform }
+    },
+
+    async getAccounts(request) {
+      const profiles: AccountCheck[] = []
+      for (const { id: profileId } of await registry.list(request)) {
+        profiles.push(await inspectNow({ profileId }))
+      }
+      return { profiles }
+    },
+
+    async adoptAccountProfile({ profileId, handle, workspaceId }) {
+      const profile = await getProfile({ profileId, workspaceId })
+      invalidate(profile)
+      await registry.adopt(profile.id, handle)
+      return inspectNow({ profileId, workspaceId })
+    },
+
+    async removeAccountProfile(profileId) {
+      const profile = await getProfile({ profileId })
+      invalidate(profile)
+      const removed = await registry.remove(profile.id)
+      // An open page would go on writing to the login that is about to be cleared.
+      pages.closeViewOf(removed)
+      if (opened?.id === removed.id) opened = undefined
+      return removed
+    },
+
+    async resolveForPublication(target) {
+      const profile = await getProfile(target)
+      preflight.cancel()
+      pages.viewOf(profile)
+      return profile
+    },
+
+    recheckOpened() {
+      if (!opened) return null
+      const { id: profileId, workspaceId } = opened
+      opened = undefined
+      return inspectNow({ profileId, workspaceId }).then(
+        (check) => {
+          preflight.announce(workspaceId)
+          return check
+        },
+        () => null,
+      )
+    },
+
+    async getAccountWarmup(request) {
+      const { id: profileId, workspaceId, platform, warmup = null } = await getProfile(request)
+      if (platform !== 'tiktok') throw new Error('Das Aufwärmen gibt es nur für TikTok.')
+      return { profileId, workspaceId, warmup }
+    },
+
+    async updateAccountWarmup({ profileId, workspaceId, ...update }) {
+      const profile = await getProfile({ profileId, workspaceId })
+      const { warmup = null } = await registry.updateWarmup(profile.id, update)
+      return { profileId: profile.id, workspaceId: profile.workspaceId, warmup }
+    },
+
+    partitions: async () => (await registry.list()).map(({ partition }) => partition),
+  }
+}

@@ -1,0 +1,154 @@
+import { type BaseWindow, type WebContents, WebContentsView } from 'electron'
+import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { isPublishing, type Parts } from '../parts.ts'
+import { livePage, reloadAfterCrash } from '../window/page-tools.ts'
+import type { ViewStack } from '../window/view-stack.ts'
+import { accountOrigin, profileViewKey } from './account-platforms.ts'
+import { installPermissionRule } from './browser-identity.ts'
+
+const PARKED_MS = 180_000
+const PREFLIGHT_BOUNDS = { x: 0, y: 0, width: 1280, height: 900 }
+
+interface AccountViewsOptions {
+  window: BaseWindow
+  appView: WebContentsView
+  stack: ViewStack
+  parts: Parts
+}
+
+export interface AccountPages {
+  /** The view in which the profile's user signs in and the publisher works; made when there is none. */
+  viewOf(profile: AccountProfile): WebContentsView
+  /** Ends the profile's view, whatever it shows. */
+  closeViewOf(profile: AccountProfile): void
+  /** A page that the user never sees, for one background check. */
+  createPreflightView(profile: AccountProfile): WebContentsView
+  disposePreflightView(view: WebContentsView): void
+  /** Closes a parked view after a while, unless it is used again: it still costs a process. */
+  scheduleAccountViewRetirement(view: WebContentsView): void
+}
+
+export function createAccountPages({ window, appView, stack, parts }: AccountViewsOptions): AccountPages {
+  const { accountViews, lifecycle } = stack
+  const retirements = new WeakMap<WebContentsView, NodeJS.Timeout>()
+
+  function configureAccountView(profile: AccountProfile): WebContentsView {
+    const { id, platform, legacy } = profile
+    const view = openFencedView(profile)
+    const page = view.webContents
+    accountViews.set(id, view)
+    if (legacy) accountViews.set(platform, view)
+    stack.setViewBounds(view)
+    page.setWindowOpenHandler(({ url }) => {
+      if (accountOrigin(platform, url)) {
+        page.loadURL(url).catch(() => {})
+        if (!parts.publisher?.isActive()) stack.setShownView(view)
+      }
+      return { action: 'deny' }
+    })
+    page.on('did-navigate', (_event, url) => {
+      if (accountOrigin(platform, url)) stack.noteError('')
+    })
+    page.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
+      const wasStopped = code === -3
+      if (isMainFrame && !wasStopped) {
+        stack.noteError(description.slice(0, 240) || 'Account navigation failed.')
+      }
+    })
+    // Each new page has to be told again whether it may make a sound.
+    page.on('did-finish-load', () => lifecycle.suspend(window.isMinimized()))
+    reloadAfterCrash(page)
+    return view
+  }
+
+  function forget(view: WebContentsView): void {
+    for (const [key, known] of accountViews) if (known === view) accountViews.delete(key)
+    livePage(view)?.close()
+  }
+
+  function retire(view: WebContentsView): void {
+    const page = livePage(view)
+    if (!page || !['about:blank', ''].includes(page.getURL())) return
+    if (isPublishing(parts) || parts.proofs?.isBusy()) scheduleAccountViewRetirement(view)
+    else if (!lifecycle.attached(view)) forget(view)
+  }
+
+  function scheduleAccountViewRetirement(view: WebContentsView): void {
+    clearTimeout(retirements.get(view))
+    retirements.set(view, setTimeout(() => retire(view), PARKED_MS).unref())
+  }
+
+  return {
+    scheduleAccountViewRetirement,
+
+    viewOf(profile) {
+      const known = accountViews.get(profileViewKey(profile))
+      if (!known || !livePage(known)) return configureAccountView(profile)
+      // Its next page may still be on its way when the time is up.
+      clearTimeout(retirements.get(known))
+      return known
+    },
+
+    closeViewOf(profile) {
+      const key = profileViewKey(profile)
+      const view = accountViews.get(key)
+      if (!view) return
+      if (lifecycle.state().foreground === key) lifecycle.hide({ parkAccounts: false })
+      forget(view)
+    },
+
+    createPreflightView(profile) {
+      const view = openFencedView(profile, {
+        images: false,
+        autoplayPolicy: 'document-user-activation-required',
+      })
+      // Attached, the page builds as in any window; the opaque app covers it.
+      window.contentView.addChildView(view, 0)
+      window.contentView.addChildView(appView)
+      view.setBounds(PREFLIGHT_BOUNDS)
+      view.setVisible(true)
+      return view
+    },
+
+    disposePreflightView(view) {
+      const page = livePage(view)
+      page?.stop()
+      if (!window.isDestroyed()) window.contentView.removeChildView(view)
+      page?.close()
+    },
+  }
+}
+
+/** A page on the profile's own login, which never leaves its platform. */
+function openFencedView(
+  { platform, partition }: AccountProfile,
+  preferences: Electron.WebPreferences = {},
+): WebContentsView {
+  const view = new WebContentsView({
+    webPreferences: {
+      partition,
+      sandbox: true,
+      contextIsolation: true,
+      webSecurity: true,
+      spellcheck: false,
+      // The publisher works in pages behind the app; a throttled page stops building itself.
+      backgroundThrottling: false,
+      ...preferences,
+    },
+  })
+  fence(view.webContents, (address) => accountOrigin(platform, address))
+  return view
+}
+
+/** Keeps a page on the addresses that belong to it, silent, without permissions and in its own view. */
+export function fence(page: WebContents, isAllowed: (address: string) => boolean): void {
+  page.setWindowOpenHandler(() => ({ action: 'deny' }))
+  page.on('will-navigate', (event) => {
+    if (!isAllowed(event.url)) event.preventDefault()
+  })
+  page.on('will-redirect', (event) => {
+    if (event.isMainFrame && !isAllowed(event.url)) event.preventDefault()
+  })
+  page.setAudioMuted(true)
+  installPermissionRule(page.session)
+}
