@@ -1,4 +1,4 @@
-import { installPackages, run } from './prepare.js'
+import { installPackages, startProgram } from './prepare.js'
 
 installPackages()
-if (!run('npx', ['node', 'scripts/bench/run.ts', ...process.argv.slice(2)])) process.exitCode = 1
+startProgram(['scripts/bench/run.ts', ...process.argv.slice(2)])

@@ -1,5 +1,5 @@
 // Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   accessSync,
@@ -85,15 +85,33 @@ export function buildProgram() {
   remember('program', fingerprint)
 }
 
-function onPath(program) {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, program), constants.X_OK)
-      return true
-    } catch {
-      return false
-    }
-  })
+/** The full path of a program, or undefined. */
+export function findOnPath(program) {
+  return (process.env.PATH ?? '')
+    .split(delimiter)
+    .map((folder) => join(folder, program))
+    .find((path) => {
+      try {
+        accessSync(path, constants.X_OK)
+        return true
+      } catch {
+        return false
+      }
+    })
+}
+
+/** The Node that the packages brought along; the machine's own may be too old for the sources. */
+function nodeProgram() {
+  const installed = join(root, 'node_modules/.bin/node')
+  return existsSync(installed) ? installed : process.execPath
+}
+
+/** Starts a script of the project that this process lives and ends with. */
+export function startProgram(args, options = {}) {
+  const program = spawn(nodeProgram(), args, { cwd: root, stdio: 'inherit', ...options })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal))
+  program.on('exit', (code) => process.exit(code ?? 0))
+  return program
 }
 
 // program that shows the package is there → Debian package
@@ -107,7 +125,7 @@ const debianPackages = {
 /** Installs what the tests need from Debian where it may, else names what is missing and the command. */
 export function installSystemPackages() {
   if (process.platform !== 'linux') return
-  const missing = Object.keys(debianPackages).filter((program) => !onPath(program))
+  const missing = Object.keys(debianPackages).filter((program) => !findOnPath(program))
   if (
     !existsSync('/usr/share/fonts/truetype/liberation') &&
     !existsSync('/usr/share/fonts/truetype/liberation2')
@@ -116,7 +134,7 @@ export function installSystemPackages() {
   }
   if (missing.length === 0) return
   const packages = missing.map((program) => debianPackages[program] ?? program)
-  const mayInstall = process.getuid?.() === 0 && onPath('apt-get')
+  const mayInstall = process.getuid?.() === 0 && findOnPath('apt-get')
   if (mayInstall) {
     console.log(`Installing ${packages.join(', ')} …`)
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }

@@ -1,0 +1,4 @@
+import { installPackages, startProgram } from './prepare.js'
+
+installPackages()
+startProgram(['scripts/dev/run.ts'])

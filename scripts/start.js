@@ -1,0 +1,55 @@
+// Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
+import { spawn } from 'node:child_process'
+import { buildInterface, buildProgram, findOnPath, installPackages, startProgram } from './prepare.js'
+
+installPackages()
+buildInterface()
+
+const isMac = process.platform === 'darwin'
+if (isMac) {
+  buildProgram()
+  startProgram(['desktop/start.js', ...process.argv.slice(2)])
+} else {
+  await startService()
+}
+
+async function startService() {
+  const port = process.env.PORT || 4318
+  const address = `http://127.0.0.1:${port}`
+  if (await isRunning(address)) {
+    console.log(`Radarez is already running at ${address}`)
+    openBrowser(address)
+    return
+  }
+  const service = startProgram(['server/main.ts'], { stdio: ['inherit', 'pipe', 'inherit'] })
+  let output = ''
+  service.stdout.on('data', function findAddress(text) {
+    output += text
+    const ready = /ready at (http:\/\/\S+)/.exec(output)?.[1]
+    if (!ready) return
+    service.stdout.off('data', findAddress)
+    console.log(`\nRadarez is open at ${ready}\nCtrl+C closes it. Everything you save is kept.\n`)
+    openBrowser(ready)
+    service.stdout.pipe(process.stdout)
+  })
+}
+
+async function isRunning(address) {
+  try {
+    const reply = await fetch(`${address}/api/health`, { signal: AbortSignal.timeout(1500) })
+    const { ok, edition } = await reply.json()
+    return ok === true && edition === 'v2'
+  } catch {
+    return false
+  }
+}
+
+/** Where there is a screen with a browser behind it. */
+function openBrowser(address) {
+  const hasScreen = isMac || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+  const opener = findOnPath(isMac ? 'open' : 'xdg-open')
+  if (!hasScreen || !opener) return
+  spawn(opener, [address], { stdio: 'ignore', detached: true })
+    .on('error', () => {})
+    .unref()
+}
