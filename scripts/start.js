@@ -1,19 +1,15 @@
 // Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
 import { spawn } from 'node:child_process'
-import { buildInterface, buildProgram, findOnPath, installPackages, startProgram } from './prepare.js'
+import { buildInterface, findOnPath, installPackages, startProgram } from './prepare.js'
 
 installPackages()
-buildInterface()
 
-const isMac = process.platform === 'darwin'
-if (isMac) {
-  buildProgram()
-  startProgram(['desktop/start.js', ...process.argv.slice(2)])
-} else {
-  await startService()
-}
+// Electron runs on a Mac; elsewhere the interface opens in the browser.
+if (process.platform === 'darwin') startProgram(['desktop/start.js', ...process.argv.slice(2)])
+else await startService()
 
 async function startService() {
+  buildInterface()
   const port = process.env.PORT || 4318
   const address = `http://127.0.0.1:${port}`
   if (await isRunning(address)) {
@@ -46,8 +42,8 @@ async function isRunning(address) {
 
 /** Where there is a screen with a browser behind it. */
 function openBrowser(address) {
-  const hasScreen = isMac || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
-  const opener = findOnPath(isMac ? 'open' : 'xdg-open')
+  const hasScreen = process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+  const opener = findOnPath('xdg-open')
   if (!hasScreen || !opener) return
   spawn(opener, [address], { stdio: 'ignore', detached: true })
     .on('error', () => {})
