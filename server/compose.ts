@@ -23,6 +23,7 @@ import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
+import { createStickers } from './stickers/index.ts'
 
 /**
  * Builds every domain of the service once, in this order. To add one:
@@ -76,6 +77,13 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     planRemix: absentReferences.planRemix,
   })
+  const stickers = createStickers({
+    core,
+    media: media.store,
+    workspaceFor: brands.workspaceFor,
+    creationBusy: priority.creationBusy,
+    generateImage: ai.generateCommercialImage,
+  })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
 
   return {
@@ -85,6 +93,7 @@ export function compose(core: ServiceCore) {
     media,
     drafts,
     decks,
+    stickers,
     mobile,
     projection,
     research: { ...absentResearch, strategy },

@@ -19,8 +19,11 @@ export function startUpRepairs({ data, store, now }: ServiceCore, { mobile }: Do
 }
 
 /** Work that domains take up again once requests are answered, in this order. */
-export function recoveriesAfterListening(_core: ServiceCore, { mobile }: Domains): Recovery[] {
-  return [{ failure: 'Mobile access startup failed:', run: mobile.resume }]
+export function recoveriesAfterListening(_core: ServiceCore, { mobile, stickers }: Domains): Recovery[] {
+  return [
+    { failure: 'Mobile access startup failed:', run: mobile.resume },
+    { failure: 'Sticker queue startup failed:', run: stickers.recover },
+  ]
 }
 
 /** A recovery that says something has its text written to the log. */

@@ -27,6 +27,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     priority,
     projection,
     research,
+    stickers,
     youtube,
   } = domains
   const staticFiles = createStaticFiles({
@@ -72,6 +73,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     }),
     ...drafts.routes,
     ...decks.routes,
+    stickers.routes,
     creation.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.

@@ -1,0 +1,34 @@
+import { runTool } from './secret-vault.ts'
+
+/**
+ * Cuts the subject out with the recognition that comes with macOS 14. Its own scripting language reaches it, so no
+ * program has to be built for it. Tells how many subjects it found; throws where the system doesn't offer this.
+ */
+export async function cutOutWithSystem(photo: string, target: string, run = runTool): Promise<number> {
+  const script = `const request = ${JSON.stringify({ photo, target })}\n${systemScript}`
+  const { exitCode, stdout, stderr } = await run('/usr/bin/osascript', ['-l', 'JavaScript', '-'], script)
+  if (exitCode !== 0) throw new Error(stderr.trim() || 'The picture recognition of this Mac did not answer.')
+  return Number(stdout)
+}
+
+const systemScript = `
+ObjC.import('AppKit')
+ObjC.import('CoreImage')
+ObjC.import('Vision')
+
+function cutOut({ photo, target }) {
+  const search = $.VNGenerateForegroundInstanceMaskRequest.alloc.init
+  const handler = $.VNImageRequestHandler.alloc.initWithURLOptions($.NSURL.fileURLWithPath(photo), $({}))
+  if (!handler.performRequestsError($([search]), $())) throw new Error('Vision could not read the photo')
+  const found = search.results.js[0]
+  if (!found || Number(found.allInstances.count) === 0) return 0
+  const pixels = found.generateMaskedImageOfInstancesFromRequestHandlerCroppedToInstancesExtentError(
+    found.allInstances, handler, false, $())
+  const bitmap = $.NSBitmapImageRep.alloc.initWithCIImage($.CIImage.imageWithCVPixelBuffer(pixels))
+  const png = bitmap.representationUsingTypeProperties($.NSBitmapImageFileTypePNG, $({}))
+  if (!png.writeToFileAtomically(target, true)) throw new Error('The cut-out could not be saved')
+  return Number(found.allInstances.count)
+}
+
+cutOut(request)
+`

@@ -1,0 +1,76 @@
+import sharp from 'sharp'
+import { cutOutWithSystem } from './mac-subject-cutter.ts'
+import { findSubject, type Picture, refineMask } from './subject-mask.ts'
+
+// Started with a photo and a path: writes the whole photo there as PNG, with everything but its subject
+// transparent. A Mac knows subjects by itself; elsewhere colours and outlines have to tell.
+
+const searchSide = 384
+const outlineSide = 1200
+
+const [, , photo = '', target = ''] = process.argv
+
+async function readPhoto(longestSide?: number): Promise<Picture> {
+  const { data, info } = await sharp(photo)
+    .autoOrient()
+    .resize(longestSide, longestSide, { fit: 'inside' })
+    .toColourspace('srgb')
+    .removeAlpha()
+    .raw({ depth: 'uchar' })
+    .toBuffer({ resolveWithObject: true })
+  return { data, width: info.width, height: info.height }
+}
+
+async function enlarge(mask: Float32Array, { width, height }: Picture, size: Picture): Promise<Float32Array> {
+  const bytes = Uint8Array.from(mask, (value) => Math.round(value * 255))
+  const enlarged = await sharp(bytes, { raw: { width, height, channels: 1 } })
+    .resize(size.width, size.height, { fit: 'fill' })
+    .toColourspace('b-w')
+    .raw()
+    .toBuffer()
+  return Float32Array.from(enlarged, (value) => value / 255)
+}
+
+async function cutOutByColour(): Promise<boolean> {
+  const small = await readPhoto(searchSide)
+  const subject = findSubject(small)
+  if (!subject) return false
+  const large = await readPhoto(outlineSide)
+  const outlined = refineMask(await enlarge(subject, small, large), large)
+  const whole = await readPhoto()
+  const alpha = await enlarge(outlined, large, whole)
+  const { width, height, data } = whole
+  const cutout = new Uint8Array(width * height * 4)
+  alpha.forEach((value, pixel) => {
+    if (value === 0) return
+    cutout.set(data.subarray(pixel * 3, pixel * 3 + 3), pixel * 4)
+    cutout[pixel * 4 + 3] = Math.round(value * 255)
+  })
+  await sharp(cutout, { raw: { width, height, channels: 4 } })
+    .png()
+    .toFile(target)
+  return true
+}
+
+/** A picture with transparent parts has been cut out before. */
+async function keepCutout(): Promise<boolean> {
+  if ((await sharp(photo).stats()).isOpaque) return false
+  await sharp(photo).autoOrient().png().toFile(target)
+  return true
+}
+
+async function cutOut(): Promise<boolean> {
+  if (process.platform === 'darwin') {
+    // Macs before macOS 14 can't; they go the other way.
+    const subjects = await cutOutWithSystem(photo, target).catch(() => null)
+    if (subjects !== null) return subjects > 0
+  }
+  return (await keepCutout()) || (await cutOutByColour())
+}
+
+try {
+  if (!(await cutOut())) throw new Error('Vision found no foreground in this picture.')
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exitCode = 1
+}

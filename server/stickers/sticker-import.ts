@@ -1,0 +1,83 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { StickerPng } from './sticker-png.ts'
+
+export interface StickerSource extends StickerPng {
+  name: string
+  workspaceId: string
+  generator: string
+  provider: string | null
+  model: string | null
+}
+
+/** A picture of the brand's media that is a sticker. */
+export interface StickerAsset {
+  id: string
+  url: string
+  name: string
+  kind: 'sticker'
+  generator: string
+  provider: string | null
+  model: string | null
+  width: number
+  height: number
+  workspaceId: string
+  createdAt: string
+}
+
+export type ImportStickerAsset = (sticker: StickerSource) => Promise<StickerAsset>
+
+interface StickerImportOptions {
+  data: string
+  store: Pick<DocumentStore, 'put'>
+  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  now: () => string
+}
+
+/** Takes a checked sticker into the brand's media, with a receipt that says where it came from. */
+export function createStickerImport({ data, store, media, now }: StickerImportOptions): ImportStickerAsset {
+  return async (sticker) => {
+    const { path, name, workspaceId, generator, provider, model, width, height } = sticker
+    const bytes = await readFile(path)
+    const id = randomUUID()
+    const url = `/media/${id}.png`
+    const createdAt = now()
+    await media.write(`${id}.png`, bytes)
+    const receipt = {
+      version: 1,
+      createdAt,
+      assetId: id,
+      assetURL: url,
+      sha256: createHash('sha256').update(bytes).digest('hex'),
+      generator,
+      provider,
+      model,
+      purpose: 'sticker',
+      sourcePath: path,
+      workspaceId,
+      alpha: {
+        transparentRatio: sticker.transparentRatio,
+        opaqueRatio: sticker.opaqueRatio,
+        borderTransparentRatio: sticker.borderTransparentRatio,
+      },
+    }
+    await writeFileAtomically(join(data, 'ai', `native-image-${id}.json`), JSON.stringify(receipt, null, 2))
+    return store.put('asset', {
+      id,
+      url,
+      name: clipText(name, 150) || 'Sticker',
+      kind: 'sticker',
+      generator,
+      provider,
+      model,
+      width,
+      height,
+      workspaceId,
+      createdAt,
+    })
+  }
+}

@@ -1,0 +1,235 @@
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { CutoutSticker } from './cutout-program.ts'
+import type { ImportStickerAsset, StickerAsset } from './sticker-import.ts'
+import { type StickerPng, validateStickerPNG } from './sticker-png.ts'
+
+export const MAX_PROMPT_LENGTH = 800
+const maxWaiting = 8
+
+type StickerStatus = 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
+
+/** A wish for a sticker in words, and what became of it. */
+export interface StickerJob {
+  id: string
+  status: StickerStatus
+  workspaceId: string
+  name: string
+  prompt: string
+  createdAt: string
+  updatedAt: string
+  /** Names the run that works on it; a run that was overtaken finds another one. */
+  token?: string | null
+  asset?: Pick<StickerAsset, 'id' | 'url' | 'name' | 'width' | 'height'>
+  /** What the provider made, kept as evidence, and what was cut out of it. */
+  generatedPath?: string
+  cutoutPath?: string | null
+  alpha?: JsonRecord
+  error?: string | null
+  errorDetail?: string
+  cancelledAt?: string
+}
+
+/** A picture file on this computer. */
+export interface GeneratedSticker {
+  path: string
+  generator: string
+  provider: string | null
+  model: string | null
+}
+
+export type GenerateSticker = (request: {
+  prompt: string
+  workspaceId: string
+  signal: AbortSignal
+}) => Promise<GeneratedSticker>
+
+interface StickerJobsOptions {
+  store: Pick<DocumentStore, 'get' | 'put' | 'cachedList' | 'list'>
+  now: () => string
+  generateImage: GenerateSticker
+  cutout: CutoutSticker
+  importAsset: ImportStickerAsset
+}
+
+export interface StickerJobs {
+  /** The same wish of the same brand is one job while it waits or runs. */
+  start(prompt: string, workspaceId: string): StickerJob
+  /** Changes nothing about a job that has ended or whose sticker is just being saved. */
+  cancel(id: string): StickerJob | null
+  getPublic(id: string): JsonRecord | null
+  /** Ends what an earlier process left running, and goes on with what waits. */
+  recover(): void
+}
+
+export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
+  const { store, now, generateImage, cutout, importAsset } = options
+  const running = new Map<string, AbortController>()
+  const importing = new Set<string>()
+
+  const find = (id: string) => store.get<StickerJob>('sticker-job', id)
+  const save = (job: StickerJob, changes: Partial<StickerJob>) =>
+    store.put('sticker-job', { ...job, ...changes, updatedAt: now() })
+  const isOpen = ({ status }: StickerJob) => status === 'pending' || status === 'running'
+
+  function pumpSoon(): void {
+    setImmediate(() => pump().catch((error) => console.error('Sticker jobs stopped:', messageOf(error))))
+  }
+
+  /** Works on one job at a time, the oldest first. */
+  async function pump(): Promise<void> {
+    if (running.size > 0) return
+    const [next] = store
+      .cachedList<StickerJob>('sticker-job')
+      .filter(({ status }) => status === 'pending')
+      .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
+    if (!next) return
+    const job = save(next, { status: 'running', token: randomUUID() })
+    const controller = new AbortController()
+    running.set(job.id, controller)
+    try {
+      await run(job, controller.signal)
+    } catch (error) {
+      finish(job, {
+        status: 'failed',
+        error: 'sticker-generation-failed',
+        errorDetail: messageOf(error),
+      })
+    } finally {
+      running.delete(job.id)
+      pumpSoon()
+    }
+  }
+
+  /** Null once somebody cancelled the job or another run took it over. */
+  function current({ id, token }: StickerJob): StickerJob | null {
+    const job = find(id)
+    return job?.status === 'running' && job.token === token ? job : null
+  }
+
+  function finish(claimed: StickerJob, changes: Partial<StickerJob>): void {
+    const job = current(claimed)
+    if (job) save(job, { ...changes, token: null })
+  }
+
+  async function run(job: StickerJob, signal: AbortSignal): Promise<void> {
+    const { prompt, name, workspaceId } = job
+    const picture = await generateImage({ prompt, workspaceId, signal })
+    if (!current(job)) return
+    const sticker = await isolate(picture.path, signal)
+    if ('refusal' in sticker) {
+      const { refusal, cutoutPath } = sticker
+      return finish(job, {
+        status: 'failed',
+        error: 'invalid-sticker-alpha',
+        errorDetail: refusal,
+        generatedPath: picture.path,
+        cutoutPath,
+      })
+    }
+    if (!current(job)) return
+    const { png, cutoutPath } = sticker
+    const { generator, provider, model } = picture
+    // From here on a cancel comes too late: it would leave a picture behind that belongs to no job.
+    importing.add(job.id)
+    try {
+      const asset = await importAsset({ ...png, name, workspaceId, generator, provider, model })
+      const { id, url, width, height } = asset
+      const { transparentRatio, opaqueRatio, borderTransparentRatio } = png
+      finish(job, {
+        status: 'completed',
+        asset: { id, url, name: asset.name, width, height },
+        generatedPath: picture.path,
+        cutoutPath,
+        alpha: { transparentRatio, opaqueRatio, borderTransparentRatio },
+        error: null,
+      })
+    } finally {
+      importing.delete(job.id)
+    }
+  }
+
+  /** The picture as it is when it is cut out already, else its subject. No other provider is asked. */
+  async function isolate(
+    path: string,
+    signal: AbortSignal,
+  ): Promise<
+    { png: StickerPng; cutoutPath: string | null } | { refusal: string; cutoutPath: string | null }
+  > {
+    let cutoutPath: string | null = null
+    try {
+      return { png: await validateStickerPNG(path), cutoutPath }
+    } catch (reason) {
+      try {
+        cutoutPath = (await cutout(path, { signal })).path
+        return { png: await validateStickerPNG(cutoutPath), cutoutPath }
+      } catch (error) {
+        const refusal = `${messageOf(reason)} Lokales Vision-Freistellen fehlgeschlagen: ${messageOf(error)}`
+        return { refusal, cutoutPath }
+      }
+    }
+  }
+
+  return {
+    start(wish, workspaceId) {
+      const prompt = wish.trim()
+      if (!prompt) throw new AppError('Ein Sticker-Bildbrief fehlt.')
+      const open = store.cachedList<StickerJob>('sticker-job').filter(isOpen)
+      const same = open.find((job) => job.workspaceId === workspaceId && job.prompt === prompt)
+      if (same) {
+        pumpSoon()
+        return same
+      }
+      if (prompt.length > MAX_PROMPT_LENGTH) {
+        throw new AppError(`Der Sticker-Bildbrief darf höchstens ${MAX_PROMPT_LENGTH} Zeichen enthalten.`)
+      }
+      if (open.length >= maxWaiting) throw new AppError('Zu viele Sticker-Aufträge warten bereits.')
+      const createdAt = now()
+      const job = store.put<StickerJob>('sticker-job', {
+        id: randomUUID(),
+        status: 'pending',
+        workspaceId,
+        name: clipText(prompt, 80),
+        prompt,
+        createdAt,
+        updatedAt: createdAt,
+      })
+      pumpSoon()
+      return job
+    },
+
+    cancel(id) {
+      const job = find(id)
+      if (!job || !isOpen(job) || importing.has(id)) return job
+      running.get(id)?.abort()
+      return save(job, { status: 'cancelled', token: null, error: 'cancelled', cancelledAt: now() })
+    },
+
+    getPublic(id) {
+      const job = find(id)
+      if (!job) return null
+      const { status, name, prompt, asset, error, errorDetail, createdAt, updatedAt, cancelledAt } = job
+      return { id, status, name, prompt, asset, error, errorDetail, createdAt, updatedAt, cancelledAt }
+    },
+
+    recover() {
+      for (const job of store.list<StickerJob>('sticker-job')) {
+        if (job.status !== 'running') continue
+        save(job, {
+          status: 'failed',
+          token: null,
+          error: 'worker-restarted',
+          errorDetail: 'Der Sticker-Worker wurde neu gestartet; bitte ausdrücklich erneut anfordern.',
+        })
+      }
+      pumpSoon()
+    },
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
