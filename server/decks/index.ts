@@ -29,7 +29,7 @@ export function createDecks({ core, workspaceFor, generate, planRemix }: DecksOp
     generate,
     planners: { create: createIdeaPlanner({ generate, workspaceFor }), remix: planRemix },
   })
-  const formats = createSlideFormats({ store, starterDeck: () => null, now })
+  const formats = createSlideFormats({ store, now })
   return {
     formats,
     storyboards,

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { STARTER_TEMPLATES } from '../../src/models/starter/starter-templates.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 
 let service: RunningService
@@ -52,6 +53,27 @@ test('the look of a slideshow is kept, tuned and outlives a power cut', async ()
   })
   expect((await ask(`/${made.body.id}/delete`, {})).body).toEqual({ deleted: true })
   expect((await ask('')).body.formats).toEqual([])
+})
+
+test('a built-in template becomes a format in the language of its texts', async () => {
+  const promo = STARTER_TEMPLATES.find(({ format, slides }) => format === 'promo' && slides.length > 2)!
+  for (const [language, title] of [
+    ['de', promo.title.de],
+    ['fr', promo.title.en],
+  ]) {
+    const { status, body } = await ask('', { templateId: promo.id, language, ctaLast: false })
+    expect({ status, ...body }).toMatchObject({
+      status: 201,
+      name: title,
+      language,
+      source: { kind: 'starter' },
+    })
+    expect(body.roles.cta.text).not.toContain('{brand}')
+    await ask(`/${body.id}/delete`, {})
+  }
+  const made = await Promise.all(STARTER_TEMPLATES.map(({ id }) => ask('', { templateId: id })))
+  expect(made.filter(({ status }) => status !== 201)).toEqual([])
+  await Promise.all(made.map(({ body }) => ask(`/${body.id}/delete`, {})))
 })
 
 test('what no format can be made of is refused', async () => {

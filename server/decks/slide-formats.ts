@@ -12,7 +12,9 @@ import {
   WORD_RANGES,
 } from '../../src/models/decks/slide-format.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
-import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { starterLanguage, starterSlides } from '../../src/models/starter/starter-slides.ts'
+import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import {
   belongsToWorkspace,
   type Workspace,
@@ -22,17 +24,8 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 
-/** A built-in template as a format takes it over. */
-export interface StarterDeck {
-  title: string
-  /** Ends with a call to action of its own. */
-  isPromo: boolean
-  slides: readonly object[]
-}
-
 interface SlideFormatsOptions {
   store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
-  starterDeck: (templateId: string, language: ContentLanguage) => StarterDeck | null
   now: () => string
 }
 
@@ -46,7 +39,7 @@ export interface SlideFormats {
   owned(id: string, workspaceId: string): SlideFormat
 }
 
-export function createSlideFormats({ store, starterDeck, now }: SlideFormatsOptions): SlideFormats {
+export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFormats {
   const formatsOf = (workspaceId: string) =>
     store
       .cachedList<SlideFormat>('slide-format')
@@ -88,15 +81,16 @@ export function createSlideFormats({ store, starterDeck, now }: SlideFormatsOpti
     },
 
     fromStarter(workspaceId, { templateId, name, language: wanted, ctaLast }) {
-      const id = textForm(templateId)
+      const template = starterTemplateById(templateId)
+      if (!template) throw new AppError('Diese Startvorlage gibt es nicht.')
       const language = normalizeContentLanguage(wanted) ?? 'de'
-      const deck = starterDeck(id, language)
-      if (!deck) throw new AppError('Diese Startvorlage gibt es nicht.')
-      const content = formatFromSlides(deck.slides, {
-        name: name || deck.title,
-        ctaLast: ctaLast === true || deck.isPromo,
+      // Unfitted: the frames will hold other texts.
+      const content = formatFromSlides(starterSlides(template, language, { fitText: false }), {
+        name: name || template.title[starterLanguage(language)],
+        // With two slides, the last one is all that shows the contents.
+        ctaLast: ctaLast === true || (template.format === 'promo' && template.slides.length > 2),
         language,
-        source: { kind: 'starter', id },
+        source: { kind: 'starter', id: template.id },
       })
       return add(workspaceId, content)
     },
