@@ -1,7 +1,7 @@
 // Starts the desktop program: Electron with the built tree on a Mac, elsewhere Node with the stand-in.
-import { spawn } from 'node:child_process'
-import { buildInterface, buildProgram, root } from '../scripts/prepare.js'
+import { buildInterface, buildProgram, startProgram } from '../scripts/prepare.js'
 
+const electron = ['node_modules/electron/cli.js', '.']
 const standin = [
   '--disable-warning=ExperimentalWarning',
   '--import',
@@ -9,11 +9,7 @@ const standin = [
   'desktop/main.ts',
 ]
 
-buildInterface()
 const runsElectron = process.platform === 'darwin'
+buildInterface()
 if (runsElectron) buildProgram()
-const [command, args] = runsElectron ? ['npx', ['electron', '.']] : [process.execPath, standin]
-
-const program = spawn(command, [...args, ...process.argv.slice(2)], { cwd: root, stdio: 'inherit' })
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => program.kill(signal))
-program.on('exit', (code) => process.exit(code ?? 1))
+startProgram([...(runsElectron ? electron : standin), ...process.argv.slice(2)])
