@@ -54,7 +54,7 @@ export function compose(core: ServiceCore) {
     credentials: createProviderCredentialStore(),
     workspaceFor: brands.workspaceFor,
     connections: { publisher: absentPublishing.availability, research: absentResearch.bridgeStatus },
-    photos: absentPlanning.photos,
+    photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [structuredStoryboardTask],
@@ -73,6 +73,7 @@ export function compose(core: ServiceCore) {
   })
   const decks = createDecks({
     core,
+    media: media.store,
     workspaceFor: brands.workspaceFor,
     generate: ai.generateSelected,
     planRemix: absentReferences.planRemix,

@@ -1,6 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
 import type { BridgeStatus } from './state-routes.ts'
@@ -49,7 +48,6 @@ export const absentPlanning = {
   photos: {
     draw: (): string[] => [],
     fallbackPhotos: (): string[] => [],
-    legible: (slides: Slide[]): Slide[] => slides,
   },
 }
 

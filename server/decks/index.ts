@@ -1,4 +1,7 @@
+import { basename } from 'node:path'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { localImage } from '../../src/models/drafts/source-snapshot.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
@@ -6,9 +9,11 @@ import { createIdeaPlanner } from './plan-create.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type StoryboardPlanner, type Storyboards } from './storyboards.ts'
+import { legibleSlides } from './text-legibility.ts'
 
 interface DecksOptions {
   core: ServiceCore
+  media: { read(name: string): Promise<Buffer | null> }
   workspaceFor: (id: unknown) => Workspace
   generate: GenerateSelected
   planRemix: StoryboardPlanner
@@ -17,11 +22,13 @@ interface DecksOptions {
 export interface Decks {
   formats: SlideFormats
   storyboards: Storyboards
+  /** Makes texts readable on the photos they stand on. */
+  legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
   routes: RouteHandler[]
 }
 
 /** What is made around a slideshow before and beside its creation. */
-export function createDecks({ core, workspaceFor, generate, planRemix }: DecksOptions): Decks {
+export function createDecks({ core, media, workspaceFor, generate, planRemix }: DecksOptions): Decks {
   const { now, store } = core
   const storyboards = createStoryboards({
     store,
@@ -33,6 +40,11 @@ export function createDecks({ core, workspaceFor, generate, planRemix }: DecksOp
   return {
     formats,
     storyboards,
+    legible: (slides, options) =>
+      legibleSlides(slides, {
+        ...options,
+        photoBytes: async (address) => (localImage(address) ? media.read(basename(address)) : null),
+      }),
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
