@@ -33,7 +33,8 @@ function balanceRole(slide: Slide, role: TextRole): Slide {
     const { fit, requestedSize } = drawnIn(wide, width)
     return fit.lines.length <= count && fit.size === requestedSize
   }
-  if (count < 2 || !isRoomy(width)) return slide
+  const written = slide[role].split('\n').length
+  if (count === written || !isRoomy(width)) return slide
 
   let [low, high] = [NARROWEST, width]
   while (high - low > 0.005) {
@@ -50,11 +51,9 @@ function balanceRole(slide: Slide, role: TextRole): Slide {
 
 /**
  * Narrows the frames of wrapped texts to where their lines are about equally long, so that no last line
- * holds a single short word. Texts with line breaks of their own stay as they were written.
+ * holds a single short word.
  */
 export function withBalancedLines(slide: Slide): Slide {
-  const roles = (['title', 'body'] as const).filter(
-    (role) => isTextRoleVisible(slide, role) && !slide[role].includes('\n'),
-  )
+  const roles = (['title', 'body'] as const).filter((role) => isTextRoleVisible(slide, role))
   return roles.reduce(balanceRole, slide)
 }

@@ -17,15 +17,15 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     },
     slides: [
       s(
-        '5 money habits that actually stick',
+        '5 money habits that really stick',
         'Small enough for a normal month',
         '5 Geldgewohnheiten, die wirklich bleiben',
-        'Klein genug für einen normalen Monat',
+        'Klein genug für jeden Monat',
         0,
       ),
       s(
-        '1. Pay yourself first',
-        'Move 20 to savings on payday, before the shopping.',
+        '1. Savings come first',
+        'Move 20 over on payday, before the shopping.',
         '1. Bezahl zuerst dich',
         'Am Zahltag 20 Euro aufs Sparkonto, vor dem Einkauf.',
         1,
@@ -146,7 +146,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '2. Rushing the walk',
         'Sniffing is half of it.',
-        '2. Beim Gassigehen gehetzt',
+        '2. Gassi im Eiltempo',
         'Schnüffeln ist der halbe Spaziergang.',
         1,
       ),
@@ -197,7 +197,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         'Fast fashion',
         'Wishes go on a list. Most are gone after two weeks.',
         'Fast Fashion',
-        'Wünsche kommen auf eine Liste. Nach zwei Wochen sind die meisten weg.',
+        'Wünsche kommen auf eine Liste. Die meisten vergehen.',
       ),
       s('Bottled water', 'One steel bottle. One tap.', 'Wasser in Flaschen', 'Eine Trinkflasche. Ein Hahn.'),
       s(
@@ -242,8 +242,8 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     slides: [
       s('Slow is a good start', '', 'Langsam ist ein guter Start', '', 1),
       s('First tea. Then phone.', '', 'Erst Tee. Dann Handy.', '', 0),
-      s('Open a window', '', 'Mach ein Fenster auf', '', 1),
-      s('Breathe out longer', '', 'Atme länger aus als ein', '', 0),
+      s('Open a window', '', 'Fenster auf', '', 1),
+      s('Breathe out longer', '', 'Lange ausatmen', '', 0),
       s('One thing at a time', '', 'Eins nach dem anderen', '', 1),
       s('Save this for tomorrow', '', 'Heb dir das für morgen auf', '', 0),
     ],
@@ -349,7 +349,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Drei Zeilen am Tag, mehr nicht. #tagebuch #mentalegesundheit #selbstfürsorge',
     },
     slides: [
-      s('What 30 days of journaling taught me', '', 'Was mich 30 Tage Tagebuch gelehrt haben', '', 0),
+      s('30 days of journaling taught me this', '', 'Was mich 30 Tage Tagebuch gelehrt haben', '', 0),
       s('Day 3', 'Three lines are enough.', 'Tag 3', 'Drei Zeilen reichen.', 1),
       s(
         'Day 9',
@@ -435,7 +435,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '4. The books have to go',
         'What you love is not clutter.',
-        '4. Die Bücher müssen weg',
+        '4. Bücher müssen weg',
         'Was du liebst, ist kein Kram.',
         1,
       ),
@@ -579,7 +579,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Doch, Suppe ist ein Frühstück. #frühstücksideen #einfachkochen #morgens',
     },
     slides: [
-      s('4 breakfasts that keep me full till lunch', '', '4 Ideen, die mich bis mittags satt machen', '', 0),
+      s('4 breakfasts that last till lunch', '', '4 Ideen, die mich bis mittags satt machen', '', 0),
       s(
         '1. Soup in the morning',
         'Noodles, an egg, hot broth. Ten minutes.',
@@ -588,7 +588,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         0,
       ),
       s(
-        '2. Walk first, eat later',
+        '2. Walk before you eat',
         'Half an hour outside and breakfast tastes twice as good.',
         '2. Erst gehen, dann essen',
         'Nach einer halben Stunde draußen schmeckt es doppelt.',

@@ -55,7 +55,7 @@ function notesHeader(number: number, language: StarterLanguage): SlideLayer[] {
       font: 'inter',
       weight: 500,
       size: 38,
-      color: '#d9a400',
+      color: '#a87d00',
       align: 'left',
       shadow: false,
       ...shared,

@@ -51,7 +51,12 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('title', 0.32, 0.07, 0.54, 0.12),
         ...hideBody(),
       },
-      hook: { ...at('title', 0.5, 0.3, 0.42, 0.12), titleFontSize: 26 },
+      hook: {
+        ...at('title', 0.14, 0.14, 0.72, 0.12),
+        titleFontSize: 42,
+        titleFontWeight: 600,
+        titleLookAmount: 1.4,
+      },
     },
     slides: [
       s('3 books for your twenties', '', '3 Bücher für deine Zwanziger', ''),
@@ -77,7 +82,13 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Selbstbetrachtungen\nwenn dein Kopf lauter ist als der Raum',
         '',
         null,
-        { design: at('title', 0.36, 0.06, 0.52, 0.12) },
+        {
+          design: {
+            ...at('title', 0.36, 0.06, 0.52, 0.12),
+            titleTextLook: 'tiktok-classic',
+            titleLookAmount: 0.5,
+          },
+        },
       ),
     ],
   },
@@ -101,11 +112,11 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         ...type('body', { font: 'libre-baskerville', weight: 400, size: 24, lineHeight: 1.35 }),
         ...at('body', 0.14, 0.35, 0.72, 0.16),
       },
-      hook: { ...at('title', 0.1, 0.45, 0.8, 0.2), titleFontSize: 66, ...hideBody() },
+      hook: { ...at('title', 0.1, 0.17, 0.8, 0.2), titleFontSize: 66, ...hideBody() },
     },
     slides: [
       s('Rabbit holes for a quiet evening', '', 'Rabbit Holes für einen stillen Abend', '', null, {
-        layers: star({ x: 0.45, y: 0.34, w: 0.1, h: 0.08 }),
+        layers: star({ x: 0.45, y: 0.08, w: 0.1, h: 0.08 }),
       }),
       s(
         'Phantom islands',
@@ -114,8 +125,13 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         'Jahrhunderte auf der Karte. Nie da gewesen.',
         null,
         {
-          design: { ...darkText, ...at('title', 0.1, 0.2, 0.8, 0.14), bodyY: 0.36 },
-          layers: star({ x: 0.46, y: 0.13, w: 0.08, h: 0.06 }, true),
+          design: {
+            ...darkText,
+            ...at('title', 0.38, 0.345, 0.48, 0.05),
+            titleFontSize: 40,
+            ...at('body', 0.38, 0.42, 0.48, 0.06),
+          },
+          layers: star({ x: 0.58, y: 0.28, w: 0.07, h: 0.05 }, true),
         },
       ),
       s(
@@ -124,7 +140,11 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         'Das Wow!-Signal',
         '72 Sekunden aus dem All, 1977. Danach nie wieder.',
         null,
-        { design: at('title', 0.1, 0.2, 0.8, 0.14), layers: star({ x: 0.46, y: 0.13, w: 0.08, h: 0.06 }) },
+        {
+          // The evening sky in the window is too light for white letters.
+          design: { overlay: 'strong', ...at('title', 0.1, 0.2, 0.8, 0.09), bodyY: 0.3 },
+          layers: star({ x: 0.46, y: 0.13, w: 0.08, h: 0.06 }),
+        },
       ),
       s(
         'Left-handed snails',
@@ -157,7 +177,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'The Voynich manuscript',
         'A whole illustrated book that nobody can read.',
-        'Das Voynich-Manuskript',
+        'Das Voynich-\nManuskript',
         'Ein ganzes Buch mit Bildern, das niemand lesen kann.',
         null,
         { design: at('title', 0.1, 0.17, 0.8, 0.16), layers: star({ x: 0.46, y: 0.1, w: 0.08, h: 0.06 }) },
@@ -178,8 +198,8 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 38, weight: 400, amount: 0.5 }),
-        ...at('title', 0.06, 0.45, 0.88, 0.12),
+        ...plain('title', { size: 64, weight: 500 }),
+        ...at('title', 0.06, 0.36, 0.88, 0.14),
         ...hideBody(),
       },
     },
@@ -202,12 +222,12 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
             ...type('body', {
               font: 'libre-baskerville',
               weight: 400,
-              size: 25,
+              size: 33,
               color: '#202020',
               lineHeight: 1.6,
               align: 'left',
             }),
-            ...at('body', 0.16, 0.28, 0.68, 0.52),
+            ...at('body', 0.14, 0.17, 0.72, 0.6),
           },
         },
       ),
@@ -286,7 +306,7 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'The letter',
-        'Dear Ms Keller,\n\nI am writing to resign from my position. My last working day will be 30 June.\n\nThank you for your trust and for everything I learned here. I will hand over my projects in good order.\n\nKind regards\nJana Winter',
+        'Dear Ms Keller,\n\nI am writing to resign from my position. My last working day will be 30 June.\n\nThank you for your trust and for everything I learned here. I will hand over my projects properly.\n\nKind regards\nJana Winter',
         'Der Brief',
         'Sehr geehrte Frau Keller,\n\nhiermit kündige ich mein Arbeitsverhältnis fristgerecht zum 30. Juni.\n\nDanke für Ihr Vertrauen und für alles, was ich hier gelernt habe. Meine Projekte übergebe ich geordnet.\n\nMit freundlichen Grüßen\nJana Winter',
         0,
@@ -296,7 +316,7 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
             imagePlacement: 'none',
             titleVisible: false,
             bodyVisible: true,
-            ...type('body', { weight: 400, size: 33, color: '#2b2b2b', lineHeight: 1.3 }),
+            ...type('body', { weight: 400, size: 37, color: '#2b2b2b', lineHeight: 1.35 }),
             ...at('body', 0.1, 0.18, 0.8, 0.64),
           },
         },

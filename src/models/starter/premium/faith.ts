@@ -50,7 +50,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     design: { all: { ...plain('title', { size: 34 }), ...at('title', 0.15, 0.4, 0.7, 0.16), ...hideBody() } },
     slides: [
       s('Verses for the blue hour', '', 'Verse für die blaue Stunde', '', null, {
-        design: at('title', 0.17, 0.22, 0.66, 0.1),
+        design: { ...at('title', 0.14, 0.14, 0.72, 0.1), titleFontSize: 50, titleFontWeight: 600 },
       }),
       verse(
         [0.06, 0.15, 0.56, 0.16],
@@ -139,7 +139,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('For everyone who is praying in the dark', '', 'Für alle, die im Dunkeln beten', '', 0, {
-        design: { ...at('title', 0.2, 0.2, 0.6, 0.12), titleFontSize: 34, titleFontWeight: 500 },
+        design: { ...at('title', 0.14, 0.14, 0.72, 0.12), titleFontSize: 44, titleFontWeight: 500 },
       }),
       candleVerse(
         1,
@@ -183,7 +183,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       candleVerse(
         6,
-        [0.2, 0.5, 0.6, 0.14],
+        [0.24, 0.6, 0.52, 0.14],
         'Revelation 3:20',
         'Behold, I stand at the door, and knock.',
         'Offenbarung 3,20',
@@ -244,7 +244,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('You are not alone in this.', '', 'Du bist damit nicht allein.', '', null, {
-        design: at('title', 0.32, 0.43, 0.36, 0.14),
+        design: { ...at('title', 0.2, 0.4, 0.6, 0.14), titleFontSize: 60 },
       }),
       page(
         'Isaiah 41:10',
@@ -265,7 +265,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         'Siehe, ich bin bei euch alle Tage bis an der Welt Ende.',
       ),
       s('You are not alone in this.', '', 'Du bist damit nicht allein.', '', null, {
-        design: at('title', 0.32, 0.43, 0.36, 0.14),
+        design: { ...at('title', 0.2, 0.4, 0.6, 0.14), titleFontSize: 60 },
       }),
     ],
   },

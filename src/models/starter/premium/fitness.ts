@@ -26,20 +26,20 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       all: {
         ...classic('title', { size: 56, weight: 600 }),
         ...at('title', 0.07, 0.46, 0.86, 0.16),
-        ...plain('body', { size: 26 }),
+        ...plain('body', { size: 36 }),
         ...at('body', 0.1, 0.7, 0.8, 0.1),
       },
-      hook: { ...at('title', 0.05, 0.66, 0.9, 0.18), titleFontSize: 58 },
+      hook: { ...at('title', 0.05, 0.68, 0.9, 0.16), titleFontSize: 68 },
     },
     slides: [
-      s('5 things that made me stronger', '', '5 Dinge, die mich stärker gemacht haben', ''),
+      s('5 things that made me stronger', '', '5 Dinge, die mich stärker machten', ''),
       s(
         '1. Train on the boring days too',
         'Ten minutes still count.',
         '1. Trainiere auch an faden Tagen',
         'Zehn Minuten zählen auch.',
         null,
-        { design: { ...at('title', 0.1, 0.3, 0.8, 0.12), bodyY: 0.44 } },
+        { design: { ...at('title', 0.1, 0.14, 0.8, 0.12), bodyY: 0.27 } },
       ),
       s(
         '2. Add the smallest plate first',
@@ -49,25 +49,25 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         null,
         {
           design: {
-            ...at('title', 0.1, 0.3, 0.8, 0.12),
+            ...at('title', 0.1, 0.14, 0.8, 0.12),
             bodyTextLook: 'tiktok-bar',
             bodyBoxColor: '#000000',
-            bodyFontSize: 32,
-            ...at('body', 0.03, 0.69, 0.94, 0.1),
+            bodyFontSize: 36,
+            ...at('body', 0.03, 0.3, 0.94, 0.1),
           },
         },
       ),
       s(
-        '3. Write down every set',
+        '3. Write every set down',
         'I log mine in {brand}.',
         '3. Schreib jeden Satz auf',
         'Meine stehen in {brand}.',
         null,
         {
           design: {
-            ...at('title', 0.22, 0.3, 0.6, 0.12),
-            ...at('body', 0.4, 0.76, 0.52, 0.1),
-            bodyFontSize: 34,
+            ...at('title', 0.14, 0.14, 0.72, 0.12),
+            ...at('body', 0.4, 0.5, 0.46, 0.1),
+            bodyFontSize: 40,
           },
         },
       ),
@@ -77,7 +77,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         '4. Nimm die Pause ernst',
         'Du wächst zwischen den Trainings.',
         null,
-        { design: { ...at('title', 0.1, 0.3, 0.8, 0.1), bodyY: 0.4 } },
+        { design: { ...at('title', 0.1, 0.16, 0.8, 0.07), bodyY: 0.25 } },
       ),
       s(
         '5. Keep one plan for twelve weeks',
@@ -85,7 +85,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Bleib zwölf Wochen bei einem Plan',
         'Dann ändere eine Sache.',
         null,
-        { design: { ...at('title', 0.1, 0.3, 0.8, 0.12), titleFontSize: 48, bodyY: 0.42 } },
+        { design: { ...at('title', 0.1, 0.16, 0.8, 0.12), titleFontSize: 48, bodyY: 0.28 } },
       ),
     ],
   },
@@ -104,16 +104,16 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 30 }),
-        ...at('title', 0.1, 0.44, 0.8, 0.08),
-        ...plain('body', { size: 24 }),
-        ...at('body', 0.1, 0.52, 0.8, 0.26),
+        ...plain('title', { size: 42, weight: 600 }),
+        ...at('title', 0.1, 0.13, 0.8, 0.05),
+        ...plain('body', { size: 30 }),
+        ...at('body', 0.1, 0.21, 0.8, 0.16),
       },
       hook: {
-        ...at('title', 0.2, 0.55, 0.6, 0.1),
-        titleFontSize: 38,
-        ...at('body', 0.2, 0.65, 0.6, 0.1),
-        bodyFontSize: 20,
+        ...at('title', 0.14, 0.42, 0.72, 0.1),
+        titleFontSize: 50,
+        ...at('body', 0.2, 0.58, 0.6, 0.05),
+        bodyFontSize: 30,
       },
     },
     slides: [
@@ -180,18 +180,13 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       },
       hook: {
         imagePlacement: 'full',
-        ...plain('title', { size: 50 }),
-        ...at('title', 0.1, 0.42, 0.8, 0.16),
+        titleFontSize: 92,
+        ...at('title', 0.08, 0.17, 0.78, 0.3),
         ...hideBody(),
       },
     },
     slides: [
-      s(
-        'Gym cheat sheets I wish I’d had on day one',
-        '',
-        'Gym-Spickzettel, die ich am ersten Tag gebraucht hätte',
-        '',
-      ),
+      s('Gym cheat sheets for day one', '', 'Gym-Spickzettel für Tag eins', ''),
       cheatSheet(
         'leg-press-feet',
         'Leg press: your feet',
@@ -237,9 +232,9 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       cheatSheet(
         'week-split',
         'One good week',
-        'Days 1, 4: upper body\nDays 2, 5: legs\nDay 6: cardio\nDays 3, 7: rest',
+        '1 + 4: upper body\n2 + 5: legs\n6: cardio\n3 + 7: rest',
         'Eine gute Woche',
-        'Tag 1 und 4: Oberkörper\nTag 2 und 5: Beine\nTag 6: Ausdauer\nTag 3 und 7: Pause',
+        '1 + 4: Oberkörper\n2 + 5: Beine\n6: Ausdauer\n3 + 7: Pause',
       ),
       cheatSheet(
         'warmup-sequence',
@@ -264,15 +259,15 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...type('title', { size: 32, color: '#1a1a1a', align: 'left' }),
-        ...at('title', 0.05, 0.24, 0.38, 0.08),
+        ...type('title', { size: 58, color: '#1a1a1a', lineHeight: 1.2, align: 'left' }),
+        ...at('title', 0.08, 0.14, 0.7, 0.16),
         ...hideBody(),
       },
     },
     slides: [
-      s('Day 1.\nTen minutes felt long.', '', 'Tag 1.\nZehn Minuten waren lang.', ''),
-      s('Day 100.\nTen minutes are my break.', '', 'Tag 100.\nZehn Minuten sind meine Pause.', '', null, {
-        design: { ...at('title', 0.1, 0.34, 0.4, 0.08), titleFontSize: 42 },
+      s('Day 1.\nTen minutes\nfelt long.', '', 'Tag 1.\nZehn Minuten\nwaren lang.', ''),
+      s('Day 100.\nTen minutes\nare my break.', '', 'Tag 100.\nZehn Minuten\nsind meine Pause.', '', null, {
+        design: at('title', 0.18, 0.2, 0.64, 0.16),
       }),
     ],
   },

@@ -32,9 +32,9 @@ function dish(photo: number, { name, figures, en, de }: Recipe) {
         titleTextLook: 'none',
         ...at('title', 0.06, 0.08, 0.88, 0.08),
         bodyVisible: true,
-        ...type('body', { weight: 400, size: 27, color: '#4d4038', lineHeight: 1.4, align: 'left' }),
+        ...type('body', { weight: 400, size: 34, color: '#4d4038', lineHeight: 1.4, align: 'left' }),
         bodyTextLook: 'none',
-        ...at('body', 0.07, 0.36, 0.86, 0.58),
+        ...at('body', 0.07, 0.31, 0.86, 0.5),
       },
       layers: [
         layer(`Per box, about\n${figures} protein`, `Pro Box etwa\n${figures} Eiweiß`, {
@@ -44,7 +44,7 @@ function dish(photo: number, { name, figures, en, de }: Recipe) {
           weight: 500,
           x: 0.06,
           y: 0.18,
-          w: 0.8,
+          w: 0.88,
           h: 0.08,
         }),
       ],
@@ -163,7 +163,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         titleFontSize: 46,
         bodyVisible: true,
         ...classic('body', { size: 30, weight: 600 }),
-        ...at('body', 0.1, 0.3, 0.8, 0.05),
+        ...at('body', 0.1, 0.27, 0.8, 0.05),
       },
     },
     slides: [
@@ -195,11 +195,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         ['Eggs', 'Eier', 0.34, 0.7],
         ['Cucumber', 'Gurke', 0.34, 0.79],
       ),
-      plate(
-        ['Pumpkin soup', 'Kürbissuppe', 0.44, 0.5],
-        ['Cream', 'Sahne', 0.44, 0.63],
-        ['Toast', 'Toast', 0.74, 0.78],
-      ),
+      plate(['Soup', 'Suppe', 0.44, 0.5], ['Cream', 'Sahne', 0.44, 0.63], ['Toast', 'Toast', 0.74, 0.78]),
       plate(
         ['Pancakes', 'Pancakes', 0.54, 0.66],
         ['Butter', 'Butter', 0.54, 0.74],
@@ -221,18 +217,19 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        background: '#ffffff',
+        // The white of the photos, so that their edges don't show on the page.
+        background: '#fcfbf9',
         imagePlacement: 'none',
         ...type('title', { weight: 600, size: 40, color: '#1a1a1a' }),
         ...at('title', 0.04, 0.8, 0.92, 0.08),
         ...hideBody(),
       },
-      hook: { imagePlacement: 'full', ...at('title', 0.2, 0.1, 0.6, 0.08), titleFontSize: 44 },
+      hook: { imagePlacement: 'full', ...at('title', 0.12, 0.1, 0.76, 0.08), titleFontSize: 68 },
     },
     slides: [
       s('Snacks for the four o’clock slump', '', 'Snacks für das Tief um vier', ''),
       s('Carrots and hummus', '', 'Möhren mit Hummus', '', null, {
-        layers: [snackPhoto(1), plus(0.405, 0.588), plus(0.594, 0.588)],
+        layers: [snackPhoto(1), plus(0.47, 0.36)],
       }),
       s('Yoghurt, or make it dessert', '', 'Joghurt, gern auch als Nachtisch', '', null, {
         layers: snackRow(2, 'snack-row-chocolate-yogurt-raspberry'),

@@ -1,13 +1,18 @@
 import type { PremiumTemplate, StarterDesign } from '../starter-types.ts'
 import { at, hideBody, photoFiles, plain, planned, s, sticker, type } from '../template-blocks.ts'
 
-/** Where the photos leave room for a rule and its reason, from the second slide on. */
-const RULE_TOPS = [0.44, 0.2, 0.2, 0.2, 0.2, 0.2, 0.2]
+/** Most of the rules have their photo's free wall above the object. */
+const HIGH_RULE: StarterDesign = {
+  ...at('title', 0.1, 0.13, 0.8, 0.055),
+  ...at('body', 0.1, 0.215, 0.8, 0.12),
+}
 
-function rulePlace(slideIndex: number): StarterDesign | undefined {
-  const y = RULE_TOPS[slideIndex - 1]
-  if (slideIndex < 2 || y === undefined) return undefined
-  return { ...at('title', 0.1, y, 0.8, 0.1), ...at('body', 0.1, y + 0.1, 0.8, 0.2) }
+/** White letters get lost in white fog. */
+const INK_IN_FOG: StarterDesign = {
+  titleTextLook: 'none',
+  titleColor: '#22303c',
+  bodyTextLook: 'none',
+  bodyColor: '#22303c',
 }
 
 /** Mindset and wellness. */
@@ -40,7 +45,12 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('Things I learned\ntoo late', '', 'Was ich zu spät\ngelernt habe', '', null, {
-        design: { ...at('title', 0.44, 0.17, 0.42, 0.12), titleColor: '#26354a', titleFontSize: 32 },
+        design: {
+          ...at('title', 0.14, 0.13, 0.72, 0.16),
+          titleColor: '#26354a',
+          titleFontSize: 66,
+          titleShadow: false,
+        },
       }),
       s(
         'Not every silence needs an answer from me.',
@@ -61,7 +71,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         { design: at('title', 0.08, 0.17, 0.42, 0.2) },
       ),
       s('A bare season is not a dead one.', '', 'Kahl heißt nicht tot. Kahl heißt Winter.', '', null, {
-        design: { ...at('title', 0.08, 0.27, 0.4, 0.14), titleColor: '#3a3326' },
+        design: { ...at('title', 0.08, 0.27, 0.4, 0.14), titleColor: '#3a3326', titleShadow: false },
       }),
       s(
         'Visit the people you love while the chair is still taken.',
@@ -74,7 +84,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Getting lost taught me more than any plan did.',
         '',
-        'Beim Verlaufen habe ich mehr gelernt als aus jedem Plan.',
+        'Beim Verlaufen habe ich mehr gelernt als nach Plan.',
         '',
         null,
         { design: { ...at('title', 0.3, 0.7, 0.42, 0.12), titleFontSize: 30 } },
@@ -85,7 +95,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Kleine Schritte sehen nach nichts aus, bis du dich umdrehst.',
         '',
         null,
-        { design: { ...at('title', 0.42, 0.26, 0.42, 0.16), titleColor: '#1f1f1c' } },
+        { design: { ...at('title', 0.42, 0.26, 0.42, 0.16), titleColor: '#1f1f1c', titleShadow: false } },
       ),
       s(
         'Calm is not boring. Calm was what I was looking for.',
@@ -101,7 +111,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'You only ever need to see the next few metres.',
         '',
-        'Du musst immer nur die nächsten Meter sehen.',
+        'Du musst nur die nächsten Meter sehen.',
         '',
         null,
         {
@@ -125,7 +135,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { ...at('title', 0.3, 0.24, 0.42, 0.14), titleColor: '#24364c' },
+          design: { ...at('title', 0.3, 0.24, 0.42, 0.14), titleColor: '#24364c', titleShadow: false },
         },
       ),
     ],
@@ -143,7 +153,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Wofür hättest du gern Zeit? #genug #slowliving #ziele #mindset',
     },
     design: {
-      all: { ...plain('title', { size: 38 }), ...at('title', 0.08, 0.47, 0.84, 0.1), ...hideBody() },
+      all: { ...plain('title', { size: 58 }), ...at('title', 0.08, 0.3, 0.84, 0.1), ...hideBody() },
     },
     slides: [
       s('This was never the goal.', '', 'Das hier war nie das Ziel.', ''),
@@ -171,9 +181,9 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.1, 0.54, 0.8, 0.2),
       },
       hook: {
-        ...plain('title', { size: 30 }),
+        ...plain('title', { size: 50, weight: 600 }),
         titleTextTransform: 'none',
-        ...at('title', 0.1, 0.25, 0.54, 0.14),
+        ...at('title', 0.1, 0.14, 0.8, 0.14),
         ...hideBody(),
       },
     },
@@ -194,7 +204,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '3. One alarm, every day',
         'Sundays too.\nYour body likes to know.',
-        '3. Ein Wecker, jeden Tag',
+        '3. Jeden Tag ein Wecker',
         'Auch am Sonntag.\nDein Körper mag es, Bescheid zu wissen.',
       ),
       s(
@@ -216,12 +226,12 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Ein Tag ist eine Pause.\nZwei sind eine neue Gewohnheit.',
       ),
       s(
-        '7. Leave one box open',
+        '7. One box stays open',
         'Five out of six is a good day.\nPerfect lists get thrown away.',
-        '7. Ein Haken darf fehlen',
+        '7. Ein Feld bleibt leer',
         'Fünf von sechs ist ein guter Tag.\nPerfekte Listen landen im Müll.',
       ),
-    ].map((slide, index) => ({ ...slide, design: rulePlace(index) })),
+    ].map((slide, index) => ({ ...slide, ...(index > 1 && { design: HIGH_RULE }) })),
   },
   {
     id: 'signs-slow-down',
@@ -238,16 +248,17 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 26, amount: 0.5 }),
-        ...at('title', 0.17, 0.36, 0.66, 0.058),
-        ...plain('body', { size: 25, weight: 400, amount: 0.5 }),
-        ...at('body', 0.17, 0.46, 0.66, 0.14),
+        ...plain('title', { size: 26, weight: 600, amount: 1.4 }),
+        ...at('title', 0.17, 0.36, 0.66, 0.04),
+        ...plain('body', { size: 25, amount: 1.4 }),
+        ...at('body', 0.17, 0.46, 0.66, 0.07),
       },
       hook: {
-        ...at('title', 0.15, 0.25, 0.7, 0.07),
-        titleFontSize: 30,
-        ...at('body', 0.2, 0.38, 0.6, 0.06),
-        bodyFontSize: 22,
+        ...INK_IN_FOG,
+        ...at('title', 0.15, 0.14, 0.7, 0.05),
+        titleFontSize: 34,
+        ...at('body', 0.2, 0.25, 0.6, 0.04),
+        bodyFontSize: 24,
       },
     },
     slides: [
@@ -268,6 +279,8 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Sit down before you answer.',
         'Kleine Fragen nerven dich.',
         'Setz dich hin, bevor du antwortest.',
+        null,
+        { design: { ...INK_IN_FOG, titleY: 0.43, bodyY: 0.495 } },
       ),
       s(
         'Free time feels wrong.',
@@ -319,23 +332,24 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         ...hideBody(),
       },
     },
-    stickerDesign: { titleTextLook: 'none', titleRotation: 0 },
+    // The faintest look in place of the paper bar: the torn paper is ground enough.
+    stickerDesign: { titleTextLook: 'tiktok-plain', titleLookAmount: 0.3, titleRotation: 0 },
     slides: [
       {
         design: { ...at('title', 0.33, 0.42, 0.34, 0.14), titleFontSize: 15 },
-        stickerDesign: { ...at('title', 0.35, 0.43, 0.3, 0.15), titleFontSize: 14 },
+        stickerDesign: { ...at('title', 0.355, 0.44, 0.29, 0.12), titleFontSize: 32 },
         layers: [sticker('note-torn-paper', { x: 0.319, y: 0.375, w: 0.36, h: 0.241, behind: true })],
       },
       {
         design: { ...at('title', 0.27, 0.34, 0.46, 0.26), titleFontSize: 26, titleRotation: 3 },
-        stickerDesign: { ...at('title', 0.37, 0.31, 0.26, 0.38), titleFontSize: 40, titleRotation: 1 },
+        stickerDesign: { ...at('title', 0.36, 0.37, 0.26, 0.3), titleFontSize: 52, titleRotation: 1 },
         layers: [
           sticker('note-torn-strip', { x: 0.321, y: 0.261, w: 0.364, h: 0.477, rotation: 1, behind: true }),
         ],
       },
       {
         design: { ...at('title', 0.14, 0.27, 0.72, 0.42), titleFontSize: 54 },
-        stickerDesign: { ...at('title', 0.21, 0.34, 0.58, 0.36), titleFontSize: 62 },
+        stickerDesign: { ...at('title', 0.2, 0.4, 0.58, 0.3), titleFontSize: 76 },
         layers: [sticker('note-torn-paper', { x: 0.147, y: 0.281, w: 0.694, h: 0.464, behind: true })],
       },
     ].map((extra) =>

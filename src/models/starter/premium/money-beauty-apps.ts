@@ -61,7 +61,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '2. Sleep on it',
-        'Leave it in the basket until tomorrow.',
+        'Leave it in the basket tonight.',
         '2. Schlaf drüber',
         'Lass es bis morgen im Warenkorb.',
         null,
@@ -73,7 +73,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Hide the account',
         'Another bank. No card for it.',
         '3. Versteck das Konto',
-        'Andere Bank. Keine Karte dazu.',
+        'Andere Bank, keine Karte.',
         null,
         {
           design: { ...at('title', 0.06, 0.12, 0.88, 0.1), ...at('body', 0.2, 0.21, 0.6, 0.2) },
@@ -113,7 +113,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
             emoji('📅', 0.12, 0.34, 64, -10),
             emoji('💰', 0.82, 0.34, 64, 10),
             emoji('✅', 0.12, 0.8),
-            emoji('🥦', 0.8, 0.8, 64, 8),
+            emoji('🥦', 0.12, 0.64, 64, 8),
           ],
         },
       ),
@@ -162,8 +162,8 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.16, 0.2, 0.68, 0.2),
       },
       hook: {
-        ...plain('title', { size: 40, weight: 600 }),
-        ...at('title', 0.14, 0.12, 0.72, 0.12),
+        ...plain('title', { size: 48, weight: 600 }),
+        ...at('title', 0.1, 0.12, 0.8, 0.12),
         ...hideBody(),
       },
     },
@@ -236,7 +236,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { ...at('title', 0.12, 0.1, 0.76, 0.2), titleFontSize: 30 },
+          design: { ...at('title', 0.12, 0.1, 0.76, 0.2), titleFontSize: 36 },
         },
       ),
     ],
@@ -261,7 +261,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
         ...hideBody(),
       },
       slide: { titleTextLook: 'tiktok-plain', titleLookAmount: 2 },
-      hook: { ...boxed('title', { size: 46, weight: 500 }), ...at('title', 0.16, 0.14, 0.68, 0.14) },
+      hook: { ...boxed('title', { size: 58, weight: 500 }), ...at('title', 0.12, 0.13, 0.76, 0.14) },
     },
     slides: [
       s('8 ways to feel pretty on a budget', '', '8 Wege, dich für wenig Geld schön zu fühlen', ''),
@@ -309,15 +309,15 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 44, weight: 600 }),
-        ...at('title', 0.1, 0.57, 0.8, 0.12),
+        ...plain('title', { size: 60, weight: 600 }),
+        ...at('title', 0.1, 0.52, 0.8, 0.12),
         ...hideBody(),
       },
     },
     slides: [
       s('“I’ll start on Monday.”', '', '„Ich fange am Montag an.“', ''),
       s('It’s Monday. Open {brand}.', '', 'Es ist Montag. Öffne {brand}.', '', null, {
-        design: { ...at('title', 0.12, 0.1, 0.76, 0.12), titleFontSize: 38 },
+        design: { ...at('title', 0.12, 0.14, 0.76, 0.12), titleFontSize: 54 },
       }),
     ],
   },
@@ -335,7 +335,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: { ...plain('title', { size: 44 }), ...at('title', 0.08, 0.12, 0.84, 0.22), ...hideBody() },
-      hook: { ...classic('title', { size: 52, weight: 600 }), ...at('title', 0.06, 0.2, 0.88, 0.28) },
+      hook: { ...classic('title', { size: 62, weight: 600 }), ...at('title', 0.06, 0.14, 0.88, 0.24) },
     },
     slides: [
       s(
@@ -352,7 +352,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { background: '#000000', imagePlacement: 'none' },
+          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
         },
       ),
       s(
@@ -362,7 +362,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { background: '#000000', imagePlacement: 'none' },
+          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
         },
       ),
       s(

@@ -7,7 +7,15 @@ const LABEL = { look: 'tiktok-box', box: '#b19a72', size: 40 } as const
 function myth(myth: [en: string, de: string], fact: [en: string, de: string]) {
   return s('Myth', fact[0], 'Mythos', fact[1], null, {
     layers: [
-      layer(...myth, { look: 'tiktok-plain', lookAmount: 1.6, size: 30, x: 0.14, y: 0.2, w: 0.72, h: 0.06 }),
+      layer(...myth, {
+        look: 'tiktok-plain',
+        lookAmount: 1.6,
+        size: 30,
+        x: 0.14,
+        y: 0.235,
+        w: 0.72,
+        h: 0.06,
+      }),
       layer('Fact', 'Fakt', { ...LABEL, x: 0.3, y: 0.35, w: 0.4, h: 0.042 }),
     ],
   })
@@ -32,7 +40,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         ...boxed('title', { size: 40, box: '#b19a72', color: '#ffffff' }),
         ...at('title', 0.3, 0.11, 0.4, 0.05),
         ...plain('body', { size: 30, weight: 600, amount: 1.6 }),
-        ...at('body', 0.14, 0.44, 0.72, 0.1),
+        ...at('body', 0.14, 0.435, 0.72, 0.08),
       },
       last: { ...at('title', 0.2, 0.2, 0.6, 0.08), ...hideBody() },
     },
@@ -45,7 +53,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
             weight: 500,
             size: 36,
             x: 0.3,
-            y: 0.265,
+            y: 0.275,
             w: 0.4,
             h: 0.034,
           }),
@@ -53,14 +61,11 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         ],
       }),
       myth(
-        [
-          '“You’ll spoil her if you always pick her up.”',
-          '„Wenn du sie immer hochnimmst, verwöhnst du sie.“',
-        ],
+        ['“Picking her up spoils her.”', '„Immer hochnehmen verwöhnt.“'],
         ['Newborns can’t be spoiled with closeness.', 'Nähe kann ein Neugeborenes nicht verwöhnen.'],
       ),
       myth(
-        ['“Cold hands mean a cold baby.”', '„Kalte Hände heißen: Baby friert.“'],
+        ['“Cold hands, cold baby.”', '„Kalte Hände, kaltes Baby.“'],
         ['Feel the neck or the chest instead.', 'Fühl lieber am Nacken oder an der Brust.'],
       ),
       myth(

@@ -61,7 +61,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         ...boxed('body', { size: 34, weight: 500 }),
         ...at('body', 0.17, 0.28, 0.66, 0.3),
       },
-      hook: { ...at('title', 0.2, 0.16, 0.6, 0.16), ...hideBody() },
+      hook: { ...at('title', 0.14, 0.13, 0.72, 0.12), titleFontSize: 52, ...hideBody() },
     },
     slides: [
       s('Italy: 5 dos and don’ts', '', 'Italien: 5 Dos and Don’ts', ''),
@@ -69,7 +69,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         '1. Don’t eat lunch at three',
         'Many kitchens close at half past two.',
         '1. Nicht erst um drei essen',
-        'Viele Küchen schließen um halb drei.',
+        'Viele Küchen machen um halb drei zu.',
         null,
         {
           design: { ...at('title', 0.14, 0.56, 0.72, 0.1), ...at('body', 0.17, 0.64, 0.66, 0.2) },
@@ -83,9 +83,9 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '3. Do drink it at the bar',
-        'Standing, an espresso costs less than at a table.',
+        'Standing costs less than sitting.',
         '3. Espresso an der Theke',
-        'Im Stehen kostet er weniger als am Tisch.',
+        'Im Stehen zahlst du weniger.',
         null,
         {
           design: { ...at('title', 0.14, 0.2, 0.72, 0.1), ...at('body', 0.17, 0.28, 0.66, 0.2) },
@@ -93,9 +93,9 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '4. Don’t forget to stamp',
-        'Paper tickets for regional trains need it before you get on.',
+        'Regional paper tickets, before you get on.',
         '4. Stempeln nicht vergessen',
-        'Papiertickets für Regionalzüge vor dem Einsteigen entwerten.',
+        'Papiertickets für Regionalzüge, vor dem Einsteigen.',
         null,
         {
           design: { ...at('title', 0.14, 0.16, 0.72, 0.1), ...at('body', 0.17, 0.24, 0.66, 0.2) },
@@ -136,7 +136,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: { ...plain('title', { size: 38, align: 'left' }), ...hideBody() },
-      hook: { ...plain('title', { size: 40 }), ...at('title', 0.14, 0.16, 0.72, 0.12) },
+      hook: { ...plain('title', { size: 54, weight: 600 }), ...at('title', 0.1, 0.12, 0.8, 0.12) },
     },
     slides: [
       s('Places that look like another planet', '', 'Orte wie von einem anderen Planeten', ''),
@@ -188,7 +188,9 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: { all: { ...plain('title', { size: 32 }), ...hideBody() } },
     slides: [
-      s('the apartment in my head', '', 'die wohnung in meinem kopf', '', null, smallTitle(0.3, 0.25)),
+      s('the apartment in my head', '', 'die wohnung in meinem kopf', '', null, {
+        design: { ...at('title', 0.14, 0.14, 0.72, 0.12), titleFontSize: 66, titleFontWeight: 600 },
+      }),
       s('a chair that is only for reading', '', 'ein sessel nur zum lesen', '', null, smallTitle(0.08, 0.3)),
       s('a bath with its own window', '', 'eine wanne mit eigenem fenster', '', null, smallTitle(0.25, 0.52)),
       s(
@@ -239,16 +241,16 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 52, weight: 600 }),
-        ...at('title', 0.2, 0.46, 0.3, 0.08),
+        ...classic('title', { size: 130, weight: 600 }),
+        ...at('title', 0.35, 0.08, 0.3, 0.12),
         ...hideBody(),
       },
-      hook: { ...classic('title', { size: 26, weight: 600 }), ...at('title', 0.14, 0.48, 0.72, 0.06) },
+      hook: { ...classic('title', { size: 72, weight: 600 }), ...at('title', 0.1, 0.12, 0.8, 0.14) },
     },
     slides: [
-      s('You get one. Which nook is yours?', '', 'Du bekommst eine. Welche Leseecke nimmst du?', '', null, {
+      s('Pick one.\nPlant included.', '', 'Such dir eine aus.\nMit Pflanze.', '', null, {
         layers: [
-          sticker('nook-red-circle', { x: 0.42, y: 0.035, w: 0.41, h: 0.85, rotation: -3, behind: true }),
+          sticker('nook-red-circle', { x: 0.715, y: 0.27, w: 0.27, h: 0.57, rotation: -3, behind: true }),
         ],
       }),
       ...[1, 2, 3, 4, 5].map((number) => s(String(number), '', String(number), '')),
@@ -276,7 +278,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         ...classic('body', { size: 52, weight: 600 }),
         ...at('body', 0.05, 0.47, 0.9, 0.3),
       },
-      hook: { ...at('title', 0.08, 0.36, 0.84, 0.24), titleFontSize: 64, ...hideBody() },
+      hook: { ...at('title', 0.08, 0.36, 0.84, 0.24), titleFontSize: 78, ...hideBody() },
     },
     slides: [
       s('6 things science can’t fully explain', '', '6 Dinge, die niemand ganz erklären kann', ''),
@@ -296,7 +298,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Nazca lines',
         '“Huge drawings in the desert. We can only guess why.”',
         '3. Nazca-Linien',
-        '„Riesige Bilder in der Wüste. Wozu, kann man nur vermuten.“',
+        '„Riesige Bilder in der Wüste. Der Zweck ist unklar.“',
       ),
       s(
         '4. Ball lightning',
@@ -308,13 +310,13 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Milky seas',
         '“Whole seas glow at night. What starts it is unclear.”',
         '5. Milchmeere',
-        '„Ganze Meere leuchten nachts. Der Auslöser ist unklar.“',
+        '„Ganze Meere leuchten nachts. Warum, ist unklar.“',
       ),
       s(
         '6. Time',
-        '“It only runs forward. Physics is still arguing why.”',
+        '“It only runs forward. Physics debates why.”',
         '6. Zeit',
-        '„Sie läuft nur vorwärts. Warum, diskutiert die Physik noch.“',
+        '„Sie läuft nur vorwärts. Warum, ist noch offen.“',
       ),
     ],
   },
@@ -337,7 +339,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         ...classic('body', { size: 42, weight: 600 }),
         ...at('body', 0.1, 0.2, 0.8, 0.14),
       },
-      hook: { ...at('title', 0.06, 0.4, 0.88, 0.2), titleFontSize: 64, ...hideBody() },
+      hook: { ...at('title', 0.06, 0.38, 0.88, 0.2), titleFontSize: 88, ...hideBody() },
     },
     slides: [
       s('How deep does the ocean go?', '', 'Wie tief ist das Meer?', ''),
@@ -356,11 +358,11 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         'Die meisten Tiere machen ihr eigenes Licht.',
       ),
       s('3,800 metres', 'The Titanic lies this deep.', '3.800 Meter', 'So tief liegt die Titanic.', null, {
-        layers: [sticker('deep-red-ellipse', { x: 0.609, y: 0.569, w: 0.115, h: 0.062 })],
+        layers: [sticker('deep-red-ellipse', { x: 0.22, y: 0.355, w: 0.28, h: 0.151 })],
       }),
       s(
         '5,000 metres',
-        'The deepest hot springs we know.',
+        'The deepest hot springs on record.',
         '5.000 Meter',
         'Die tiefsten heißen Quellen, die wir kennen.',
       ),

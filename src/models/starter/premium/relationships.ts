@@ -2,6 +2,7 @@ import type { PremiumTemplate } from '../starter-types.ts'
 import {
   at,
   boxed,
+  classic,
   hideBody,
   layer,
   photoFiles,
@@ -163,18 +164,18 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.16, 0.505, 0.68, 0.12),
       },
       hook: {
-        ...plain('title', { size: 38, weight: 600 }),
-        ...at('title', 0.1, 0.14, 0.8, 0.12),
+        ...plain('title', { size: 48, weight: 600 }),
+        ...at('title', 0.1, 0.13, 0.8, 0.12),
         ...hideBody(),
       },
     },
     slides: [
-      s('Red flags that were green all along', '', 'Red Flags, die eigentlich grün waren', ''),
+      s('Red flags that were really green', '', 'Red Flags, die eigentlich grün waren', ''),
       greenFlag({
         flag: ['Texts back hours later', 'Antwortet erst nach Stunden'],
         thought: ['I’m not important.', 'Ich bin nicht wichtig.'],
         turnedOut: [
-          'When we sit together, nobody else gets an answer either.',
+          'Nobody gets an answer while we sit together.',
           'Wenn wir zusammensitzen, wartet auch jeder andere.',
         ],
       }),
@@ -191,12 +192,12 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       greenFlag({
         flag: ['Phone always face down', 'Handy liegt immer verkehrt herum'],
         thought: ['Hiding something.', 'Da wird was versteckt.'],
-        turnedOut: ['Dinner was just for the two of us.', 'Das Essen gehörte nur uns beiden.'],
+        turnedOut: ['Dinner was just\nfor the two of us.', 'Das Essen gehörte\nnur uns beiden.'],
       }),
       greenFlag({
         flag: ['Needs evenings alone', 'Braucht Abende für sich'],
         thought: ['Tired of me already.', 'Schon genug von mir.'],
-        turnedOut: ['Gave me a key anyway.', 'Den Schlüssel habe ich trotzdem bekommen.'],
+        turnedOut: ['Gave me a key anyway.', 'Den Schlüssel bekam ich trotzdem.'],
       }),
     ],
   },
@@ -216,15 +217,15 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...boxed('title', { size: 28 }),
-        ...at('title', 0.2, 0.14, 0.6, 0.04),
-        ...plain('body', { size: 26 }),
-        ...at('body', 0.14, 0.54, 0.72, 0.1),
+        ...at('title', 0.2, 0.11, 0.6, 0.04),
+        ...plain('body', { size: 26, weight: 600, amount: 1.8 }),
+        ...at('body', 0.14, 0.535, 0.72, 0.07),
       },
       hook: {
-        ...plain('title', { size: 36, weight: 600 }),
-        ...at('title', 0.08, 0.14, 0.84, 0.1),
+        ...plain('title', { size: 42, weight: 600 }),
+        ...at('title', 0.08, 0.13, 0.84, 0.08),
         ...plain('body', { size: 26 }),
-        ...at('body', 0.1, 0.4, 0.8, 0.05),
+        ...at('body', 0.1, 0.31, 0.8, 0.04),
       },
     },
     slides: [
@@ -269,7 +270,9 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       en: 'Sent at 23:47. Regretted at 23:48. #latenight #texting #feelings #crush',
       de: 'Gesendet um 23:47. Bereut um 23:48. #spätabends #nachricht #gefühle #crush',
     },
-    design: { all: { ...plain('title', { size: 34 }), ...at('title', 0.15, 0.36, 0.7, 0.1), ...hideBody() } },
+    design: {
+      all: { ...plain('title', { size: 44 }), ...at('title', 0.12, 0.3, 0.76, 0.1), ...hideBody() },
+    },
     slides: [
       s('if i text you first', '', 'wenn ich dir zuerst schreibe', '', 0),
       s('i’m not bored', '', 'dann nicht aus langeweile', '', 0),
@@ -291,8 +294,8 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
           design: {
             titleVisible: false,
             bodyVisible: true,
-            ...plain('body', { size: 26 }),
-            ...at('body', 0.22, 0.2, 0.56, 0.3),
+            ...plain('body', { size: 34 }),
+            ...at('body', 0.16, 0.24, 0.68, 0.24),
           },
         },
       ),
@@ -325,7 +328,9 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('To my love,', '', 'An meine Liebe,', '', null, { design: { titleAlign: 'left' } }),
+      s('To my love,', '', 'An meine Liebe,', '', null, {
+        design: { titleAlign: 'left', titleFontSize: 72, ...at('title', 0.1, 0.44, 0.7, 0.1) },
+      }),
       s('· · ·', '', '· · ·', '', null, {
         design: { ...at('title', 0.35, 0.46, 0.3, 0.08), titleFontSize: 34 },
       }),
@@ -342,11 +347,11 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
             ...type('body', {
               font: 'libre-baskerville',
               weight: 400,
-              size: 30,
+              size: 38,
               color: '#f2f2f2',
               lineHeight: 1.6,
             }),
-            ...at('body', 0.12, 0.3, 0.76, 0.42),
+            ...at('body', 0.12, 0.24, 0.76, 0.48),
           },
         },
       ),
@@ -391,9 +396,9 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: (
       [
-        ['Good morning texts to steal', 'Guten-Morgen-Texte zum Klauen'],
+        ['Good morning\ntexts to steal', 'Morgengrüße\nzum Klauen'],
         ['“Good morning. The coffee asked about you.”', '„Guten Morgen. Der Kaffee hat nach dir gefragt.“'],
-        ['“Woke up smiling. I blame you.”', '„Bin lächelnd aufgewacht. Du bist schuld.“'],
+        ['“I woke up smiling. That’s on you.”', '„Bin lächelnd aufgewacht. Du bist schuld.“'],
         [
           '“No reason. I just wanted to be your first message.”',
           '„Einfach so. Ich wollte deine erste Nachricht sein.“',
@@ -427,20 +432,20 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.14, 0.22, 0.72, 0.56),
       },
       hook: {
-        ...type('title', { weight: 700, size: 56, color: '#d23b3b', lineHeight: 1.15, upper: true }),
+        ...type('title', { weight: 700, size: 76, color: '#ee5a52', lineHeight: 1.15, upper: true }),
         titleTextLook: 'none',
-        ...at('title', 0.08, 0.38, 0.84, 0.16),
+        ...at('title', 0.08, 0.26, 0.84, 0.2),
         ...type('body', { size: 38, color: '#e8e8e8', lineHeight: 1.4, upper: true }),
-        ...at('body', 0.1, 0.56, 0.8, 0.08),
+        ...at('body', 0.1, 0.5, 0.8, 0.08),
       },
     },
     stickerDesign: { bodyHeight: 0.2 },
     slides: [
       s(
-        'Zodiac signs by how long they hold a grudge',
-        'from 12 to 1',
-        'Sternzeichen: Wer ist am längsten beleidigt?',
-        'von 12 bis 1',
+        'Who holds\na grudge\nthe longest?',
+        'All signs, from 12 to 1',
+        'Wer ist am\nlängsten\nbeleidigt?',
+        'Alle Zeichen von 12 bis 1',
         0,
       ),
       ...ZODIAC.map(([sign, en, de, enText, deText], index) => {
@@ -471,7 +476,12 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...boxed('body', { font: 'libre-baskerville', weight: 400, size: 30 }),
         ...at('body', 0.08, 0.53, 0.84, 0.12),
       },
-      hook: { ...at('title', 0.1, 0.3, 0.8, 0.1), ...at('body', 0.14, 0.5, 0.72, 0.06), bodyFontSize: 25 },
+      hook: {
+        ...at('title', 0.1, 0.24, 0.8, 0.05),
+        titleFontSize: 42,
+        ...at('body', 0.14, 0.355, 0.72, 0.05),
+        bodyFontSize: 26,
+      },
     },
     slides: [
       s('Say this instead', 'for softer arguments', 'Sag lieber das', 'wenn es knirscht', 0),
@@ -519,7 +529,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('title', 0.06, 0.5, 0.8, 0.45),
         ...hideBody(),
       },
-      hook: { ...plain('title', { size: 50 }), ...at('title', 0.2, 0.52, 0.6, 0.2) },
+      hook: { ...classic('title', { size: 84 }), ...at('title', 0.14, 0.5, 0.72, 0.2) },
       slide: {
         titleVisible: false,
         bodyVisible: true,
@@ -527,7 +537,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('20 date ideas for every mood', '', '20 Dates für jede Laune', ''),
+      s('20 date ideas', '', '20 Ideen für Dates', ''),
       s(
         'Under the lights',
         'Under the lights\n1. Open-air cinema\n2. Rooftop lemonade\n3. Dance outside\n4. Street food crawl',
@@ -558,7 +568,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Weit draußen',
         'Weit draußen\n13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Handys aus\n16. Frühstück im Gras',
         null,
-        { design: at('body', 0.08, 0.56, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.6, 0.86, 0.45) },
       ),
       s(
         'For five euros',

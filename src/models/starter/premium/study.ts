@@ -42,10 +42,10 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.1, 0.252, 0.8, 0.2),
       },
       hook: {
-        ...plain('title', { size: 52, weight: 600 }),
-        ...at('title', 0.04, 0.37, 0.92, 0.1),
-        ...plain('body', { size: 26 }),
-        ...at('body', 0.1, 0.47, 0.8, 0.1),
+        ...plain('title', { size: 62, weight: 600, amount: 2 }),
+        ...at('title', 0.08, 0.13, 0.84, 0.11),
+        ...plain('body', { size: 34, weight: 600, amount: 2 }),
+        ...at('body', 0.1, 0.3, 0.8, 0.05),
       },
     },
     slides: [
@@ -78,7 +78,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       reset(
         0.3,
         '4. Walk around the block',
-        'No headphones. Then sit down again.',
+        'No headphones. Then back to the desk.',
         '4. Einmal um den Block',
         'Ohne Kopfhörer. Dann wieder hinsetzen.',
       ),
@@ -118,18 +118,11 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       en: 'Which one have you always wanted to try? #hobbies #offline #learnsomethingnew #focus',
       de: 'Welches wolltest du schon immer probieren? #hobbys #offline #neueslernen #fokus',
     },
-    design: { all: { ...plain('title', { size: 28 }), ...hideBody() } },
+    design: { all: { ...plain('title', { size: 30 }), ...hideBody() } },
     slides: [
-      s(
-        '6 hobbies that make you sharper than your phone does',
-        '',
-        '6 Hobbys, die dich wacher machen als dein Handy',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.18, 0.14, 0.6, 0.14), titleFontSize: 30 },
-        },
-      ),
+      s('6 hobbies that make you sharper', '', '6 Hobbys, die den Kopf wach halten', '', null, {
+        design: { ...at('title', 0.14, 0.12, 0.72, 0.14), titleFontSize: 50, titleFontWeight: 600 },
+      }),
       s(
         '1. Piano\nTwo hands, two jobs, one song.',
         '',
@@ -202,10 +195,10 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         background: '#ffffff',
         imagePlacement: 'none',
         ...classic('title', { size: 64, weight: 600, lineHeight: 1.1 }),
-        ...at('title', 0.06, 0.37, 0.88, 0.28),
+        ...at('title', 0.06, 0.42, 0.88, 0.16),
         ...hideBody(),
       },
-      hook: { ...at('title', 0.04, 0.44, 0.92, 0.12), titleFontSize: 60 },
+      hook: { ...at('title', 0.04, 0.43, 0.92, 0.14), titleFontSize: 80 },
     },
     slides: [
       collage(0, 'Study methods\nand what for', 'Lernmethoden\nund wofür'),
