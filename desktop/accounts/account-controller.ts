@@ -1,20 +1,20 @@
 import type { WebContentsView } from 'electron'
 import type { AccountCheck, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { isRecord } from '../../src/models/core/json.ts'
+import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { AccountController } from '../parts.ts'
+import { isBlank } from '../window/addresses.ts'
 import { livePage } from '../window/page-tools.ts'
 import type { Finding } from './account-inspection.ts'
 import { ACCOUNT_LOGIN_URLS, ACCOUNT_ORIGINS, accountOrigin, validPlatform } from './account-platforms.ts'
 import { brandOf, createPreflight, type PreflightOptions } from './account-preflight.ts'
 import { checkOf, createCheckResults } from './account-results.ts'
-import type { AccountPages } from './account-views.ts'
 import { isInconclusive, waitForIdentity } from './identity-wait.ts'
 
 const HYDRATION_LIMIT_MS = 12_000
 const SIGN_IN_OR_CHECK = /\/(?:login|challenge|checkpoint)(?:\/|$)/i
 
 interface ControllerOptions extends PreflightOptions {
-  pages: AccountPages
   /** Brings a view to the front of the window. */
   setVisible(view: WebContentsView, key: string): void
   hydrationTimeoutMs?: number
@@ -68,18 +68,19 @@ export function createAccountController(options: ControllerOptions): AccountCont
   async function fillView({ id, platform }: AccountProfile, view: WebContentsView): Promise<void> {
     let loading = firstLoads.get(id)
     if (!loading) {
-      if (!['', 'about:blank'].includes(addressOf(view))) return
+      if (!isBlank(addressOf(view))) return
       loading = load(view, `${ACCOUNT_ORIGINS[platform]}/`).finally(() => firstLoads.delete(id))
       firstLoads.set(id, loading)
     }
     await loading
   }
+
   function identify({ platform, expectedHandle }: AccountProfile, view: WebContentsView): Promise<Finding> {
     return waitForIdentity({
       inspect: () => inspect(platform, view, expectedHandle),
       now,
       deadline: now() + hydrationTimeoutMs,
-      isFinal: () => SIGN_IN_OR_CHECK.test(new URL(addressOf(view) || 'about:blank').pathname),
+      isFinal: () => SIGN_IN_OR_CHECK.test(parseWebAddress(addressOf(view))?.pathname ?? ''),
     })
   }
 

@@ -1,12 +1,16 @@
 import { type BaseWindow, type WebContents, WebContentsView } from 'electron'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { withinTime } from '../bounded.ts'
 import { isPublishing, type Parts } from '../parts.ts'
-import { livePage, reloadAfterCrash } from '../window/page-tools.ts'
+import { isBlank } from '../window/addresses.ts'
+import { livePage, loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { accountOrigin, profileViewKey } from './account-platforms.ts'
 import { installPermissionRule } from './browser-identity.ts'
+import { NOT_BUILT } from './identity-wait.ts'
 
 const PARKED_MS = 180_000
+const LOAD_LIMIT_MS = 30_000
 const PREFLIGHT_BOUNDS = { x: 0, y: 0, width: 1280, height: 900 }
 
 interface AccountViewsOptions {
@@ -68,7 +72,7 @@ export function createAccountPages({ window, appView, stack, parts }: AccountVie
 
   function retire(view: WebContentsView): void {
     const page = livePage(view)
-    if (!page || !['about:blank', ''].includes(page.getURL())) return
+    if (!page || !isBlank(page.getURL())) return
     if (isPublishing(parts) || parts.proofs?.isBusy()) scheduleAccountViewRetirement(view)
     else if (!lifecycle.attached(view)) forget(view)
   }
@@ -151,4 +155,13 @@ export function fence(page: WebContents, isAllowed: (address: string) => boolean
   })
   page.setAudioMuted(true)
   installPermissionRule(page.session)
+}
+
+/** A page that moves on by itself while it loads has not failed. */
+export async function loadAccountPage(view: WebContentsView, address: string): Promise<void> {
+  try {
+    await withinTime(loadUntilDomReady(view, address), LOAD_LIMIT_MS, NOT_BUILT)
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'ERR_ABORTED') throw error
+  }
 }

@@ -8,24 +8,28 @@ export interface BackgroundTask {
   step<Result>(work: () => Promise<Result>): Promise<Result>
 }
 
-/** `mayRun` is asked before every step. */
+/** `mayRun` is asked before and after every step. A task that was refused once never goes on. */
 export function createBackgroundTask(mayRun: () => boolean): BackgroundTask {
   const stopped = Promise.withResolvers<never>()
   // Nobody may be waiting when the task is stopped.
   stopped.promise.catch(() => {})
   let reason: string | undefined
-  const isAllowed = () => reason === undefined && mayRun()
+
+  function stop(why: string): void {
+    reason ??= why
+    stopped.reject(new Error(reason))
+  }
+
+  function goOn(): void {
+    if (!mayRun()) stop('Something else came first.')
+    if (reason !== undefined) throw new Error(reason)
+  }
+
   return {
-    isAllowed,
+    stop,
     stoppedBy: () => reason,
-    stop(why) {
-      reason ??= why
-      stopped.reject(new Error(reason))
-    },
+    isAllowed: () => reason === undefined && mayRun(),
     async step(work) {
-      const goOn = () => {
-        if (!isAllowed()) throw new Error(reason ?? 'Something else came first.')
-      }
       goOn()
       const result = await Promise.race([work(), stopped.promise])
       goOn()

@@ -1,7 +1,7 @@
 import { WebContentsView } from 'electron'
 import type { AccountSetup, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
-import { parsePublicAddress } from '../window/addresses.ts'
+import { isBlank, parsePublicAddress } from '../window/addresses.ts'
 import { livePage, reloadAfterCrash } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { fence } from './account-views.ts'
@@ -70,7 +70,7 @@ export function createGuidedSetup({ stack, parts, announce }: GuidedSetupOptions
   function mailboxState(): ReturnType<AccountSetup['mailboxState']> {
     const address = mailAddress()
     return {
-      open: !['', 'about:blank'].includes(address),
+      open: !isBlank(address),
       visible: lifecycle.state().foreground === PROTON_VIEW_KEY,
       signup: protonSignupPage(address),
       inbox: protonInboxReached(address),

@@ -18,6 +18,11 @@ export function parsePublicAddress(address: unknown): WebAddress | null {
   return url?.protocol === 'https:' && !url.username && !url.password && !url.port ? url : null
 }
 
+/** What a view shows before its first page, and when its page has been given up. */
+export function isBlank(address: string): boolean {
+  return address === '' || address === 'about:blank'
+}
+
 /** Pages that the browser views may show. */
 export function isAllowedBrowserUrl(address: unknown): boolean {
   const url = parsePublicAddress(address)

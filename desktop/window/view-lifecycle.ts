@@ -1,8 +1,8 @@
 import type { View, WebContentsView } from 'electron'
 import type { AccountViews } from '../parts.ts'
+import { isBlank } from './addresses.ts'
 import { livePage } from './page-tools.ts'
 
-const BLANK = 'about:blank'
 const MEDIA_WORLD = 85
 
 /** `app`, `research`, or the key of an account view. */
@@ -197,7 +197,7 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 /** Frees what an idle platform page costs; the login lives in the partition. */
 function park(view: WebContentsView): void {
   const page = livePage(view)
-  if (page && ![BLANK, ''].includes(page.getURL())) page.loadURL(BLANK).catch(() => {})
+  if (page && !isBlank(page.getURL())) page.loadURL('about:blank').catch(() => {})
 }
 
 function blockMedia(view: WebContentsView, blocked: boolean): void {

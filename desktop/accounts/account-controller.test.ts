@@ -1,0 +1,203 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { BaseWindow, session, WebContentsView } from 'electron'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { AccountPreflight, AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { type AccountPages, startAccountPages } from '../../tests/support/account-pages.ts'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import type { AccountController, Parts } from '../parts.ts'
+import { program } from '../standin/program.ts'
+import { createViewStack, type ViewStack } from '../window/view-stack.ts'
+import { createAccountController } from './account-controller.ts'
+import { hasSessionCookie, inspectAccount } from './account-inspection.ts'
+import { createAccountRegistry } from './account-registry.ts'
+import { createAccountPages, loadAccountPage } from './account-views.ts'
+
+openStandin()
+
+let platforms: AccountPages
+let window: BaseWindow
+let stack: ViewStack
+let accounts: AccountController
+let parts: Parts
+let snapshots: AccountPreflight[]
+let clockAheadMs: number
+
+beforeAll(async () => {
+  platforms = await startAccountPages()
+  program.switches.push(...platforms.switches)
+})
+afterAll(() => platforms.close())
+
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'radarez-accounts-'))
+  window = new BaseWindow({ width: 1200, height: 800, show: false })
+  const appView = new WebContentsView()
+  parts = {}
+  snapshots = []
+  clockAheadMs = 0
+  platforms.treatments.clear()
+  stack = createViewStack({
+    window,
+    appView,
+    researchPartition: 'persist:research',
+    parts,
+    announce: () => {},
+    onAccountParked: () => {},
+  })
+  accounts = createAccountController({
+    registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
+    pages: createAccountPages({ window, appView, stack, parts }),
+    inspect: inspectAccount,
+    load: loadAccountPage,
+    hasSession: (profile) => hasSessionCookie(profile, (partition) => session.fromPartition(partition)),
+    setVisible: stack.setShownView,
+    onPreflight: (snapshot) => snapshots.push(snapshot),
+    now: () => Date.now() + clockAheadMs,
+    preflightTimeoutMs: 1500,
+    hydrationTimeoutMs: 600,
+  })
+  parts.accounts = accounts
+  onTestFinished(() => {
+    stack.closePages()
+    rmSync(folder, { recursive: true })
+  })
+})
+
+async function signedIn(handle: string, profile: Partial<AccountProfile> = {}): Promise<AccountProfile> {
+  const added = await accounts.addAccountProfile({ platform: 'tiktok', expectedHandle: handle, ...profile })
+  const view = new WebContentsView({ webPreferences: { partition: added.partition } })
+  await view.webContents.loadURL(`https://www.${added.platform}.com/?handle=${handle}`)
+  view.webContents.close()
+  return added
+}
+
+const canWarm = () => true
+const checkInBackground = async (request: object = {}) => {
+  const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm, ...request })
+  await vi.waitFor(
+    async () => expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([]),
+    5000,
+  )
+  return { pendingProfileIds, found: (await accounts.getAccountPreflight({})).profiles }
+}
+
+test('accounts are checked without anybody seeing a page, and once in five minutes', async () => {
+  const loma = await signedIn('loma')
+  const nobody = await accounts.addAccountProfile({ platform: 'instagram' })
+  const before = platforms.requests.length
+  const { found } = await checkInBackground()
+  expect(found).toMatchObject([
+    { profileId: loma.id, status: 'connected', handle: 'loma' },
+    {
+      profileId: nobody.id,
+      status: 'login-required',
+      error: 'Keine gespeicherte Anmeldung in diesem Kontoprofil.',
+    },
+  ])
+  // A login store without a sign-in costs no page.
+  expect(platforms.requests.slice(before)).toEqual(['www.tiktok.com/'])
+  expect(window.contentView.children).toHaveLength(2)
+  expect(snapshots.at(-1)).toMatchObject({ workspaceId: 'main', pendingProfileIds: [] })
+
+  expect((await checkInBackground()).pendingProfileIds).toEqual([])
+  clockAheadMs = 300_001
+  expect((await accounts.getAccountPreflight({})).profiles).toEqual([])
+})
+
+test('of several accounts on a platform only the chosen one is checked', async () => {
+  const [loma, kiln] = [await signedIn('loma'), await signedIn('kiln')]
+  expect((await checkInBackground()).pendingProfileIds).toEqual([])
+  const { found } = await checkInBackground({ selectedProfiles: { tiktok: kiln.id, instagram: '' } })
+  expect(found).toMatchObject([{ profileId: kiln.id, status: 'connected' }])
+  expect((await checkInBackground({ profileIds: [loma.id] })).pendingProfileIds).toEqual([loma.id])
+})
+
+test('nothing is checked in the background while something else needs the views', async () => {
+  await signedIn('loma')
+  expect(await accounts.preflightAccounts({ canWarm: () => false })).toMatchObject({
+    skipped: 'busy',
+    pendingProfileIds: [],
+  })
+  // Busy as soon as the check has a page of its own.
+  const isFree = () => window.contentView.children.length === 2
+  expect((await checkInBackground({ canWarm: isFree })).found).toEqual([])
+})
+
+const troubles = [
+  { treatment: 'captcha', error: 'Anmeldung oder Sicherheitsprüfung erforderlich.' },
+  {
+    treatment: 'building',
+    error: 'Kontooberfläche wurde innerhalb des Prüfzeitraums nicht vollständig geladen.',
+  },
+  {
+    treatment: 'silent',
+    error: 'Kontoverbindung konnte innerhalb des Prüfzeitraums nicht bestätigt werden.',
+  },
+] as const
+for (const { treatment, error } of troubles) {
+  test(`a ${treatment} page leaves the account unverified`, async () => {
+    await signedIn('loma')
+    platforms.treatments.set('loma', treatment)
+    const { found } = await checkInBackground()
+    expect(found).toMatchObject([{ status: 'verification-required', error }])
+    expect(window.contentView.children).toHaveLength(2)
+  })
+}
+
+test('an explicit check that could not see anything is not remembered', async () => {
+  const { id: profileId } = await signedIn('loma')
+  platforms.treatments.set('loma', 'building')
+  expect(await accounts.inspectAccount({ profileId })).toMatchObject({ status: 'verification-required' })
+  expect((await accounts.getAccountPreflight({})).profiles).toEqual([])
+  platforms.treatments.set('loma', 'expired')
+  await accounts.openAccountPage({ profileId }, 'https://www.tiktok.com/')
+  expect(await accounts.inspectAccount({ profileId })).toMatchObject({ status: 'login-required' })
+  expect((await accounts.getAccountPreflight({})).profiles).toMatchObject([{ status: 'login-required' }])
+})
+
+test('opening an account ends its background check for good', async () => {
+  const { id: profileId } = await signedIn('loma')
+  platforms.treatments.set('loma', 'building')
+  const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm })
+  expect(pendingProfileIds).toEqual([profileId])
+  const opening = accounts.openAccount({ profileId })
+  await vi.waitFor(() => expect(stack.browserState().surface).toBe(profileId))
+  expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
+  const opened = await opening
+  expect((await accounts.getAccountPreflight({})).profiles).toEqual([opened])
+})
+
+test('a profile that gets another account is looked at anew', async () => {
+  const { id: profileId } = await signedIn('loma')
+  await checkInBackground()
+  expect(await accounts.adoptAccountProfile({ profileId, handle: '@Kiln' })).toMatchObject({
+    status: 'wrong-account',
+    handle: 'loma',
+    expectedHandle: 'kiln',
+  })
+  await expect(accounts.adoptAccountProfile({ profileId, handle: '' })).rejects.toThrow(
+    'Ungültiger Konto-Handle.',
+  )
+})
+
+test('an account never answers for another brand', async () => {
+  const { id: profileId } = await signedIn('loma', { workspaceId: 'kiln' })
+  const refusals = [
+    [{ profileId, workspaceId: 'main' }, 'Das Konto gehört zu einer anderen Marke.'],
+    [{ platform: 'tiktok', workspaceId: 'main' }, 'Kontoprofil nicht gefunden.'],
+    ['tiktok', 'Kontoprofil nicht gefunden.'],
+    [profileId, 'Ein profileId ist erforderlich.'],
+  ] as const
+  for (const [target, says] of refusals) await expect(accounts.getProfile(target)).rejects.toThrow(says)
+  expect(await accounts.getProfile({ platform: 'tiktok' })).toMatchObject({ id: profileId })
+})
+
+test('a publication finds the view of its account, and background checks give way', async () => {
+  const { id: profileId } = await signedIn('loma')
+  await accounts.preflightAccounts({ canWarm })
+  await accounts.resolveForPublication({ profileId })
+  expect(stack.accountViews.has(profileId)).toBe(true)
+  expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
+})

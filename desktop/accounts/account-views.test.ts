@@ -1,0 +1,100 @@
+import { BaseWindow, WebContentsView } from 'electron'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
+import type { NativePublisher, Parts } from '../parts.ts'
+import { program } from '../standin/program.ts'
+import { createViewStack, type ViewStack } from '../window/view-stack.ts'
+import { type AccountPages, createAccountPages } from './account-views.ts'
+
+openStandin()
+
+const HOME = 'https://www.tiktok.com/'
+const profile: AccountProfile = {
+  id: 'loma',
+  workspaceId: 'main',
+  platform: 'tiktok',
+  expectedHandle: '',
+  partition: 'persist:loma',
+  legacy: false,
+  createdAt: '2026-01-01T00:00:00.000Z',
+}
+
+let platforms: PlatformPages
+let parts: Parts
+let stack: ViewStack
+let pages: AccountPages
+
+beforeAll(async () => {
+  platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (_host, path) =>
+    path === '/away' ? { location: 'https://www.instagram.com/' } : 'A page',
+  )
+  program.switches.push(...platforms.switches)
+})
+afterAll(() => platforms.close())
+
+beforeEach(() => {
+  const window = new BaseWindow({ width: 1200, height: 800, show: false })
+  const appView = new WebContentsView()
+  parts = {}
+  stack = createViewStack({
+    window,
+    appView,
+    researchPartition: 'persist:research',
+    parts,
+    announce: () => {},
+    onAccountParked: (view) => pages.scheduleAccountViewRetirement(view),
+  })
+  pages = createAccountPages({ window, appView, stack, parts })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  stack.closePages()
+})
+
+test('a page of an account never leaves its platform, nor its view', async () => {
+  const view = pages.viewOf(profile)
+  const page = view.webContents
+  await page.loadURL(HOME)
+  /** A page that is about to leave may not hear the first time. */
+  const until = (code: string, done: () => void) =>
+    vi.waitFor(async () => {
+      await page.executeJavaScript(code, true)
+      done()
+    }, 5000)
+  await until(`open('https://www.instagram.com/'); location.href = 'https://www.instagram.com/'; 0`, () => {})
+  await until(`location.href = '/away'; 0`, () => expect(platforms.requests).toContain('www.tiktok.com/away'))
+  expect(page.getURL()).toBe(HOME)
+  await until(`open('${HOME}@loma'); 0`, () => expect(page.getURL()).toBe(`${HOME}@loma`))
+  expect(stack.browserState()).toMatchObject({ surface: 'loma', url: `${HOME}@loma` })
+  expect(platforms.requests.filter((request) => request.startsWith('www.instagram.com'))).toEqual([])
+})
+
+test('a view that has been parked for three minutes is closed, unless it is used or may be needed', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const threeMinutes = () => vi.advanceTimersByTime(180_000)
+  const isThere = () => stack.accountViews.has('loma')
+  const publisher = { isActive: () => true } as NativePublisher
+  const view = pages.viewOf(profile)
+  pages.scheduleAccountViewRetirement(view)
+  parts.publisher = publisher
+  threeMinutes()
+  expect(isThere()).toBe(true)
+  parts.publisher = undefined
+  expect(pages.viewOf(profile)).toBe(view)
+  threeMinutes()
+  expect(isThere()).toBe(true)
+  pages.scheduleAccountViewRetirement(view)
+  threeMinutes()
+  expect(isThere()).toBe(false)
+  expect(pages.viewOf(profile)).not.toBe(view)
+})
+
+test('removing an account that is in front brings the app back', () => {
+  const view = pages.viewOf(profile)
+  stack.setShownView(view)
+  pages.closeViewOf(profile)
+  expect(stack.browserState()).toMatchObject({ browserVisible: false, surface: 'app' })
+  expect(stack.accountViews.size).toBe(0)
+})
