@@ -5,7 +5,7 @@ import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../client
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
-import { clamp } from '../../models/core/numbers.ts'
+import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
@@ -99,7 +99,6 @@ interface NewEditor {
 /** An editor without slides. */
 export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft {
   const saved = isRecord(brief) ? brief : {}
-  const slideCount = Number(saved.slideCount)
   return {
     // A new draft has its id before it is saved: a save whose answer was lost is repeated, not doubled.
     editor: createEditorContext(draftId ?? requestId()),
@@ -112,7 +111,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     format: String(saved.format || DEFAULT_CREATOR_FORMAT),
     creatorOptions: normalizeCreatorOptions(saved.creatorOptions),
     template: normalizeTemplateReference(saved.template),
-    ideaSlideCount: slideCount ? clamp(Math.round(slideCount), 2, 35) : 6,
+    ideaSlideCount: wishedSlideCount(saved.slideCount),
     hookStyle: null,
     theme: 'paper',
     brand: '',

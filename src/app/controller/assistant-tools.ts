@@ -2,6 +2,12 @@ import { apiRequest } from '../../clients/json-request.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import {
+  IDEA_MAX_LENGTH,
+  TEMPLATE_SLIDE_LIMIT,
+  validateIdea,
+  wishedSlideCount,
+} from '../../models/creator/create-form.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -9,11 +15,9 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { starterCatalog, starterTemplateById } from '../../models/starter/starter-templates.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
-import { clampSlideCount } from './slide-count.ts'
 
 const PAGES = ['workspace', 'discover', 'resources', 'library', 'plan', 'automations', 'results', 'settings']
 const RECENT_DRAFTS = 8
-const MOST_TEMPLATE_SLIDES = 10
 
 /** What the assistant sees of the brand and the open draft, and what it can do in the interface. */
 export function createAssistantTools(app: AppController): AppSurface {
@@ -30,7 +34,7 @@ export function createAssistantTools(app: AppController): AppSurface {
         template,
         topic,
         language: draftBrand(app.get()).language,
-        slideCount: clampSlideCount(slideCount, MOST_TEMPLATE_SLIDES),
+        slideCount: wishedSlideCount(slideCount, TEMPLATE_SLIDE_LIMIT),
         images: 'starter',
       },
       { workspaceId: app.workspace.id },
@@ -50,8 +54,8 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     async createSlideshow({ idea, templateId, slideCount }) {
-      const topic = clip(idea, 500)
-      if (topic.length < 3) throw new AppError('Beschreib die Idee in ein paar Worten.')
+      const topic = clip(idea, IDEA_MAX_LENGTH)
+      if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
       const template = templateOf(clip(templateId, 80))
       if (!template) {
         await commands.createPost(topic)

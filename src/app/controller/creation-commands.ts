@@ -6,6 +6,7 @@ import type { ReferencePost, RemixChoice } from '../../features/frame/screen-pro
 import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
@@ -19,7 +20,6 @@ import { buildBody, creationBody, retryBody } from './creation-requests.ts'
 import { replaceEditor } from './draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from './open-draft.ts'
 
-const IDEA_LENGTH = 500
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
 
 export function createCreationCommands(app: AppController): CreationCommands {
@@ -93,7 +93,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return planStoryboard(app)
 
     const body = isBuild
-      ? buildBody(app.get(), input, idea.slice(0, IDEA_LENGTH))
+      ? buildBody(app.get(), input, idea.slice(0, IDEA_MAX_LENGTH))
       : creationBody(app.get(), idea)
     const { first, rest } = splitImageSeries(body, variants)
     if (!(await commands.flushOpenDraft())) return

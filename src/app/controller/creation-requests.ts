@@ -1,9 +1,9 @@
 import type { LocalJob } from '../../clients/local-jobs.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import type { AppState } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
-import { clampSlideCount } from './slide-count.ts'
 
 /** What the service makes a slideshow from. */
 export function creationBody(state: AppState, idea: string): JsonRecord {
@@ -16,7 +16,7 @@ export function creationBody(state: AppState, idea: string): JsonRecord {
     language,
     brand,
     benefit,
-    slideCount: clampSlideCount(ideaSlideCount),
+    slideCount: wishedSlideCount(ideaSlideCount),
     generateImages,
     ai,
     ...(hookStyle && { hookStyle }),
@@ -32,7 +32,7 @@ export function buildBody(state: AppState, input: JsonRecord, idea: string): Jso
     ...(input.creatorOptions ? { creatorOptions: input.creatorOptions } : {}),
     ...(input.language ? { language: input.language } : {}),
     ...(input.hookStyle ? { hookStyle: input.hookStyle } : {}),
-    slideCount: clampSlideCount(input.slideCount),
+    slideCount: wishedSlideCount(input.slideCount),
     storyboardId: input.storyboardId,
   }
 }
@@ -48,7 +48,7 @@ export function retryBody(state: AppState, job: LocalJob): JsonRecord {
     language: language || fresh.language,
     brand: brand || fresh.brand,
     benefit: benefit || fresh.benefit,
-    slideCount: clampSlideCount(slideCount ?? fresh.slideCount),
+    slideCount: wishedSlideCount(slideCount ?? fresh.slideCount),
     generateImages: true,
     ai: true,
     hookStyle: hookStyle || undefined,

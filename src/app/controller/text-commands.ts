@@ -2,6 +2,12 @@ import { apiRequest } from '../../clients/json-request.ts'
 import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import {
+  IDEA_MAX_LENGTH,
+  IDEA_MIN_LENGTH,
+  TEMPLATE_SLIDE_LIMIT,
+  wishedSlideCount,
+} from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults, writeTextSeries } from '../../models/creator/series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -13,9 +19,7 @@ import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { changeDraft } from './open-draft.ts'
-import { clampSlideCount } from './slide-count.ts'
 
-const MOST_TEMPLATE_SLIDES = 10
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 
 /** In the language of the slideshow, not of the interface. */
@@ -87,7 +91,7 @@ export function createTextCommands(app: AppController): TextCommands {
       input: {
         idea: topic.trim(),
         ...{ format, creatorOptions, brand, benefit, language, theme },
-        slideCount: clampSlideCount(ideaSlideCount),
+        slideCount: wishedSlideCount(ideaSlideCount),
       },
       signal,
       onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
@@ -116,7 +120,7 @@ export function createTextCommands(app: AppController): TextCommands {
         template,
         topic: topic.trim(),
         language: draftBrand(state).language,
-        slideCount: clampSlideCount(ideaSlideCount, MOST_TEMPLATE_SLIDES),
+        slideCount: wishedSlideCount(ideaSlideCount, TEMPLATE_SLIDE_LIMIT),
         ...(photos?.source === 'collection'
           ? { images: 'collection', collectionId: photos.collectionId }
           : { images: 'starter' }),
@@ -146,7 +150,7 @@ export function createTextCommands(app: AppController): TextCommands {
 
     async applyTemplate() {
       const { editor, template, topic } = app.get().draft
-      if (editor.rewrite || !template || topic.trim().length < 3 || !aiIsReady()) return false
+      if (editor.rewrite || !template || topic.trim().length < IDEA_MIN_LENGTH || !aiIsReady()) return false
       return inEditor(applyTemplate)
     },
 
@@ -175,7 +179,7 @@ export function createTextCommands(app: AppController): TextCommands {
         ...(template && { template }),
         ...(defaults.creatorOptions && { creatorOptions: normalizeCreatorOptions(defaults.creatorOptions) }),
         ...(defaults.format && { format: defaults.format }),
-        ...(defaults.slideCount && { ideaSlideCount: clampSlideCount(defaults.slideCount) }),
+        ...(defaults.slideCount && { ideaSlideCount: wishedSlideCount(defaults.slideCount) }),
         hookStyle: defaults.hookStyle,
         ...(idea && { briefTouched: true }),
       })
@@ -194,7 +198,7 @@ function showDesign(app: AppController, draft: Draft): void {
 
 function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: unknown): number {
   if (slides.length > 0) return slides.length
-  if (!source) return clampSlideCount(wish ?? ideaSlideCount)
+  if (!source) return wishedSlideCount(wish ?? ideaSlideCount)
   const blueprint = isRecord(source.blueprint) ? source.blueprint.slides : null
   const originals = [blueprint, source.slides, source.files].find(Array.isArray)
   return originals?.length || 5
@@ -243,5 +247,5 @@ function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
   const automation = isRecord(draft?.automation) ? draft.automation : {}
   return String(draft?.idea || automation.topic || title || '')
     .trim()
-    .slice(0, 500)
+    .slice(0, IDEA_MAX_LENGTH)
 }

@@ -67,6 +67,10 @@ export default {
   '{v0} Aufträge sind lokal als veröffentlicht erfasst. ': '{v0} posts are marked as published locally. ',
   'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit wird noch geprüft. {v0}{v1}Der angenommene TikTok-Beitrag wird nicht erneut gesendet.': "TikTok accepted the post and is still checking public visibility. {v0}{v1}The accepted TikTok post won't be sent again.",
   '{v0} kann jetzt fortgesetzt werden; der Kanal bleibt separat steuerbar. ': '{v0} can continue now; you can still control the channel separately. ',
+  // Two sentences that fill one gap
+  '{v0} kann jetzt fortgesetzt werden; der Kanal bleibt separat steuerbar. YouTube bleibt bis zur offenen Social-Prüfung separat startbar. ': '{v0} can continue now; you can still control the channel separately. You can still start YouTube separately while the social review is open. ',
+  '{v0} kann jetzt fortgesetzt werden; der Kanal bleibt separat steuerbar. YouTube startet nach dem Ende aller ausgewählten Social-Versuche, auch wenn ein Ergebnis ungeklärt bleibt. ':
+    '{v0} can continue now; you can still control the channel separately. YouTube starts after all selected social posts finish, even if one result stays unresolved. ',
   '{v0} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.': '{v0}: paused before sending. The approved slides are saved, so the channel can be resumed.',
   '„{v0}“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.': "“{v0}” is publishing. Open progress—it won't be sent twice.",
   'Die Fotobeiträge sind bestätigt. {v0}': 'Photo posts confirmed. {v0}',

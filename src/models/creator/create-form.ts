@@ -1,4 +1,5 @@
 import { clamp } from '../core/numbers.ts'
+import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { creatorStyleHasNoImages, normalizeCreatorPhotos } from './creator-looks.ts'
 import { SERIES_SIZE } from './series.ts'
 
@@ -6,8 +7,7 @@ import { SERIES_SIZE } from './series.ts'
 
 export const IDEA_MIN_LENGTH = 3
 export const IDEA_MAX_LENGTH = 500
-export const MIN_SLIDES = 2
-export const AI_MAX_SLIDES = 35
+export const AI_MAX_SLIDES = MAX_SLIDES
 export const OFFLINE_MAX_SLIDES = 5
 export const TEMPLATE_SLIDE_LIMIT = 10
 
@@ -39,6 +39,11 @@ export function slideLimit(ai: boolean): number {
 export function clampSlideCount(value: unknown, ai: boolean): number {
   const count = Number(value)
   return clamp(Number.isFinite(count) ? Math.round(count) : MIN_SLIDES, MIN_SLIDES, slideLimit(ai))
+}
+
+/** A stored or spoken wish for a number of slides; 6 when it names none. */
+export function wishedSlideCount(wish: unknown, most: number = AI_MAX_SLIDES): number {
+  return clamp(Math.round(Number(wish)) || 6, MIN_SLIDES, most)
 }
 
 /** `fresh`: a new idea; `rewrite`: slides exist; `source`: the brief of a remix. */
@@ -290,7 +295,7 @@ export function templateFormState({
   }
   return {
     idea,
-    slideCount: clamp(Math.round(Number(slideCount)) || 6, MIN_SLIDES, TEMPLATE_SLIDE_LIMIT),
+    slideCount: wishedSlideCount(slideCount, TEMPLATE_SLIDE_LIMIT),
     slideLimit: TEMPLATE_SLIDE_LIMIT,
     canVary: false,
     series: 1,

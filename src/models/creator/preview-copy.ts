@@ -496,12 +496,12 @@ export const KINDS = deepFreeze<Record<PreviewKind, { de: PreviewCopy; en: Previ
         ['Die Lösung', 'Ein Ort für alles, was heute zählt.'],
         ['So geht es', 'Morgens eintragen, abends abhaken.'],
       ],
-      end: ['Probier {brand} aus', 'Der Link steht im Profil.'],
+      end: ['{brand} hilft dir dabei', 'Der Link steht im Profil.'],
       role: [
         ['Das Problem', 'So, wie es sich im Alltag anfühlt.'],
         ['Die Lösung', 'Was dein Produkt daran ändert.'],
       ],
-      roleEnd: ['Mehr mit {brand}', 'Ein klarer nächster Schritt.'],
+      roleEnd: ['{brand} ausprobieren', 'Ein klarer nächster Schritt.'],
     },
     en: {
       cover: ['Always forgetting what you planned?', ''],
@@ -510,12 +510,12 @@ export const KINDS = deepFreeze<Record<PreviewKind, { de: PreviewCopy; en: Previ
         ['The solution', 'One place for what matters today.'],
         ['How it works', 'Add it in the morning, check it off at night.'],
       ],
-      end: ['Try {brand}', 'The link is in our profile.'],
+      end: ['{brand} helps you with that', 'The link is in our profile.'],
       role: [
         ['The problem', 'The way it feels in everyday life.'],
         ['The solution', 'What your product changes about it.'],
       ],
-      roleEnd: ['More with {brand}', 'One clear next step.'],
+      roleEnd: ['{brand} makes it easier', 'One clear next step.'],
     },
   },
 })

@@ -56,7 +56,7 @@ describe('a sample deck', () => {
       'Nie mehr {brand} suchen',
       'The problem',
       'The solution',
-      'More with $&',
+      '$& makes it easier',
     ])
   })
 

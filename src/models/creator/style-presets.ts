@@ -204,7 +204,7 @@ export function presetCreateOptions(
   const { id, style, mood, photos, slides } = preset
   return {
     preset: id,
-    format: format ?? preset.format,
+    format: format || preset.format,
     style,
     mood,
     photos,

@@ -1,4 +1,5 @@
 import { clipText } from '../core/clip-text.ts'
+import { distinctHashtags, hashtagsIn } from '../core/hashtags.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { contentLanguageName } from '../language/content-language.ts'
@@ -87,7 +88,7 @@ export function observedSourceMetadata(post: JsonRecord | null | undefined): Obs
   return {
     caption,
     title: clipText(textForm(nested.title ?? post?.title), 240),
-    hashtags: distinctHashtags([...listedHashtags(listed), ...(caption.match(/#[\p{L}\p{N}_]+/gu) ?? [])]),
+    hashtags: distinctHashtags([...listedHashtags(listed), ...hashtagsIn(caption)]),
     music: observedMusic(nested.music ?? raw.music ?? raw.sound ?? raw.audio),
     format: typeof format === 'string' ? format : null,
   }
@@ -203,15 +204,6 @@ function listedHashtags(value: unknown): string[] {
     .map((entry) => entry.trim())
     .filter(Boolean)
     .slice(0, 20)
-}
-
-function distinctHashtags(hashtags: string[]): string[] {
-  const byName = new Map<string, string>()
-  for (const hashtag of hashtags) {
-    const name = hashtag.toLocaleLowerCase('de')
-    if (!byName.has(name)) byName.set(name, hashtag)
-  }
-  return [...byName.values()]
 }
 
 function observedMusic(value: unknown): ObservedMusic | null {

@@ -1,3 +1,4 @@
+import { HASHTAG } from '../core/hashtags.ts'
 import { isRecord } from '../core/json.ts'
 
 // The language that posts are written in. It is a setting of the brand and independent of the interface language.
@@ -238,7 +239,7 @@ const MIN_SCORE = 3
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 const countLetters = (text: string) => count(text, /\p{L}/gu)
-const withoutHashtags = (text: string) => text.replace(/#[\p{L}\p{N}_]+/gu, ' ')
+const withoutHashtags = (text: string) => text.replace(HASHTAG, ' ')
 const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? []
 
 interface LanguageScore {

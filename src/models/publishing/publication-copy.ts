@@ -1,3 +1,4 @@
+import { distinctHashtags, HASHTAG, hashtagKey, hashtagsIn } from '../core/hashtags.ts'
 import { isRecord } from '../core/json.ts'
 import { sha256Hex } from '../core/sha256.ts'
 import { plainText } from '../slide/text-spans.ts'
@@ -28,19 +29,7 @@ export const AI_CAPTION_DISCLOSURES: readonly string[] = Object.freeze([
 /** Part of the reviewed content: a new revision makes every stored copy out of date. */
 export const SOCIAL_COPY_POLICY_REVISION = 'topical-or-observed-hashtags-v5'
 
-const HASHTAG = /#[\p{L}\p{N}_]+/gu
-
 const textOf = (value: unknown) => (value === null || value === undefined ? '' : String(value))
-
-/** Two hashtags are the same when their keys are equal. */
-export function hashtagKey(hashtag: string): string {
-  return hashtag.toLocaleLowerCase('de')
-}
-
-/** The hashtags of a text as written, repeated ones included. */
-export function hashtagsIn(text: unknown): string[] {
-  return textOf(text).match(HASHTAG) ?? []
-}
 
 /** Caption text without repeated hashtags and the gaps they leave. */
 export function uniqueCaptionHashtags(value: unknown): string {
@@ -60,14 +49,8 @@ export function uniqueCaptionHashtags(value: unknown): string {
 /** Distinct hashtags from what a person typed; plain words become hashtags too. */
 export function parseHashtags(value: unknown): string[] {
   const text = Array.isArray(value) ? value.map(textOf).join(' ') : textOf(value)
-  const hashtags = new Map<string, string>()
-  for (const [word] of text.matchAll(/[\p{L}\p{N}_]{2,60}/gu)) {
-    const hashtag = `#${word}`
-    const key = hashtagKey(hashtag)
-    if (!hashtags.has(key)) hashtags.set(key, hashtag)
-    if (hashtags.size === HASHTAG_LIMIT) break
-  }
-  return [...hashtags.values()]
+  const words = text.match(/[\p{L}\p{N}_]{2,60}/gu) ?? []
+  return distinctHashtags(words.map((word) => `#${word}`)).slice(0, HASHTAG_LIMIT)
 }
 
 const HASHTAG_LINE = /^\s*(?:#[\p{L}\p{N}_]+[\s,]*)+$/u

@@ -62,7 +62,7 @@ export function isYoutubeShortAddress(address: unknown): boolean {
   )
 }
 
-export function hasYoutubeReceipt(state: ChannelRecord | null | undefined): boolean {
+function hasYoutubeReceipt(state: ChannelRecord | null | undefined): boolean {
   return (
     state?.status === 'published' &&
     (Boolean(state.providerVideoId) || isYoutubeShortAddress(state.url || state.videoUrl))

@@ -24,14 +24,21 @@ const isUnderReview = ({ status }: ChannelRow) => status === 'Angenommen · Prü
 const youtubeRow = ({ channels }: PublicationSummary) => channels.find(({ channel }) => channel === 'youtube')
 const joinNames = (names: readonly string[]) => names.join(' und ')
 
-const hasSocialChannel = (publication: Publication) =>
-  Boolean(publication?.channels?.tiktok || publication?.channels?.instagram)
+/** Whether every photo post of the attempt is proven; an attempt without any has none to speak of. */
+function hasConfirmedPhotos({ current }: PublicationSummary): boolean {
+  const social = current.filter(isSocial)
+  return social.length > 0 && social.every(({ confirmed }) => confirmed)
+}
 
 const startsAfterAttempts = (publication: Publication) =>
   publication?.youtubeStartPolicy === 'after-social-attempts'
 
-function openYoutubeLabel({ kind }: ChannelRow, publication: Publication): string {
-  const prefix = hasSocialChannel(publication) ? 'Fotobeiträge bestätigt · ' : ''
+function openYoutubeLabel(
+  { kind }: ChannelRow,
+  publication: Publication,
+  summary: PublicationSummary,
+): string {
+  const prefix = hasConfirmedPhotos(summary) ? 'Fotobeiträge bestätigt · ' : ''
   switch (kind) {
     case 'blocked':
       return `${prefix}YouTube-Konto prüfen`
@@ -59,6 +66,7 @@ function partialLabel({ current }: PublicationSummary): string {
 const statusLabels = new Map<unknown, string>([
   ['scheduled', 'Geplant · vor dem Posten bestätigen'],
   ['ready', 'Bereit zur Freigabe'],
+  ['youtube-only', 'Noch nicht gestartet'],
   ['preparing', 'Wird vorbereitet'],
   ['submitting', 'Wird gesendet'],
   ['publishing', 'Veröffentlichung läuft'],
@@ -87,7 +95,7 @@ export function publicationStatusLabel(publication: Publication | SingleChannelR
   const youtube = youtubeRow(summary)
   if (status === 'published') {
     if (summary.channels.some((row) => isSocial(row) && row.kind === 'unknown')) return PROOF_MISSING
-    if (youtube && !youtube.confirmed) return openYoutubeLabel(youtube, publication)
+    if (youtube && !youtube.confirmed) return openYoutubeLabel(youtube, publication, summary)
     if (!youtube && isWeakPublishedRecord(publication)) return PROOF_MISSING
   }
   if (summary.channels.some(isUnderReview)) return 'TikTok angenommen · Inhalt wird geprüft'
@@ -116,8 +124,12 @@ function underReviewMessage(publication: PublicationRecord, remaining: string, h
   return `TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit wird noch geprüft. ${open}${hasYoutube ? youtube : ''}Der angenommene TikTok-Beitrag wird nicht erneut gesendet.`
 }
 
-function openYoutubeMessage({ kind, next }: ChannelRow, publication: PublicationRecord): string {
-  const social = hasSocialChannel(publication)
+function openYoutubeMessage(
+  { kind, next }: ChannelRow,
+  publication: PublicationRecord,
+  summary: PublicationSummary,
+): string {
+  const social = hasConfirmedPhotos(summary)
   switch (kind) {
     case 'blocked':
       return social ? `Die Fotobeiträge sind bestätigt. ${next}` : next
@@ -168,7 +180,7 @@ export function publicationQueueMessage(publication: Publication): string {
       ? `${remaining} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.`
       : 'Die Vorbereitung wurde angehalten. Die gespeicherten Inhalte bleiben erhalten.'
   if (status === 'published') {
-    if (youtube && !youtube.confirmed) return openYoutubeMessage(youtube, job)
+    if (youtube && !youtube.confirmed) return openYoutubeMessage(youtube, job, summary)
     return summary.allConfirmed
       ? 'Die Veröffentlichung ist abgeschlossen. Die Bestätigungen findest du bei den einzelnen Kanälen.'
       : proofMissing

@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest'
+import '../../locales/english-texts.ts'
+import { translate } from '../../locales/translate.ts'
 import { hasStrongPublicationProof, isCanonicalPlatformPostUrl } from './publication-evidence.ts'
 import { publicationBlockReason, publicationIssue } from './publication-issues.ts'
 import { publicationQueueMessage, publicationStatusLabel } from './publication-messages.ts'
@@ -131,6 +133,15 @@ describe('the label of a publication', () => {
       { status: 'published', channels: { instagram: liveInstagram }, youtube: { status: 'queued' } },
       'Fotobeiträge bestätigt · YouTube wartet auf Social-Beiträge',
     ],
+    [
+      {
+        status: 'published',
+        channels: { instagram: liveInstagram, tiktok: { status: 'blocked' } },
+        youtube: { status: 'rendering' },
+      },
+      'YouTube läuft',
+    ],
+    [{ status: 'youtube-only' }, 'Noch nicht gestartet'],
     [{ status: 'youtube-only', youtube: { status: 'rendering' } }, 'Video wird erstellt'],
   ]
   for (const [publication, label] of labels) {
@@ -160,6 +171,26 @@ test('the sentence on a publication names what can still be sent', () => {
   )
   expect(publicationQueueMessage(undefined)).toContain(
     'Der Versand von „Gespeicherter Beitrag“ ist ungeklärt.',
+  )
+})
+
+test('the sentence on a post under review is English from end to end', () => {
+  const url = live.url as string
+  const message = publicationQueueMessage({
+    youtubeEnabled: true,
+    channels: {
+      tiktok: {
+        status: 'pending-review',
+        confirmation: 'verified-pending-post',
+        contentMatched: true,
+        url,
+        verification: { source: 'tiktok-studio-row', captionMatched: true, underReview: true },
+      },
+      instagram: { status: 'ready' },
+    },
+  })
+  expect(translate('en', message)).toBe(
+    "TikTok accepted the post and is still checking public visibility. Instagram can continue now; you can still control the channel separately. You can still start YouTube separately while the social review is open. The accepted TikTok post won't be sent again.",
   )
 })
 

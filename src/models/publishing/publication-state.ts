@@ -348,7 +348,7 @@ export function blocksPublicationQueue(
 }
 
 const changedAt = ({ updatedAt, createdAt }: PublicationRecord) =>
-  Date.parse(updatedAt || createdAt || '') || 0
+  Date.parse(updatedAt ?? '') || Date.parse(createdAt ?? '') || 0
 
 const openStatuses = ['publishing', 'blocked', 'uncertain', 'ready']
 

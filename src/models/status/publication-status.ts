@@ -1,6 +1,5 @@
 import {
-  hasPublicationEvidence,
-  hasYoutubeReceipt,
+  channelHasReceipt,
   isVerifiedPendingReview,
   isYoutubeShortAddress,
 } from '../publishing/publication-evidence.ts'
@@ -171,8 +170,7 @@ export function publicationChannelStatus(
 const evidenceAddress = (state: ChannelRecord) => state.url || state.videoUrl || ''
 
 function publishedStatus(state: ChannelRecord, channel: string): StatusRecord | null {
-  const isProven = channel === 'youtube' ? hasYoutubeReceipt(state) : hasPublicationEvidence(state, channel)
-  if (!isProven) return null
+  if (!channelHasReceipt(channel, state)) return null
   const proof = {
     values: { platform: platformName(channel) },
     evidenceUrl: evidenceAddress(state),

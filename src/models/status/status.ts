@@ -87,10 +87,10 @@ export function activitySection(status: StatusRecord | null | undefined): 'runni
 
 const textOf = (value: unknown) => String(value || '')
 
-const isKeyProblem = (text: unknown) =>
+const authProblem = (text: unknown) =>
   /401|unauthorized|incorrect api key|invalid.*(?:key|token)|keychain|schlüsselbund/i.test(textOf(text))
 
-const isBrowserProblem = (text: unknown) =>
+const browserProblem = (text: unknown) =>
   /login|anmeld|captcha|sicherheits|capture|tiktok-tab|browser|original/i.test(textOf(text))
 
 /** Counted from 1; 0 for a phase that isn't one of them. */
@@ -223,12 +223,12 @@ function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
       detail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
       next: 'Erstellung öffnen',
     })
-  if (isKeyProblem(failure))
+  if (authProblem(failure))
     return makeStatus('needs-you', {
       detail: 'Der KI-Anbieter hat den Key abgelehnt.',
       next: 'KI-Key prüfen',
     })
-  if (code === 'original-capture-failed' || (phase === 'reference' && isBrowserProblem(failure)))
+  if (code === 'original-capture-failed' || (phase === 'reference' && browserProblem(failure)))
     return makeStatus('needs-you', {
       detail: 'Die Vorlage ist noch nicht vollständig geladen.',
       next: 'Vorlage im Browser öffnen',
@@ -302,7 +302,7 @@ export function ideasStatus(job: IdeasJobFields | null | undefined): StatusRecor
     case 'cancelled':
       return makeStatus('cancelled')
     default:
-      return status === 'failed' && isKeyProblem(error)
+      return status === 'failed' && authProblem(error)
         ? makeStatus('needs-you', {
             detail: 'Der KI-Key wurde nicht akzeptiert.',
             next: 'KI-Key prüfen',
@@ -327,7 +327,7 @@ export function copyStatus(job: JobFields | null | undefined): StatusRecord {
     case 'completed':
       return makeStatus('succeeded', { label: 'Fertig · Texte bereit' })
     default:
-      return isKeyProblem(job?.error)
+      return authProblem(job?.error)
         ? makeStatus('needs-you', {
             detail: 'Der KI-Key ist nicht verfügbar oder wurde abgelehnt.',
             next: 'KI-Key prüfen',
@@ -350,7 +350,7 @@ export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
     case 'cancelled':
       return makeStatus('cancelled')
     default:
-      if (isKeyProblem(job?.errorDetail || job?.error))
+      if (authProblem(job?.errorDetail || job?.error))
         return makeStatus('needs-you', {
           detail: 'Der KI-Key wurde nicht akzeptiert.',
           next: 'KI-Key prüfen',

@@ -2,6 +2,7 @@ import { clipAtSentence } from '../core/clip-at-sentence.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
+import { wishedSlideCount } from '../creator/create-form.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../language/content-language.ts'
 import { cardText } from './card-text.ts'
@@ -42,7 +43,7 @@ export function storyboardBrief({
     topic: textForm(topic).trim().slice(0, 300),
     audience: audienceOf(brand),
     hook: '',
-    slideCount: clamp(Math.round(Number(slideCount)) || 6, MIN_SLIDES, MAX_SLIDES),
+    slideCount: wishedSlideCount(slideCount),
     tone: '',
     brand: textForm(brand?.brand).trim().slice(0, 100),
     language: textForm(language) || textForm(brand?.language) || 'de',

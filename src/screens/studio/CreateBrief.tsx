@@ -2,10 +2,9 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
+import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { topicTitle } from '../../models/creator/topic-title.ts'
 import { createManualSlide } from '../../models/editor/slide-operations.ts'
-
-const IDEA_LENGTH = 500
 
 /** Begins a slideshow from an idea. */
 export function CreateBrief({
@@ -36,9 +35,9 @@ export function CreateBrief({
     >
       <TextArea
         label={t('Worum geht es in deiner Slideshow?')}
-        counter={{ used: topic.length, limit: IDEA_LENGTH }}
+        counter={{ used: topic.length, limit: IDEA_MAX_LENGTH }}
         value={topic}
-        maxLength={IDEA_LENGTH}
+        maxLength={IDEA_MAX_LENGTH}
         rows={4}
         autoFocus
         onChange={setTopic}

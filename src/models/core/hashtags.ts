@@ -1,0 +1,22 @@
+/** "#" and letters, digits or underscores of any script; anything else ends the hashtag. */
+export const HASHTAG = /#[\p{L}\p{N}_]+/gu
+
+/** Two hashtags are the same when their keys are equal. */
+export function hashtagKey(hashtag: string): string {
+  return hashtag.toLocaleLowerCase('de')
+}
+
+/** The hashtags of a text as written, repeated ones included. */
+export function hashtagsIn(text: string): string[] {
+  return text.match(HASHTAG) ?? []
+}
+
+/** Of hashtags that are the same, the one written first. */
+export function distinctHashtags(hashtags: readonly string[]): string[] {
+  const byKey = new Map<string, string>()
+  for (const hashtag of hashtags) {
+    const key = hashtagKey(hashtag)
+    if (!byKey.has(key)) byKey.set(key, hashtag)
+  }
+  return [...byKey.values()]
+}
