@@ -74,9 +74,12 @@ export function compose(core: ServiceCore) {
   const decks = createDecks({
     core,
     media: media.store,
-    workspaceFor: brands.workspaceFor,
+    brands,
     generate: ai.generateSelected,
-    planRemix: absentReferences.planRemix,
+    creationBusy: priority.creationBusy,
+    savePostImages: media.savePostImages,
+    collections: absentPlanning.collections,
+    ...absentReferences,
   })
   const stickers = createStickers({
     core,

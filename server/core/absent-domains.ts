@@ -49,6 +49,12 @@ export const absentPlanning = {
     draw: (): string[] => [],
     fallbackPhotos: (): string[] => [],
   },
+  collections: {
+    photoCount: (): never => {
+      throw new AppError('Sammlung nicht gefunden.')
+    },
+    draw: (): string[] => [],
+  },
 }
 
 export const absentPublishing = {
@@ -65,8 +71,8 @@ export const absentAi = {
   },
 }
 
-export const absentReferences = {
-  planRemix: async (): Promise<never> => {
-    throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
-  },
+const notThereYet = async (): Promise<never> => {
+  throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
 }
+
+export const absentReferences = { analyzePost: notThereYet, planRemix: notThereYet }

@@ -2,20 +2,22 @@ import { basename } from 'node:path'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
-import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type StoryboardPlanner, type Storyboards } from './storyboards.ts'
+import { createStudioGeneration, type PhotoCollections } from './studio-generation.ts'
+import { createStudioRoutes, type StudioRoutesOptions } from './studio-routes.ts'
 import { legibleSlides } from './text-legibility.ts'
 
-interface DecksOptions {
+interface DecksOptions
+  extends Pick<StudioRoutesOptions, 'brands' | 'creationBusy' | 'savePostImages' | 'analyzePost'> {
   core: ServiceCore
   media: { read(name: string): Promise<Buffer | null> }
-  workspaceFor: (id: unknown) => Workspace
   generate: GenerateSelected
+  collections: PhotoCollections
   planRemix: StoryboardPlanner
 }
 
@@ -28,8 +30,16 @@ export interface Decks {
 }
 
 /** What is made around a slideshow before and beside its creation. */
-export function createDecks({ core, media, workspaceFor, generate, planRemix }: DecksOptions): Decks {
+export function createDecks({
+  core,
+  media,
+  generate,
+  collections,
+  planRemix,
+  ...others
+}: DecksOptions): Decks {
   const { now, store } = core
+  const { workspaceFor } = others.brands
   const storyboards = createStoryboards({
     store,
     now,
@@ -48,6 +58,11 @@ export function createDecks({ core, media, workspaceFor, generate, planRemix }: 
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
+      createStudioRoutes({
+        store,
+        writeSlides: createStudioGeneration({ store, generate, collections }),
+        ...others,
+      }),
     ],
   }
 }

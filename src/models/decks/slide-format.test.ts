@@ -21,4 +21,8 @@ test('prompts hear how long the texts are and where they stand', () => {
   expect(formatRules(format)).toBe(
     'Slide 1 (hook): 5-10 words. Ask a question. Body slides: 10-20 words in the title, body empty.',
   )
+  format.roles.body = { ...format.roles.body, titleOnly: false, words: '20-30' }
+  expect(formatRules(format, { hook: 9, body: 16 })).toBe(
+    'Slide 1 (hook): 3-9 words. Ask a question. Body slides: 10-16 words per slide (title + body).',
+  )
 })

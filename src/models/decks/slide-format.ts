@@ -185,12 +185,20 @@ export function formatLook({ roles, preview }: FormatContent): { design: Design;
   return look.length < 3 ? [...look, { design: body.designs.at(-1) ?? null, image: '' }] : look
 }
 
-/** What a prompt says about the texts of a format. */
-export function formatRules({ roles: { hook, body } }: FormatContent): string {
+/** What a prompt says about the texts of a format, whose word ranges end at the caps. */
+export function formatRules(
+  { roles: { hook, body } }: FormatContent,
+  caps: { hook?: number; body?: number } = {},
+): string {
   const sentence = (direction: string) => (direction ? ` ${direction}.` : '')
-  const place = body.titleOnly ? 'in the title, body empty' : 'in the body'
+  const place = body.titleOnly ? 'in the title, body empty' : 'per slide (title + body)'
   return (
-    `Slide 1 (hook): ${hook.words} words.${sentence(hook.direction)}${hook.titleOnly ? ' Title only.' : ''} ` +
-    `Body slides: ${body.words} words ${place}.${sentence(body.direction)}`
+    `Slide 1 (hook): ${cappedRange(hook.words, caps.hook)} words.${sentence(hook.direction)}${hook.titleOnly ? ' Title only.' : ''} ` +
+    `Body slides: ${cappedRange(body.words, caps.body)} words ${place}.${sentence(body.direction)}`
   )
+}
+
+function cappedRange(range: WordRange, cap = Number.POSITIVE_INFINITY): string {
+  const [low = 1, high = cap] = range.split('-').map(Number)
+  return high <= cap ? range : `${Math.min(low, Math.max(1, cap - 6))}-${cap}`
 }

@@ -1,0 +1,150 @@
+import type { AiRequest, GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
+import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
+import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
+import { outline } from '../../src/models/creator/offline-outline.ts'
+import { normalizeHookStyle } from '../../src/models/creator/series.ts'
+import {
+  type GenerationSource,
+  generationSource,
+  MAX_SLIDES,
+  MIN_SLIDES,
+  slideMapping,
+} from '../../src/models/drafts/slide-mapping.ts'
+import { type SourceSnapshot, sourceSnapshot } from '../../src/models/drafts/source-snapshot.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+
+/** The brand's own sets of photos. */
+export interface PhotoCollections {
+  /** How many photos a collection of the brand holds; refuses one that isn't there. */
+  photoCount(collectionId: string, workspaceId: string): number
+  /** One photo per slide, the least used first. */
+  draw(collectionId: string, workspaceId: string, count: number): string[]
+}
+
+interface StudioGenerationOptions {
+  store: Pick<DocumentStore, 'get'>
+  generate: GenerateSelected
+  collections: PhotoCollections
+}
+
+export interface StudioRequest {
+  input: JsonRecord
+  workspace: Workspace
+  language: ContentLanguage
+  signal: AbortSignal
+}
+
+export type WriteSlides = (request: StudioRequest) => Promise<JsonRecord>
+
+/** Writes the texts of a slideshow at once, without a job that would outlive the request. Stores nothing. */
+export function createStudioGeneration({
+  store,
+  generate,
+  collections,
+}: StudioGenerationOptions): WriteSlides {
+  function findSource(sourceId: unknown, workspaceId: string): SourceSnapshot | null {
+    const post = sourceId ? store.get('post', textForm(sourceId)) : null
+    if (post && !belongsToWorkspace(post, workspaceId)) {
+      throw new AppError('Diese Vorlage gehört zu einer anderen Marke.')
+    }
+    return sourceSnapshot(post)
+  }
+
+  /** Looks before any text is written whether there are photos, and takes them when it is. */
+  function photosFor({ photos }: CreatorOptions, workspaceId: string): (count: number) => string[] {
+    if (!photos) return () => []
+    if (collections.photoCount(photos.collectionId, workspaceId) === 0) {
+      throw new AppError('Die Bildsammlung ist leer. Füge zuerst Bilder hinzu.')
+    }
+    return (count) => collections.draw(photos.collectionId, workspaceId, count)
+  }
+
+  return async ({ input, workspace, language, signal }) => {
+    const topic = clipText(textForm(input.topic).trim(), 500)
+    if (!topic) throw new AppError('Thema fehlt.')
+    const source = findSource(input.sourceId, workspace.id)
+    const rewrites = Array.isArray(input.currentSlides)
+    if (source && !rewrites) requireAnalysis(source)
+    const slideCount = slideCountFor(input.slideCount, source)
+    const isFreeform = !source && !rewrites
+    const format = clipText(textForm(input.format) || (source ? 'How-to' : DEFAULT_CREATOR_FORMAT), 100)
+    const hookStyle = normalizeHookStyle(input.hookStyle)
+    const creatorOptions = normalizeCreatorOptions(input.creatorOptions)
+    const request = {
+      workspaceId: workspace.id,
+      creatorOptions,
+      topic,
+      format: isFreeform ? normalizeCreatorFormat(format) : format,
+      language,
+      slideCount,
+      brand: clipText(textForm(input.brand) || workspace.brand, 100),
+      benefit: clipText(textForm(input.benefit) || workspace.benefit, 1000),
+      ...(hookStyle ? { hookStyle } : {}),
+      ...generationSource(source as JsonRecord | null, slideCount, input.sourceIndices, input.currentSlides),
+    }
+    const takePhotos = isFreeform ? photosFor(creatorOptions, workspace.id) : () => []
+    const prepare = (plan: JsonRecord) =>
+      assignCollectionPhotos(prepareCreatorSlides(plan, request), takePhotos(slideCount))
+
+    if (input.ai !== true) {
+      if (source) {
+        throw new AppError(
+          'Für eine Vorlage ist die vollständige KI-Analyse nötig; ein Offline-Entwurf würde Original-Slides auslassen.',
+        )
+      }
+      const slides = outlineOf(request)
+      return { slides: isFreeform ? prepare({ slides }) : slides, engine: 'offline' }
+    }
+    if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
+    const plan = await generate({ task: 'creator-plan', ...request }, { signal })
+    return { ...plan, slides: prepare(plan), carouselLexicon: carouselLexiconMetadata(request) }
+  }
+}
+
+function requireAnalysis({ blueprint, files }: SourceSnapshot): void {
+  const analysed = Array.isArray(blueprint?.slides) ? blueprint.slides.length : 0
+  if (analysed < MIN_SLIDES || analysed !== files.length) {
+    throw new AppError('Bitte zuerst alle Original-Slides sichern und vollständig analysieren.')
+  }
+}
+
+function slideCountFor(wanted: unknown, source: SourceSnapshot | null): number {
+  if (Number.isInteger(wanted) && Number(wanted) >= MIN_SLIDES && Number(wanted) <= MAX_SLIDES) {
+    return Number(wanted)
+  }
+  const analysed = Array.isArray(source?.blueprint?.slides) ? source.blueprint.slides.length : 0
+  const count = analysed || source?.files.length || 5
+  if (count > MAX_SLIDES) {
+    throw new AppError(
+      `Diese Vorlage hat mehr als ${MAX_SLIDES} Slides und kann nicht vollständig übernommen werden.`,
+    )
+  }
+  return count
+}
+
+/** As many cards as asked for, always with the first and the last one. */
+function outlineOf(request: AiRequest & { topic: string; slideCount: number }): JsonRecord[] {
+  const cards = outline(request)
+  if (request.slideCount > cards.length) {
+    throw new AppError(`Ohne KI sind höchstens ${cards.length} Vorlagen-Slides verfügbar.`)
+  }
+  return [...cards.slice(0, request.slideCount - 1), ...cards.slice(-1)].map((card) => ({ ...card }))
+}
+
+/** Remembers which original each new slide stands for. */
+function linkedToSource(answer: JsonRecord, { source }: GenerationSource): JsonRecord {
+  const positions = Array.isArray(source?.sourceIndices) ? source.sourceIndices : []
+  if (positions.length === 0 || !Array.isArray(answer.slides)) return answer
+  const slides = answer.slides.map((slide: unknown, index) =>
+    isRecord(slide) ? { ...slide, ...slideMapping({ sourceIndex: positions[index] }) } : slide,
+  )
+  return { ...answer, slides }
+}

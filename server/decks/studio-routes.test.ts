@@ -1,0 +1,120 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { normalizeWorkspaceId, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import { type ServedRoutes, serveRoutes } from '../../tests/support/serve-routes.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+import { createStudioGeneration } from './studio-generation.ts'
+import { createStudioRoutes } from './studio-routes.ts'
+
+const store = openDocumentStore({ file: ':memory:' })
+const busy = vi.fn(() => null)
+const generate = vi.fn(
+  async (request: JsonRecord): Promise<JsonRecord> => ({
+    engine: 'test',
+    slides: Array.from({ length: Number(request.slideCount) }, (_, index) => ({
+      title: `S${index}`,
+      body: '',
+      imagePrompt: 'a lamp',
+    })),
+  }),
+)
+const collections = {
+  photoCount: (id: string) => (id === 'ic-empty' ? 0 : 2),
+  draw: (_id: string, _workspace: string, count: number) => Array(count).fill('/media/own.jpg'),
+}
+const analysis = Promise.withResolvers<JsonRecord>()
+let service: ServedRoutes
+beforeAll(async () => {
+  service = await serveRoutes(
+    createStudioRoutes({
+      store,
+      creationBusy: busy,
+      brands: {
+        workspaceFor: (id) =>
+          ({ id: normalizeWorkspaceId(id), brand: 'Marke', benefit: 'Nutzen' }) as Workspace,
+        contentLanguageFor: (_workspace, requested) => (requested === 'en' ? 'en' : 'de'),
+      },
+      writeSlides: createStudioGeneration({ store, generate, collections }),
+      savePostImages: async () => {},
+      analyzePost: () => analysis.promise,
+    }),
+  )
+  const files = [1, 2, 3].map((index) => ({ index, url: `/media/7-${index}.jpg` }))
+  const slides = files.map(({ index }) => ({ meaning: `original ${index}` }))
+  store.put('post', { id: '7', workspaceId: 'main', files, blueprint: { slides } })
+  store.put('post', { id: '8', workspaceId: 'main', files, blueprint: { slides: [] } })
+  store.put('post', { id: '9', workspaceId: 'acme', files, blueprint: { slides } })
+})
+afterAll(() => service.stop())
+
+const write = (input: object) => service.ask('/api/studio/generate', { topic: 'Kaffee', ...input })
+
+test('an idea gets texts, its look and the photos of a collection', async () => {
+  const photos = { source: 'collection', collectionId: 'ic-own' }
+  const { body } = await write({ ai: true, slideCount: 3, creatorOptions: { photos } })
+  expect(generate).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      task: 'creator-plan',
+      brand: 'Marke',
+      format: 'Passend zum Thema',
+      language: 'de',
+    }),
+    expect.anything(),
+  )
+  expect(body.slides).toHaveLength(3)
+  expect(body.slides[0]).toMatchObject({ image: '/media/own.jpg', imageSource: 'collection', design: {} })
+  expect(body.carouselLexicon).toMatchObject({ profileId: 'everyday-editorial' })
+})
+
+test('texts for a captured post know which original they stand for', async () => {
+  const { body } = await write({ ai: true, sourceId: '7', slideCount: 2, sourceIndices: [2, 0] })
+  expect(body.slides).toMatchObject([
+    { sourceIndex: 2, sourceSlide: 3 },
+    { sourceIndex: 0, sourceSlide: 1 },
+  ])
+  expect(generate.mock.lastCall?.[0]).toMatchObject({
+    source: { blueprint: { slides: [{ meaning: 'original 3' }, { meaning: 'original 1' }] } },
+  })
+})
+
+test('without an AI there is an outline with a beginning and an end', async () => {
+  const titles = async (input: object) =>
+    (await write(input)).body.slides.map(({ title }: { title: string }) => title)
+  expect(await titles({ slideCount: 3 })).toEqual([
+    'Dein Einstieg in Kaffee',
+    '01 / Finde dein Warum',
+    'Dein nächster Schritt',
+  ])
+  expect(await titles({ slideCount: 99, language: 'en' })).toHaveLength(5)
+})
+
+const refused = [
+  { input: { topic: ' ' }, says: 'Thema fehlt.' },
+  { input: { sourceId: '9' }, says: 'Diese Vorlage gehört zu einer anderen Marke.' },
+  {
+    input: { sourceId: '8' },
+    says: 'Bitte zuerst alle Original-Slides sichern und vollständig analysieren.',
+  },
+  { input: { slideCount: 7 }, says: 'Ohne KI sind höchstens 6 Vorlagen-Slides verfügbar.' },
+  {
+    input: { ai: true, creatorOptions: { photos: { source: 'collection', collectionId: 'ic-empty' } } },
+    says: 'Die Bildsammlung ist leer. Füge zuerst Bilder hinzu.',
+  },
+]
+for (const { input, says } of refused) {
+  test(`refused before any AI is asked: ${says}`, async () => {
+    generate.mockClear()
+    expect(await write(input)).toMatchObject({ status: 400, body: { error: says } })
+    expect(generate).not.toHaveBeenCalled()
+  })
+}
+
+test('a post is prepared once while somebody chooses what to make of it', async () => {
+  const warm = (id: string) => service.ask(`/api/posts/${id}/warm-remix`, {})
+  expect(await warm('7')).toEqual({ status: 202, body: { started: true } })
+  expect((await warm('7')).body).toEqual({ started: false })
+  expect((await warm('9')).status).toBe(404)
+  analysis.resolve({ blueprint: {} })
+  expect((await service.ask('/api/posts/7/analyze', {})).body).toEqual({ blueprint: {} })
+  expect((await warm('7')).body).toEqual({ started: true })
+})

@@ -1,0 +1,100 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import {
+  belongsToWorkspace,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
+import { whenClientLeaves } from '../core/client-gone.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { CreationBusy } from '../core/work-priority.ts'
+import type { WriteSlides } from './studio-generation.ts'
+
+export interface DeckBrands {
+  workspaceFor(id: unknown): Workspace
+  contentLanguageFor(
+    workspace: Workspace,
+    requested?: unknown,
+    request?: IncomingMessage | null,
+  ): ContentLanguage
+}
+
+type Post = JsonRecord & { id: string }
+
+export interface StudioRoutesOptions {
+  store: Pick<DocumentStore, 'get'>
+  brands: DeckBrands
+  /** What a running creation answers to everyone else who needs the AI. */
+  creationBusy: () => CreationBusy | null
+  writeSlides: WriteSlides
+  savePostImages: (post: Post) => Promise<unknown>
+  /** Reads the originals of a captured post. */
+  analyzePost: (postId: string, options?: { signal?: AbortSignal }) => Promise<JsonRecord>
+}
+
+const postPath = /^\/api\/posts\/(\d+)\/(warm-remix|analyze)$/
+
+export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
+  const { store, brands, creationBusy, writeSlides, savePostImages, analyzePost } = options
+  const warming = new Set<string>()
+
+  async function answerGeneration(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const busy = creationBusy()
+    if (busy) return json(response, 409, busy)
+    const signal = whenClientLeaves(response)
+    const input = await body(request)
+    const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
+    const language = brands.contentLanguageFor(workspace, input.language, request)
+    const slides = await writeSlides({ input, workspace, language, signal })
+    if (!response.destroyed) json(response, 200, slides)
+  }
+
+  function findPost(id: string, workspaceId: string, status?: number): Post {
+    const post = store.get<Post>('post', id)
+    if (post && belongsToWorkspace(post, workspaceId)) return post
+    throw new AppError('Beitrag nicht gefunden.', { status })
+  }
+
+  /** Does the slow part of an own version while its maker still chooses. */
+  async function warm(post: Post): Promise<void> {
+    warming.add(post.id)
+    try {
+      await savePostImages(post)
+      await analyzePost(post.id)
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      console.error('[remix-warm]', `${post.id}:`, message.slice(0, 200))
+    } finally {
+      warming.delete(post.id)
+    }
+  }
+
+  return async (request, response, { path }) => {
+    if (request.method !== 'POST') return false
+    if (path === '/api/studio/generate') {
+      await answerGeneration(request, response)
+      return true
+    }
+    const [, id, action] = postPath.exec(path) ?? []
+    if (!id) return false
+    const busy = creationBusy()
+    const workspaceId = workspaceFromRequest(request)
+    if (action === 'warm-remix') {
+      const post = findPost(id, workspaceId, 404)
+      const started = !busy && !warming.has(id)
+      if (started) void warm(post)
+      json(response, 202, { started })
+    } else if (busy) {
+      json(response, 409, busy)
+    } else {
+      findPost(id, workspaceId)
+      const analysis = await analyzePost(id, { signal: whenClientLeaves(response) })
+      if (!response.destroyed) json(response, 200, analysis)
+    }
+    return true
+  }
+}

@@ -1,0 +1,179 @@
+import { clipText } from '../core/clip-text.ts'
+import type { JsonRecord } from '../core/json.ts'
+import { clamp } from '../core/numbers.ts'
+import { textForm } from '../core/text.ts'
+import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
+import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
+import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { clipTextSpans } from '../slide/text-spans.ts'
+import { formatLook, formatRules, type SlideFormat } from './slide-format.ts'
+
+// Lays new texts onto the look of a template.
+
+export interface LookSlide {
+  design: SlideDesign | null
+  image: string
+}
+
+interface TextLimits {
+  hook: { hookWords: number; slideWords: number }
+  /** Every later slide. */
+  body: { titleWords: number; slideWords: number }
+}
+
+/** What a new slideshow takes over from its template. */
+export interface TemplateLook {
+  slides: readonly LookSlide[]
+  limits: TextLimits
+  /** What the prompt says about the texts beyond their length. */
+  rules: string
+  /** The slides after the first show their title alone. */
+  titleOnly: boolean
+}
+
+const { hookWords, titleWords, slideWords, prompt } = GENERATED_TEXT_BUDGET
+const hidesBody = (design: SlideDesign | null | undefined) => design?.bodyVisible === false
+
+export function lookOfFormat(format: SlideFormat): TemplateLook {
+  const { hook, body } = format.roles
+  const mostOf = (range: string) => Number(range.split('-')[1]) || slideWords
+  const limits: TextLimits = {
+    hook: { hookWords: Math.min(hookWords, mostOf(hook.words)), slideWords },
+    body: { slideWords: clamp(mostOf(body.words), 5, slideWords), titleWords },
+  }
+  return {
+    slides: formatLook(format),
+    limits,
+    rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
+    titleOnly: body.titleOnly,
+  }
+}
+
+/** A template with few words stays one: its examples set the length of the new texts. */
+export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
+  const titleOnly = hidesBody(slides[1]?.design)
+  const [hook, ...later] = slides
+  const scaled = (factor: number, words: readonly number[], least: number, most: number) =>
+    clamp(Math.ceil(factor * Math.max(0, ...words)), least, most)
+  const wordsOf = ({ title, body, design }: Slide) =>
+    countWords(title) + (titleOnly || hidesBody(design) ? 0 : countWords(body))
+  const titles = later.map(({ title }) => countWords(title))
+  const limits =
+    later.length === 0
+      ? { hook: { hookWords, slideWords }, body: { slideWords, titleWords } }
+      : {
+          hook: { hookWords: scaled(1.4, [countWords(hook?.title)], 4, hookWords), slideWords },
+          body: {
+            slideWords: scaled(1.4, later.map(wordsOf), titleOnly ? 5 : 8, slideWords),
+            titleWords: scaled(1.5, titles, 4, titleWords),
+          },
+        }
+  return { slides: slides.map(({ design, image }) => ({ design, image })), limits, rules: '', titleOnly }
+}
+
+export function templateTextRules({ limits: { hook, body }, rules, titleOnly }: TemplateLook): string {
+  const most = Math.min(prompt.slideWords, body.slideWords)
+  return [
+    rules,
+    `Slide 1 is a short scroll-stopping hook (max ${Math.min(prompt.hookWords, hook.hookWords)} words).`,
+    titleOnly
+      ? `Every slide uses the title only (max ${most} words); body must be an empty string.`
+      : `Every other slide: title max ${Math.min(prompt.titleWords, body.titleWords)} words, never more than ${most} words per slide in total.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+interface NewDeck {
+  look: TemplateLook
+  /** As an AI wrote them. */
+  texts: readonly JsonRecord[]
+  /** In the order of the slides. */
+  photos: readonly string[]
+  language: string
+}
+
+export function templateSlides({ look, texts, photos, language }: NewDeck): Slide[] {
+  const { titleOnly, limits } = look
+  const short = budgetDeckText(
+    texts.map(({ title, body }) => ({ title: oneLine(title), body: titleOnly ? '' : oneLine(body) })),
+    { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
+  )
+  const slides = short.map(({ title, body }, index): Slide => {
+    const { design } = lookOf(look.slides, index, short.length)
+    return {
+      title: clipTextSpans(title, 150, 150),
+      body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
+      image: photos[index] ?? '',
+      imagePrompt: '',
+      design: design && { ...design },
+      layers: [],
+    }
+  })
+  return unifyTextStyles(slides.map(showTitle)).map((slide) => fitDesignToSafeArea(slide, { hug: true }))
+}
+
+const oneLine = (text: unknown) => clipText(textForm(text).replace(/\s+/g, ' ').trim(), 2000)
+
+/** The first and the last look stay at the ends; those between them take turns. */
+function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {
+  const [first = { design: null, image: '' }, ...rest] = look
+  const last = rest.at(-1)
+  if (index === 0 || !last) return first
+  if (index === count - 1) return last
+  const middle = rest.length > 1 ? rest.slice(0, -1) : rest
+  return middle[(index - 1) % middle.length] ?? first
+}
+
+/** A template slide may have had its words in layers only, which new slides don't take over. */
+function showTitle(slide: Slide): Slide {
+  const { design, image, title } = slide
+  const isEmpty = !image && title && design?.titleVisible === false && hidesBody(design)
+  return isEmpty ? { ...slide, design: { ...design, titleVisible: true } } : slide
+}
+
+const styleFields = [
+  'FontStyle',
+  'FontWeight',
+  'TextLook',
+  'BoxColor',
+  'LookAmount',
+  'Color',
+  'LineHeight',
+  'TextTransform',
+  'Shadow',
+  'Highlight',
+] as const
+
+/** After the cover, all titles look alike, and so do all bodies: as most of them do. */
+function unifyTextStyles(slides: Slide[]): Slide[] {
+  if (slides.length < 3) return slides
+  return (['title', 'body'] as const).reduce(unifyRole, slides)
+}
+
+function unifyRole(slides: Slide[], role: TextRole): Slide[] {
+  const signature = (design: SlideDesign) =>
+    JSON.stringify([
+      design[`${role}FontStyle`] ?? null,
+      design[`${role}FontWeight`] ?? null,
+      design[`${role}TextLook`] ?? null,
+    ])
+  const bySignature = Map.groupBy(
+    slides.slice(1).flatMap(({ design }) => design ?? []),
+    signature,
+  )
+  const [alike] = [...bySignature.values()].sort((a, b) => b.length - a.length)
+  const model = alike?.[0]
+  if (!model) return slides
+  return slides.map((slide, index) => {
+    const { design } = slide
+    if (index === 0 || !design || signature(design) === signature(model)) return slide
+    const changed: JsonRecord = { ...design }
+    for (const field of styleFields) {
+      const value = model[`${role}${field}`]
+      if (value === undefined) delete changed[`${role}${field}`]
+      else changed[`${role}${field}`] = value
+    }
+    return { ...slide, design: changed as SlideDesign }
+  })
+}
