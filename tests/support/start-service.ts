@@ -33,7 +33,7 @@ export interface RunningService {
   /** What the service has written to its two outputs so far. */
   output: () => string
   request(path: string, options?: RequestOptions): Promise<ServiceReply>
-  /** Ends the process at once, as a power cut would, and keeps the data. */
+  /** Ends the process at once, as a crash would, and keeps the data. */
   kill(): Promise<void>
   /** Ends the process and removes the data directory, unless it was handed in. */
   stop(): Promise<void>
