@@ -11,6 +11,7 @@ import {
   absentPublishing,
   absentReferences,
   absentResearch,
+  absentStarterDrafts,
   absentYoutube,
 } from './core/absent-domains.ts'
 import { createProviderCredentialStore } from './core/provider-credentials.ts'
@@ -80,6 +81,7 @@ export function compose(core: ServiceCore) {
     savePostImages: media.savePostImages,
     collections: absentPlanning.collections,
     ...absentReferences,
+    ...absentStarterDrafts,
   })
   const stickers = createStickers({
     core,

@@ -50,7 +50,7 @@ export const absentPlanning = {
     fallbackPhotos: (): string[] => [],
   },
   collections: {
-    photoCount: (): never => {
+    owned: (): never => {
       throw new AppError('Sammlung nicht gefunden.')
     },
     draw: (): string[] => [],
@@ -76,3 +76,5 @@ const notThereYet = async (): Promise<never> => {
 }
 
 export const absentReferences = { analyzePost: notThereYet, planRemix: notThereYet }
+
+export const absentStarterDrafts = { starterDraft: notThereYet }

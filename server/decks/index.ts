@@ -10,6 +10,7 @@ import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type StoryboardPlanner, type Storyboards } from './storyboards.ts'
 import { createStudioGeneration, type PhotoCollections } from './studio-generation.ts'
 import { createStudioRoutes, type StudioRoutesOptions } from './studio-routes.ts'
+import { type BuildStarterDraft, createTemplateDrafts } from './template-drafts.ts'
 import { legibleSlides } from './text-legibility.ts'
 
 interface DecksOptions
@@ -18,6 +19,7 @@ interface DecksOptions
   media: { read(name: string): Promise<Buffer | null> }
   generate: GenerateSelected
   collections: PhotoCollections
+  starterDraft: BuildStarterDraft
   planRemix: StoryboardPlanner
 }
 
@@ -35,6 +37,7 @@ export function createDecks({
   media,
   generate,
   collections,
+  starterDraft,
   planRemix,
   ...others
 }: DecksOptions): Decks {
@@ -47,20 +50,22 @@ export function createDecks({
     planners: { create: createIdeaPlanner({ generate, workspaceFor }), remix: planRemix },
   })
   const formats = createSlideFormats({ store, now })
+  const legible: Decks['legible'] = (slides, options) =>
+    legibleSlides(slides, {
+      ...options,
+      photoBytes: async (address) => (localImage(address) ? media.read(basename(address)) : null),
+    })
   return {
     formats,
     storyboards,
-    legible: (slides, options) =>
-      legibleSlides(slides, {
-        ...options,
-        photoBytes: async (address) => (localImage(address) ? media.read(basename(address)) : null),
-      }),
+    legible,
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
       createStudioRoutes({
         store,
         writeSlides: createStudioGeneration({ store, generate, collections }),
+        draftFromTemplate: createTemplateDrafts({ store, generate, starterDraft, legible, collections, now }),
         ...others,
       }),
     ],

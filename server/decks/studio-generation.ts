@@ -23,8 +23,8 @@ import type { DocumentStore } from '../core/document-store.ts'
 
 /** The brand's own sets of photos. */
 export interface PhotoCollections {
-  /** How many photos a collection of the brand holds; refuses one that isn't there. */
-  photoCount(collectionId: string, workspaceId: string): number
+  /** Refuses a collection that isn't there or belongs to another brand. */
+  owned(collectionId: string, workspaceId: string): { items: readonly { url: string }[] }
   /** One photo per slide, the least used first. */
   draw(collectionId: string, workspaceId: string, count: number): string[]
 }
@@ -61,7 +61,7 @@ export function createStudioGeneration({
   /** Looks before any text is written whether there are photos, and takes them when it is. */
   function photosFor({ photos }: CreatorOptions, workspaceId: string): (count: number) => string[] {
     if (!photos) return () => []
-    if (collections.photoCount(photos.collectionId, workspaceId) === 0) {
+    if (collections.owned(photos.collectionId, workspaceId).items.length === 0) {
       throw new AppError('Die Bildsammlung ist leer. Füge zuerst Bilder hinzu.')
     }
     return (count) => collections.draw(photos.collectionId, workspaceId, count)

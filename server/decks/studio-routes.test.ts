@@ -19,7 +19,7 @@ const generate = vi.fn(
   }),
 )
 const collections = {
-  photoCount: (id: string) => (id === 'ic-empty' ? 0 : 2),
+  owned: (id: string) => ({ items: id === 'ic-empty' ? [] : [{ url: '/media/own.jpg' }] }),
   draw: (_id: string, _workspace: string, count: number) => Array(count).fill('/media/own.jpg'),
 }
 const analysis = Promise.withResolvers<JsonRecord>()
@@ -35,6 +35,7 @@ beforeAll(async () => {
         contentLanguageFor: (_workspace, requested) => (requested === 'en' ? 'en' : 'de'),
       },
       writeSlides: createStudioGeneration({ store, generate, collections }),
+      draftFromTemplate: () => Promise.reject(new Error('unused')),
       savePostImages: async () => {},
       analyzePost: () => analysis.promise,
     }),

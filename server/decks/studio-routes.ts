@@ -13,6 +13,7 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { CreationBusy } from '../core/work-priority.ts'
 import type { WriteSlides } from './studio-generation.ts'
+import type { DraftFromTemplate } from './template-drafts.ts'
 
 export interface DeckBrands {
   workspaceFor(id: unknown): Workspace
@@ -31,6 +32,7 @@ export interface StudioRoutesOptions {
   /** What a running creation answers to everyone else who needs the AI. */
   creationBusy: () => CreationBusy | null
   writeSlides: WriteSlides
+  draftFromTemplate: DraftFromTemplate
   savePostImages: (post: Post) => Promise<unknown>
   /** Reads the originals of a captured post. */
   analyzePost: (postId: string, options?: { signal?: AbortSignal }) => Promise<JsonRecord>
@@ -39,18 +41,21 @@ export interface StudioRoutesOptions {
 const postPath = /^\/api\/posts\/(\d+)\/(warm-remix|analyze)$/
 
 export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
-  const { store, brands, creationBusy, writeSlides, savePostImages, analyzePost } = options
+  const { store, brands, creationBusy, savePostImages, analyzePost } = options
   const warming = new Set<string>()
 
-  async function answerGeneration(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const busy = creationBusy()
-    if (busy) return json(response, 409, busy)
+  async function answerWith(
+    write: WriteSlides | DraftFromTemplate,
+    request: IncomingMessage,
+    response: ServerResponse,
+    bodyLimit?: number,
+  ): Promise<void> {
     const signal = whenClientLeaves(response)
-    const input = await body(request)
+    const input = await body(request, bodyLimit)
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     const language = brands.contentLanguageFor(workspace, input.language, request)
-    const slides = await writeSlides({ input, workspace, language, signal })
-    if (!response.destroyed) json(response, 200, slides)
+    const written = await write({ input, workspace, language, signal })
+    if (!response.destroyed) json(response, 200, written)
   }
 
   function findPost(id: string, workspaceId: string, status?: number): Post {
@@ -75,13 +80,18 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
 
   return async (request, response, { path }) => {
     if (request.method !== 'POST') return false
+    if (path === '/api/templates/apply') {
+      await answerWith(options.draftFromTemplate, request, response, 8192)
+      return true
+    }
+    const busy = creationBusy()
     if (path === '/api/studio/generate') {
-      await answerGeneration(request, response)
+      if (busy) json(response, 409, busy)
+      else await answerWith(options.writeSlides, request, response)
       return true
     }
     const [, id, action] = postPath.exec(path) ?? []
     if (!id) return false
-    const busy = creationBusy()
     const workspaceId = workspaceFromRequest(request)
     if (action === 'warm-remix') {
       const post = findPost(id, workspaceId, 404)

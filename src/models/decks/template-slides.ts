@@ -88,7 +88,7 @@ interface NewDeck {
   look: TemplateLook
   /** As an AI wrote them. */
   texts: readonly JsonRecord[]
-  /** In the order of the slides. */
+  /** In the order of the slides; they start over where there are fewer. */
   photos: readonly string[]
   language: string
 }
@@ -104,7 +104,7 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
     return {
       title: clipTextSpans(title, 150, 150),
       body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
-      image: photos[index] ?? '',
+      image: photos[index % photos.length] ?? '',
       imagePrompt: '',
       design: design && { ...design },
       layers: [],

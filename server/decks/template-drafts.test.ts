@@ -1,0 +1,115 @@
+import { expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+import { createTemplateDrafts } from './template-drafts.ts'
+
+const workspace = { id: 'main', brand: 'Marke', benefit: 'Nutzen' } as Workspace
+
+function setUp(designs: SlideDesign[]) {
+  const store = openDocumentStore({ file: ':memory:' })
+  const slides = designs.map((design, index) => ({ title: `Alt ${index}`, body: 'Text', image: '', design }))
+  const content = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
+  const stamps = { createdAt: '1', updatedAt: '1' }
+  store.put('slide-format', { id: 'sf-1', workspaceId: 'main', ...content, ...stamps })
+  store.put('asset', { id: 'a', workspaceId: 'main', url: '/media/own.jpg' })
+  store.put('asset', { id: 'b', workspaceId: 'main', url: '/media/sticker.png', kind: 'sticker' })
+  const generate = vi.fn(
+    async ({ slideCount }: JsonRecord): Promise<JsonRecord> => ({
+      slides: Array.from({ length: Number(slideCount) }, (_, index) => ({
+        title: `Neu ${index}`,
+        body: 'Ein Satz, der viel zu lang für eine Slide ist, weil er einfach nie zu einem Ende kommen will.',
+      })),
+    }),
+  )
+  const make = createTemplateDrafts({
+    store,
+    generate,
+    starterDraft: async ({ templateId }) =>
+      ({ format: 'How-to', slides: [{ image: `/media/${templateId}.jpg` }] }) as unknown as Draft,
+    legible: async (given) => [...given],
+    collections: {
+      owned(id) {
+        if (id !== 'ic-empty') throw new Error('Sammlung nicht gefunden.')
+        return { items: [] }
+      },
+    },
+    now: () => '2026-10-07T08:00:00.000Z',
+  })
+  const from = (input: JsonRecord) =>
+    make({
+      input: { template: { kind: 'format', id: 'sf-1' }, topic: 'Kaffee kochen', images: 'own', ...input },
+      workspace,
+      language: 'de',
+      signal: new AbortController().signal,
+    })
+  return { store, generate, from }
+}
+
+test('an idea takes the look of a saved format, slide by slide', async () => {
+  const colours = ['#000000', '#111111', '#222222', '#333333']
+  const { store, generate, from } = setUp(colours.map((background) => ({ background })))
+  const { draft, notice } = await from({ slideCount: 6 })
+  expect(draft.slides.map(({ design }) => design?.background)).toEqual([
+    '#000000',
+    '#111111',
+    '#222222',
+    '#111111',
+    '#222222',
+    '#333333',
+  ])
+  expect(draft).toMatchObject({
+    title: 'Neu 0',
+    idea: 'Kaffee kochen',
+    template: { kind: 'format', id: 'sf-1' },
+  })
+  expect(draft.slides.every(({ image }) => image === '/media/own.jpg')).toBe(true)
+  expect(draft.slides[1]?.body.split(' ').length).toBeLessThan(16)
+  expect(notice).toBeNull()
+  expect(store.get('draft', draft.id)).toEqual(draft)
+  expect(generate.mock.lastCall?.[0].automationRules).toContain('Slide 1 (hook): 3-9 words.')
+})
+
+test('after the cover, titles that differ take the style of the others', async () => {
+  const style = (titleFontStyle: SlideDesign['titleFontStyle'], more = {}) => ({ titleFontStyle, ...more })
+  const { from } = setUp([
+    style('bungee'),
+    style('inter'),
+    style('caveat', { titleHighlight: 'dark' }),
+    style('inter'),
+  ])
+  const { draft } = await from({ slideCount: 4 })
+  expect(draft.slides.map(({ design }) => design?.titleFontStyle)).toEqual([
+    'bungee',
+    'inter',
+    'inter',
+    'inter',
+  ])
+  expect(draft.slides[2]?.design).not.toHaveProperty('titleHighlight')
+})
+
+test('an empty collection gives way to the photos of built-in templates, and says so', async () => {
+  const { from } = setUp([{}, {}])
+  const { draft, notice } = await from({ images: 'collection', collectionId: 'ic-empty' })
+  expect(notice).toEqual({ code: 'collection-empty' })
+  expect(draft.slides[0]?.image).toMatch(/^\/media\/[a-z-]+\.jpg$/)
+})
+
+const refused = [
+  { input: { template: null }, code: 'template-missing' },
+  { input: { topic: 'K ' }, code: 'topic-missing' },
+  { input: { template: { kind: 'format', id: 'sf-2' } }, code: 'look-missing' },
+  { input: { template: { kind: 'starter', id: 'none' } }, code: 'look-missing' },
+  { input: { collectionId: 'ic-gone' }, code: 'collection-missing' },
+]
+for (const { input, code } of refused) {
+  test(`nothing is written or stored: ${code}`, async () => {
+    const { store, generate, from } = setUp([{}, {}])
+    await expect(from(input)).rejects.toMatchObject({ code })
+    expect(generate).not.toHaveBeenCalled()
+    expect(store.list('draft')).toEqual([])
+  })
+}

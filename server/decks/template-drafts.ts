@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import type { SlideFormat } from '../../src/models/decks/slide-format.ts'
+import {
+  lookOfFormat,
+  lookOfSlides,
+  type TemplateLook,
+  templateSlides,
+  templateTextRules,
+} from '../../src/models/decks/template-slides.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { localImage } from '../../src/models/drafts/source-snapshot.ts'
+import {
+  normalizeTemplateReference,
+  type TemplateReference,
+} from '../../src/models/drafts/template-reference.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
+import { STARTER_TEMPLATES, starterTemplateById } from '../../src/models/starter/starter-templates.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { PhotoCollections, StudioRequest } from './studio-generation.ts'
+
+/** A built-in template as a draft of the brand, with its pictures in the media store. */
+export type BuildStarterDraft = (request: {
+  templateId: string
+  language: ContentLanguage
+  workspaceId: string
+}) => Promise<Draft>
+
+interface TemplateDraftsOptions {
+  store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
+  generate: GenerateSelected
+  starterDraft: BuildStarterDraft
+  legible: (slides: readonly Slide[]) => Promise<Slide[]>
+  collections: Pick<PhotoCollections, 'owned'>
+  now: () => string
+}
+
+export interface TemplateDraft {
+  draft: Draft
+  /** Something that went another way than asked for. */
+  notice: { code: 'collection-empty' } | null
+}
+
+export type DraftFromTemplate = (request: StudioRequest) => Promise<TemplateDraft>
+
+/** The look, and what a draft remembers of where it came from. */
+interface ChosenLook extends TemplateLook {
+  /** Whose family of photos suits the look. */
+  starterId: string | null
+  fields: Pick<Draft, 'format' | 'starterTemplate'>
+}
+
+const textFormat = 'Tipp-Liste'
+const familySize = 4
+
+/** Makes a new draft of an idea: texts by the AI, look and photos by a template. */
+export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromTemplate {
+  const { store, generate, starterDraft, legible, collections, now } = options
+
+  async function lookFor(
+    template: TemplateReference,
+    workspaceId: string,
+    language: ContentLanguage,
+  ): Promise<ChosenLook> {
+    const format = template.kind === 'format' ? store.get<SlideFormat>('slide-format', template.id) : null
+    if (format && !format.deletedAt && belongsToWorkspace(format, workspaceId)) {
+      const { kind, id } = format.source
+      return {
+        ...lookOfFormat(format),
+        starterId: kind === 'starter' ? id : null,
+        fields: { format: textFormat },
+      }
+    }
+    if (template.kind === 'format' || !starterTemplateById(template.id)) {
+      throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
+    }
+    const draft = await starterDraft({ templateId: template.id, language, workspaceId })
+    const { slides, starterTemplate } = draft
+    return {
+      ...lookOfSlides(slides),
+      starterId: template.id,
+      fields: { format: draft.format, starterTemplate },
+    }
+  }
+
+  /** Photos of the template itself, then of others on the same subject. */
+  async function familyPhotos(
+    { slides, starterId }: ChosenLook,
+    workspaceId: string,
+    language: ContentLanguage,
+  ): Promise<string[]> {
+    const own = slides.map(({ image }) => localImage(image))
+    const niche = (starterTemplateById(starterId) ?? STARTER_TEMPLATES[0])?.niche
+    const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
+    const drafts = await Promise.all(
+      family.map(({ id }) => starterDraft({ templateId: id, language, workspaceId })),
+    )
+    return [...own, ...drafts.flatMap((draft) => draft.slides.map(({ image }) => image))]
+  }
+
+  const ownPhotos = (workspaceId: string) =>
+    store
+      .cachedList('asset')
+      .filter((asset) => asset.kind !== 'sticker' && belongsToWorkspace(asset, workspaceId))
+      .map(({ url }) => localImage(url))
+
+  /** None where no collection is named. */
+  function collectionPhotos(collectionId: unknown, workspaceId: string): string[] {
+    if (typeof collectionId !== 'string' || !/^[\w-]{1,80}$/.test(collectionId)) return []
+    try {
+      return collections.owned(collectionId, workspaceId).items.map(({ url }) => url)
+    } catch (cause) {
+      throw new AppError('Die gewählte Sammlung ist nicht mehr verfügbar.', {
+        status: 404,
+        code: 'collection-missing',
+        cause,
+      })
+    }
+  }
+
+  return async ({ input, workspace, language, signal }) => {
+    const { images } = input
+    const collected = collectionPhotos(input.collectionId, workspace.id)
+    const template = normalizeTemplateReference(input.template)
+    if (!template) throw new AppError('Wähle eine Vorlage.', { code: 'template-missing' })
+    const topic = clipText(textForm(input.topic).replace(/\s+/g, ' ').trim(), 500)
+    if (topic.length < 3) {
+      throw new AppError('Beschreibe zuerst kurz deine Idee.', { code: 'topic-missing' })
+    }
+    const slideCount = clamp(Math.round(Number(input.slideCount ?? 6)) || 6, 2, 10)
+    const look = await lookFor(template, workspace.id, language)
+    const usesCollection = images === 'collection' && collected.length > 0
+    const photos = usesCollection
+      ? collected
+      : images === 'own'
+        ? ownPhotos(workspace.id)
+        : await familyPhotos(look, workspace.id, language)
+    const pool = [...new Set(photos.filter(Boolean))]
+    if (pool.length === 0) {
+      throw new AppError('Keine eigenen Fotos gefunden. Lade Fotos hoch oder nimm die Startfotos.', {
+        code: 'no-photos',
+      })
+    }
+    const answer = await generate(
+      {
+        task: 'creator-plan',
+        workspaceId: workspace.id,
+        topic,
+        format: textFormat,
+        language,
+        slideCount,
+        brand: clipText(workspace.brand, 100),
+        benefit: clipText(workspace.benefit, 1000),
+        creatorOptions: normalizeCreatorOptions(),
+        automationRules: templateTextRules(look),
+      },
+      { signal },
+    )
+    const texts = Array.isArray(answer.slides) ? answer.slides.filter(isRecord) : []
+    const slides = await legible(templateSlides({ look, texts, photos: pool, language }))
+    const hook = clipText(slides[0]?.title || topic, 150)
+    const createdAt = now()
+    const draft = store.put<Draft>('draft', {
+      id: randomUUID(),
+      workspaceId: workspace.id,
+      title: hook,
+      caption: hook,
+      language,
+      slides,
+      ...look.fields,
+      theme: 'photo',
+      brand: clipText(workspace.brand, 100),
+      image: '',
+      source: null,
+      sourceImageRightsConfirmed: false,
+      idea: topic,
+      template,
+      updatedAt: createdAt,
+    })
+    const isReplaced = images === 'collection' && !usesCollection
+    return { draft, notice: isReplaced ? { code: 'collection-empty' } : null }
+  }
+}
