@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import type { KeyStatus } from '../models/creator/create-form.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
@@ -26,9 +27,6 @@ export interface AiSetup {
   providersError: string
   keysError: string
 }
-
-/** `unknown` does not hold an action back; `missing` and `unavailable` do. */
-export type AiKeyStatus = 'ready' | 'missing' | 'unavailable' | 'unknown'
 
 /** Advised for an own key, since one key serves texts and images; also assumed where a brand chose none. */
 export const RECOMMENDED_TEXT_PROVIDER = 'openai'
@@ -129,7 +127,7 @@ function neededProviders(state: AiSetup, images: boolean): string[] {
 }
 
 /** Whether the next action can run; with `images` it makes images too. */
-export function aiKeyStatus(state: AiSetup = setup, { images = false } = {}): AiKeyStatus {
+export function aiKeyStatus(state: AiSetup = setup, { images = false } = {}): KeyStatus {
   const needed = neededProviders(state, images)
   if (needed.includes(PLAN_PROVIDER)) {
     if (!state.catalog?.chatgpt) return 'unknown'

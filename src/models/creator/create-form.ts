@@ -49,7 +49,7 @@ export function wishedSlideCount(wish: unknown, most: number = AI_MAX_SLIDES): n
 /** `fresh`: a new idea; `rewrite`: slides exist; `source`: the brief of a remix. */
 export type CreateMode = 'fresh' | 'rewrite' | 'source'
 export type SlidePhotoSource = 'ai' | 'collection' | 'text' | 'template'
-/** Whether the AI work of a click has its key. */
+/** Whether the AI work of a click has its key. `unknown` holds nothing back. */
 export type KeyStatus = 'ready' | 'missing' | 'unavailable' | 'unknown'
 
 /** The provider calls of one click. */
