@@ -80,6 +80,7 @@ export function compose(core: ServiceCore) {
     creationBusy: priority.creationBusy,
     savePostImages: media.savePostImages,
     collections: absentPlanning.collections,
+    aiRoute: ai.codexRouteFor,
     ...absentReferences,
     ...absentStarterDrafts,
   })

@@ -75,6 +75,6 @@ const notThereYet = async (): Promise<never> => {
   throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
 }
 
-export const absentReferences = { analyzePost: notThereYet, planRemix: notThereYet }
+export const absentReferences = { analyzePost: notThereYet, remix: null }
 
 export const absentStarterDrafts = { starterDraft: notThereYet }

@@ -1,13 +1,15 @@
 import { basename } from 'node:path'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
+import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
-import { createStoryboards, type StoryboardPlanner, type Storyboards } from './storyboards.ts'
+import { createStoryboards, type Storyboards } from './storyboards.ts'
 import { createStudioGeneration, type PhotoCollections } from './studio-generation.ts'
 import { createStudioRoutes, type StudioRoutesOptions } from './studio-routes.ts'
 import { type BuildStarterDraft, createTemplateDrafts } from './template-drafts.ts'
@@ -20,7 +22,9 @@ interface DecksOptions
   generate: GenerateSelected
   collections: PhotoCollections
   starterDraft: BuildStarterDraft
-  planRemix: StoryboardPlanner
+  /** Null while this service has no remix engine. */
+  remix: RemixServices | null
+  aiRoute: RemixPlannerOptions['aiRoute']
 }
 
 export interface Decks {
@@ -31,6 +35,10 @@ export interface Decks {
   routes: RouteHandler[]
 }
 
+const planNoRemix = async (): Promise<never> => {
+  throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
+}
+
 /** What is made around a slideshow before and beside its creation. */
 export function createDecks({
   core,
@@ -38,7 +46,8 @@ export function createDecks({
   generate,
   collections,
   starterDraft,
-  planRemix,
+  remix,
+  aiRoute,
   ...others
 }: DecksOptions): Decks {
   const { now, store } = core
@@ -47,7 +56,10 @@ export function createDecks({
     store,
     now,
     generate,
-    planners: { create: createIdeaPlanner({ generate, workspaceFor }), remix: planRemix },
+    planners: {
+      create: createIdeaPlanner({ generate, workspaceFor }),
+      remix: remix ? createRemixPlanner({ store, remix, generate, workspaceFor, aiRoute }) : planNoRemix,
+    },
   })
   const formats = createSlideFormats({ store, now })
   const legible: Decks['legible'] = (slides, options) =>

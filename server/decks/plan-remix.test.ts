@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { normalizeBrief } from '../../src/models/storyboard/storyboard-brief.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+import { createRemixPlanner, type RemixServices } from './plan-remix.ts'
+
+const postId = '7123456789'
+const french = { content: { sourceLanguage: 'French' } }
+
+function setUp(services: Partial<RemixServices> = {}) {
+  const store = openDocumentStore({ file: ':memory:' })
+  const files = [3, 1, 2].map((index) => ({ index, url: `/media/${postId}-${index}.jpg` }))
+  store.put('post', { id: postId, workspaceId: 'main', files })
+  const remix: RemixServices = {
+    normalizeRemixOptions: (options) => ({ mode: 'format', ...options }),
+    async analyze(_id, { onBatch }) {
+      onBatch({ batch: 0, slides: 3, prompt: 'secret' })
+      return { blueprint: { slides: [french, french, french] } }
+    },
+    readBreakdown: () => ({ breakdown: null, fresh: false }),
+    ensureBreakdown: vi.fn(async () => ({ why: 'it works' })),
+    interpretRemixInstructions: vi.fn(async () => null),
+    changesDeck: (plan) => 'deck' in plan,
+    remixDeck: ({ deck }) => deck as JsonRecord[],
+    insertedRemixSlide: () => ({ title: 'Marke', body: 'Jetzt testen' }),
+    buildRemixTextRequest: vi.fn(({ indices }) => ({
+      structure: indices.map((sourceIndex: number) => ({
+        sourceIndex,
+        role: sourceIndex === 0 ? 'hook' : 'payoff',
+      })),
+    })),
+    draftRemixText: async ({ request }) => ({
+      slides: (request.structure as JsonRecord[]).map(({ sourceIndex }) => ({
+        title: `Neu ${sourceIndex}`,
+        body: '',
+        imageSubject: 'a lamp',
+      })),
+      musicMood: 'warm',
+    }),
+    ...services,
+  }
+  const lines: string[] = []
+  const planner = createRemixPlanner({
+    store,
+    remix,
+    generate: async () => ({}),
+    workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
+    aiRoute: () => ({ model: 'fast', effort: 'low' }),
+    log: (line) => lines.push(line),
+  })
+  const plan = (options: JsonRecord = {}, workspaceId = 'main') =>
+    planner(normalizeBrief({ sourceId: postId, language: 'de' }, 'remix'), { workspaceId, options })
+  return { store, remix, lines, plan }
+}
+
+test('each original becomes a card that shows it, with the role it plays', async () => {
+  const { lines, plan } = setUp()
+  const { slides, plannerState, timings } = await plan({ variants: 2 })
+  expect(slides).toMatchObject([
+    { role: 'hook', title: 'Neu 0', still: `/media/${postId}-1.jpg`, sourceIndex: 0, imageIdea: 'a lamp' },
+    { role: 'body', title: 'Neu 1', still: `/media/${postId}-2.jpg` },
+    { role: 'cta', title: 'Neu 2', still: `/media/${postId}-3.jpg` },
+  ])
+  expect(plannerState).toEqual({ remixInstructions: null, musicMood: 'warm', language: 'de' })
+  expect(timings?.map(({ phase }) => phase)).toEqual(['analysis-batch', 'analysis', 'breakdown', 'text'])
+  expect(lines.join()).toMatch(/storyboard=71234567 phase=text ms=\d+ model=fast effort=low exit=ok/)
+  expect(lines.join()).not.toContain('secret')
+})
+
+test('wishes reorder the deck and insert slides that show what will be built', async () => {
+  const deck = [
+    { kind: 'source', sourceIndex: 2 },
+    { kind: 'insert', title: 'Gratis' },
+    { kind: 'source', sourceIndex: 0 },
+  ]
+  const { plan } = setUp({ interpretRemixInstructions: async () => ({ deck }) })
+  const { slides } = await plan({ instructions: 'dreh es um' })
+  expect(slides).toMatchObject([
+    { title: 'Neu 2', sourceIndex: 2 },
+    { title: 'Gratis', body: 'Jetzt testen', insert: deck[1] },
+    { title: 'Neu 0', sourceIndex: 0 },
+  ])
+})
+
+test("a version in the template's language reads the wishes in that language", async () => {
+  const { remix, plan } = setUp()
+  const { plannerState } = await plan({ sourceLanguage: true, instructions: 'kürzer' })
+  expect(plannerState?.language).toBe('fr')
+  expect(remix.interpretRemixInstructions).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ language: 'fr', slideCount: 3 }),
+  )
+})
+
+test('a faithful version does not wait for a breakdown, and no version fails without one', async () => {
+  const never = setUp({ ensureBreakdown: () => new Promise(() => {}) })
+  const { timings } = await never.plan({ mode: 'faithful' })
+  expect(timings).toContainEqual({ phase: 'breakdown', exit: 'skipped' })
+  const broken = setUp({ ensureBreakdown: async () => Promise.reject(new Error('busy')) })
+  expect((await broken.plan()).slides).toHaveLength(3)
+})
+
+test('a template that is missing or not ready is refused', async () => {
+  const { store, plan } = setUp({ analyze: async () => ({}) })
+  await expect(plan({}, 'acme')).rejects.toMatchObject({ status: 404 })
+  await expect(plan()).rejects.toThrow('noch nicht analysiert')
+  store.put('post', { id: postId, files: [] })
+  await expect(plan()).rejects.toMatchObject({ status: 409 })
+})

@@ -1,0 +1,260 @@
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { normalizeContentLanguage, templateLanguage } from '../../src/models/language/content-language.ts'
+import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
+import { cardsFromRemix, type StoryboardCard } from '../../src/models/storyboard/storyboard-cards.ts'
+import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { type RecordTiming, timed, timingEntry, timingLine } from '../core/phase-timings.ts'
+import type { PlanContext, StoryboardPlanner } from './storyboards.ts'
+
+type Blueprint = JsonRecord & { slides: unknown[] }
+
+interface RemixText extends JsonRecord {
+  slides: readonly JsonRecord[]
+  musicMood?: string | null
+}
+
+interface InstructionsRequest {
+  instructions: string
+  slideCount: number
+  language: string
+  workspace: Workspace
+  generate: GenerateSelected
+  signal?: AbortSignal
+}
+
+/** What the remix engine does for its storyboards, exactly as for its builds. */
+export interface RemixServices {
+  normalizeRemixOptions(options: JsonRecord): JsonRecord
+  /** Reads the saved originals of a captured post. */
+  analyze(
+    postId: string,
+    options: { signal?: AbortSignal; onBatch: (batch: JsonRecord) => void },
+  ): Promise<JsonRecord>
+  readBreakdown(post: JsonRecord): { breakdown: JsonRecord | null; fresh: boolean }
+  ensureBreakdown(
+    postId: string,
+    options: { language: string; workspaceId: string; signal?: AbortSignal },
+  ): Promise<JsonRecord | null>
+  /** Turns free wishes into an edit plan. */
+  interpretRemixInstructions(request: InstructionsRequest): Promise<JsonRecord | null>
+  changesDeck(plan: JsonRecord): boolean
+  remixDeck(plan: JsonRecord, slideCount: number): JsonRecord[]
+  /** The slide that a build puts into an inserted place. */
+  insertedRemixSlide(request: {
+    entry: JsonRecord
+    neighbour: null
+    position: number
+    workspace: Workspace
+    imagePrompt: string
+  }): { title: string; body: string }
+  buildRemixTextRequest(request: {
+    job: JsonRecord
+    source: JsonRecord
+    blueprint: Blueprint
+    breakdown: JsonRecord | null
+    indices: number[]
+    settings: JsonRecord
+  }): JsonRecord & { structure?: readonly JsonRecord[] }
+  draftRemixText(request: {
+    request: JsonRecord
+    generate: GenerateSelected
+    signal?: AbortSignal
+  }): Promise<RemixText>
+}
+
+export interface RemixPlannerOptions {
+  store: Pick<DocumentStore, 'get'>
+  remix: RemixServices
+  generate: GenerateSelected
+  workspaceFor: (id: unknown) => Workspace
+  /** How the ChatGPT plan does a step for a brand, for timing records. */
+  aiRoute: (
+    workspaceId: string,
+    step: 'read' | 'write',
+    options: { kind: 'vision' | 'text'; mode: string },
+  ) => object | null
+  log?: (line: string) => void
+}
+
+const maxTimings = 120
+
+/** One plan in the making. */
+interface PlanRun {
+  sourceId: string
+  workspace: Workspace
+  brief: StoryboardBrief
+  /** The checked options of the version. */
+  settings: JsonRecord
+  signal: AbortSignal | undefined
+  record: RecordTiming
+  timings: JsonRecord[]
+}
+
+/** Plans an own version of a captured post with the text requests that its build would make. */
+export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlanner {
+  const { store, remix, generate, workspaceFor, aiRoute, log = console.log } = options
+
+  function findPost(sourceId: string, workspaceId: string): JsonRecord {
+    const post = store.get('post', sourceId)
+    if (post && belongsToWorkspace(post, workspaceId)) return post
+    throw new AppError('Vorlage nicht gefunden.', { status: 404 })
+  }
+
+  function startRun(brief: StoryboardBrief, { workspaceId, options: given, signal }: PlanContext): PlanRun {
+    const sourceId = textForm(brief.sourceId)
+    const timings: JsonRecord[] = []
+    // One storyboard is approved, so there is one text to write.
+    const settings = remix.normalizeRemixOptions({ ...given, variants: 1 })
+    const uiLanguage = given?.uiLanguage === 'en' ? 'en' : 'de'
+    return {
+      sourceId,
+      workspace: workspaceFor(workspaceId),
+      brief,
+      settings: { ...settings, uiLanguage },
+      signal,
+      timings,
+      record(entry) {
+        timings.push(timingEntry(entry))
+        log(timingLine('storyboard', sourceId, entry))
+      },
+    }
+  }
+
+  /** How the ChatGPT plan does a step, when it does. */
+  const labelsFor = (
+    { workspace, settings }: PlanRun,
+    step: 'read' | 'write',
+    kind: 'vision' | 'text',
+  ): JsonRecord => ({ ...aiRoute(workspace.id, step, { kind, mode: textForm(settings.mode) }) })
+
+  const interpret = (run: PlanRun, slideCount: number, language: string) =>
+    timed(run.record, 'instructions', () =>
+      remix.interpretRemixInstructions({
+        instructions: textForm(run.settings.instructions),
+        slideCount,
+        language,
+        workspace: run.workspace,
+        generate,
+        signal: run.signal,
+      }),
+    )
+
+  async function readTemplate(
+    run: PlanRun,
+    post: JsonRecord,
+  ): Promise<{ source: JsonRecord; blueprint: Blueprint }> {
+    const { sourceId, signal, record } = run
+    const labels = labelsFor(run, 'read', 'vision')
+    const onBatch = (batch: JsonRecord) => record({ ...labels, ...batch, phase: 'analysis-batch' })
+    const work = () => remix.analyze(sourceId, { signal, onBatch })
+    const analysis = await timed(record, 'analysis', work, labels)
+    const source = store.get('post', sourceId) ?? post
+    const blueprint = [analysis.blueprint, source.blueprint].find(isRecord)
+    const slides = Array.isArray(blueprint?.slides) ? blueprint.slides : []
+    if (slides.length > 0) return { source, blueprint: { ...blueprint, slides } }
+    throw new AppError('Die Vorlage ist noch nicht analysiert. Versuche es gleich noch einmal.')
+  }
+
+  async function findBreakdown(run: PlanRun, source: JsonRecord): Promise<JsonRecord | null> {
+    const { sourceId, workspace, settings, signal, record } = run
+    const request = { language: textForm(settings.uiLanguage), workspaceId: workspace.id }
+    if (settings.mode === 'faithful' && !remix.readBreakdown(source).fresh) {
+      // A faithful version does without it; later ones will be glad of it.
+      remix.ensureBreakdown(sourceId, request).catch(() => {})
+      record({ phase: 'breakdown', exit: 'skipped' })
+      return null
+    }
+    const work = () => remix.ensureBreakdown(sourceId, { ...request, signal })
+    return timed(record, 'breakdown', work).catch((error) => {
+      if (signal?.aborted) throw error
+      return null
+    })
+  }
+
+  /** The cards as they will be built, down to the words of inserted slides. */
+  function cardsOf(
+    run: PlanRun,
+    texts: RemixText,
+    plan: Parameters<typeof cardsFromRemix>[1],
+  ): StoryboardCard[] {
+    return cardsFromRemix(texts, plan).map((card, position) => {
+      if (!card.insert || (card.title && card.body)) return card
+      const { workspace } = run
+      const request = { entry: card.insert, neighbour: null, position, workspace, imagePrompt: '' }
+      const { title, body } = remix.insertedRemixSlide(request)
+      return { ...card, title: card.title || title, body: card.body || body }
+    })
+  }
+
+  return async (brief, context) => {
+    const post = findPost(textForm(brief.sourceId), context.workspaceId)
+    const files = referenceFiles(post)
+    if (files.length < 2) {
+      throw new AppError('Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
+        status: 409,
+      })
+    }
+    const run = startRun(brief, context)
+    const { settings, workspace, record, signal, timings } = run
+    const followsTemplate =
+      settings.sourceLanguage === true && !normalizeContentLanguage(context.options?.language)
+    // The wishes can be read while the template is, unless its language has yet to be found out.
+    const hasWishes = Boolean(settings.instructions)
+    const early = hasWishes && !followsTemplate ? interpret(run, files.length, brief.language) : null
+    // Whoever awaits it hears of its failure.
+    early?.catch(() => {})
+
+    const { source, blueprint } = await readTemplate(run, post)
+    const slideCount = Math.min(files.length, blueprint.slides.length)
+    const ofTemplate = followsTemplate
+      ? templateLanguage({ slides: blueprint.slides, caption: source.caption })
+      : null
+    const language = ofTemplate ?? brief.language
+    const breakdown = await findBreakdown(run, source)
+
+    const isStillRight = slideCount === files.length
+    const wishes = early && isStillRight ? early : hasWishes ? interpret(run, slideCount, language) : null
+    const plan: JsonRecord | null = await wishes
+    const deck = plan && remix.changesDeck(plan) ? remix.remixDeck(plan, slideCount) : null
+    const places = deck?.filter(({ kind }) => kind === 'source').map(({ sourceIndex }) => Number(sourceIndex))
+    const request = remix.buildRemixTextRequest({
+      job: {
+        workspaceId: workspace.id,
+        remix: settings,
+        remixInstructions: plan,
+        ...(deck ? { remixDeck: deck } : {}),
+      },
+      source,
+      blueprint,
+      breakdown,
+      indices: places ?? Array.from({ length: slideCount }, (_, index) => index),
+      settings: { ...workspace, language },
+    })
+    const write = () => remix.draftRemixText({ request, generate, signal })
+    const texts = await timed(record, 'text', write, labelsFor(run, 'write', 'text'))
+    return {
+      slides: cardsOf(run, texts, {
+        deck,
+        roles: byPosition(request.structure ?? [], ({ sourceIndex, role }) => [Number(sourceIndex), role]),
+        stills: byPosition(files, ({ index = 1, url }) => [index - 1, url]),
+      }),
+      plannerState: { remixInstructions: plan, musicMood: texts.musicMood ?? null, language },
+      engine: null,
+      timings: timings.slice(-maxTimings),
+    }
+  }
+}
+
+function byPosition<Entry>(
+  entries: readonly Entry[],
+  read: (entry: Entry) => [position: number, value: unknown],
+): string[] {
+  const values: string[] = []
+  for (const [position, value] of entries.map(read)) values[position] = textForm(value)
+  return values
+}
