@@ -4,6 +4,7 @@ import type { WebContents } from './contents.ts'
 import { desk } from './desk.ts'
 import { pictureOf } from './picture.ts'
 import { program } from './program.ts'
+import { session } from './session.ts'
 import { type BaseWindow, type WebContentsView, windows } from './views.ts'
 
 /** What a function sent over here is handed. */
@@ -20,6 +21,9 @@ export const atDesk = {
       .mainWindow()
       ?.contentView.children.map((view) => (view as WebContentsView).webContents)
       .find((page) => page && fits(page.getURL())),
+  /** How many cookies a login store holds. */
+  countCookies: async (partition: string): Promise<number> =>
+    (await session.fromPartition(partition).cookies.get({})).length,
   picture: async (window: BaseWindow): Promise<string> => (await pictureOf(window)).toString('base64'),
 }
 

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
 import { type AccountPages, startAccountPages } from '../support/account-pages.ts'
@@ -9,24 +9,35 @@ let program: RunningProgram
 
 beforeAll(async () => {
   platforms = await startAccountPages()
-  program = await startProgram({ switches: platforms.switches })
-  await program.report
+  await start()
 })
 afterAll(async () => {
   await program.end()
   platforms.close()
 })
 
-/** What the interface's page does. */
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 15_000 })
+
+/** Until a brand is open: opening one closes every account page. */
+async function start(after?: RunningProgram): Promise<void> {
+  program = await startProgram({ after, switches: platforms.switches })
+  await program.report
+  const isOpen = () => inApp(`document.querySelector('nav button') !== null`)
+  await vi.waitFor(async () => expect(await isOpen()).toBe(true), 15_000)
+}
+
+const inApp = (code: string) =>
+  program.atDesk(
+    ({ pageAt }, text) => pageAt((address) => address.startsWith('http:'))?.executeJavaScript(text),
+    code,
+  )
+
+/** What the interface asks of the program. */
 function call<Name extends keyof DesktopBridge>(
   name: Name,
   ...args: unknown[]
 ): Promise<Awaited<ReturnType<DesktopBridge[Name]>>> {
-  const code = `vazuvedDesktop.${name}(...${JSON.stringify(args)})`
-  return program.atDesk(
-    ({ pageAt }, text) => pageAt((address) => address.startsWith('http:'))?.executeJavaScript(text),
-    code,
-  ) as never
+  return inApp(`vazuvedDesktop.${name}(...${JSON.stringify(args)})`) as never
 }
 
 /** What a person does in the page of an account. */
@@ -40,7 +51,7 @@ const inAccount = (host: string, code: string) =>
 async function signIn({ platform }: AccountProfile, handle: string): Promise<void> {
   const host = `www.${platform}.com`
   await inAccount(host, `document.forms[0].handle.value = '${handle}'; document.forms[0].submit(); 0`)
-  await expect.poll(() => inAccount(host, 'document.querySelector("nav a")?.textContent')).toBe('You')
+  await eventually(() => inAccount(host, 'document.querySelector("nav a")?.textContent')).toBe('You')
 }
 
 const owners = [
@@ -58,18 +69,76 @@ test('two brands keep four logins apart, also after the program has been quit an
     await signIn(profile, handle)
     await call('closeBrowser')
     // Whoever signs in first owns the profile, once its user is back.
-    await expect
-      .poll(() => call('getAccountPreflight', { workspaceId }))
-      .toMatchObject({ profiles: expect.arrayContaining([expect.objectContaining({ handle })]) })
+    await eventually(() => call('getAccountPreflight', { workspaceId })).toMatchObject({
+      profiles: expect.arrayContaining([expect.objectContaining({ handle })]),
+    })
   }
   const below = await program.descendants()
   await program.quit()
-  await expect.poll(() => isAnyRunning(below)).toBe(false)
+  await eventually(() => isAnyRunning(below)).toBe(false)
 
-  program = await startProgram({ after: program, switches: platforms.switches })
-  await program.report
-  const { profiles } = await call('getAccounts')
-  expect(profiles).toMatchObject(
-    owners.map(({ handle, ...owner }) => ({ ...owner, handle, expectedHandle: handle, status: 'connected' })),
-  )
+  await start(program)
+  for (const workspaceId of ['main', 'kiln']) {
+    await call('preflightAccounts', { workspaceId })
+    await eventually(() => call('getAccountPreflight', { workspaceId })).toMatchObject({
+      pendingProfileIds: [],
+      profiles: owners
+        .filter((owner) => owner.workspaceId === workspaceId)
+        .map(({ handle, ...owner }) => ({ ...owner, handle, expectedHandle: handle, status: 'connected' })),
+    })
+  }
+  expect(await call('getState')).toMatchObject({ browserVisible: false })
+})
+
+test('a new account is guided from its mailbox to its first days', async () => {
+  const { profiles } = await call('listAccountProfiles', { workspaceId: 'main' })
+  const request = { profileId: profiles[0]?.id, workspaceId: 'main' }
+  expect(await call('setAccountGuide', { open: true })).toEqual({ open: true, width: 360 })
+  expect(await call('openProtonMail', { page: 'signup' })).toEqual({
+    open: true,
+    visible: true,
+    signup: true,
+    inbox: false,
+  })
+  await inAccount('account.proton.me', `document.querySelector('input').value = 'loma'; 0`)
+  await call('closeBrowser')
+  await call('openProtonMail', { page: 'signup' })
+  // What was typed is still there.
+  expect(await inAccount('account.proton.me', `document.querySelector('input').value`)).toBe('loma')
+  await inAccount('account.proton.me', `document.querySelector('a').click()`)
+  await eventually(() => call('getProtonMailState')).toMatchObject({ signup: false, inbox: true })
+
+  await call('openWarmupPage', { ...request, page: 'search', query: 'Grüner Tee' })
+  expect(await call('getState')).toMatchObject({ url: 'https://www.tiktok.com/search?q=Gr%C3%BCner+Tee' })
+  await call('updateAccountWarmup', { ...request, start: true })
+  await call('updateAccountWarmup', { ...request, day: 1, item: 'like', addMinutes: 10 })
+  expect(await call('getAccountWarmup', request)).toMatchObject({
+    plan: { length: 5 },
+    warmup: { completed: 1, minutes: { 1: 10 } },
+  })
+  await call('closeBrowser')
+  await call('setAccountGuide', { open: false })
+  await eventually(() => call('getProtonMailState')).toMatchObject({ open: false })
+})
+
+test('a removed account is signed out, and its neighbours stay signed in', async () => {
+  const { profiles } = await call('listAccountProfiles', { workspaceId: 'kiln' })
+  const cookies = () =>
+    Promise.all(
+      profiles.map(({ partition }) =>
+        program.atDesk(({ countCookies }, name) => countCookies(name), partition),
+      ),
+    )
+  await call('openAccountProfile', { profileId: profiles[0]?.id })
+  expect(await cookies()).toEqual([1, 1])
+  await call('removeAccountProfile', { profileId: profiles[0]?.id })
+  expect(await cookies()).toEqual([0, 1])
+  expect(await call('getState')).toMatchObject({ surface: 'app', browserVisible: false })
+  expect(await call('listAccountProfiles', { workspaceId: 'kiln' })).toEqual({ profiles: profiles.slice(1) })
+})
+
+test('a program that is killed leaves no browser behind', async () => {
+  const below = await program.descendants()
+  await program.quit('SIGKILL')
+  await eventually(() => isAnyRunning(below)).toBe(false)
 })
