@@ -1,5 +1,6 @@
 import { createAccounts } from './accounts/index.ts'
 import type { Storage } from './files/storage.ts'
+import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
 
 /** What the parts that work in the window are given. */
@@ -15,5 +16,7 @@ export interface PartsContext extends Program {
  * native publisher, proofs, research, pictures. A part that needs another asks `parts` for it when the moment comes.
  */
 export async function composeParts(context: PartsContext): Promise<void> {
-  Object.assign(context.parts, createAccounts(context))
+  const { parts, main } = context
+  Object.assign(parts, createAccounts(context))
+  parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
 }

@@ -9,6 +9,7 @@ import type {
   WarmupDay,
 } from '../src/models/bridge/account-types.ts'
 import type { JsonRecord } from '../src/models/core/json.ts'
+import type { PictureSearch } from '../src/models/pinterest/pinterest-dom.ts'
 
 // What the folders of the program offer each other. `compose.ts` builds the parts; a missing one counts as idle.
 
@@ -90,7 +91,7 @@ export interface ResearchEngine {
 }
 
 export interface PicturePicker {
-  search(request: { query: string; boardUrl: string; page: number }): Promise<JsonRecord>
+  search(request: { query: string; boardUrl: string; page: number }): Promise<PictureSearch>
 }
 
 export interface Parts {

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../core/json.ts'
+import type { PictureSearch } from '../pinterest/pinterest-dom.ts'
 import type {
   AccountCheck,
   AccountPreflight,
@@ -86,7 +87,7 @@ export interface DesktopBridge {
   linkPublicationPost(request: JsonRecord): Promise<JsonRecord>
 
   runPendingResearch(): Promise<{ started: boolean; reason: string }>
-  pinterestSearch(request: { query?: string; boardUrl?: string; page?: number }): Promise<JsonRecord>
+  pinterestSearch(request: { query?: string; boardUrl?: string; page?: number }): Promise<PictureSearch>
   startYouTubeLogin(request: { workspaceId: string }): Promise<JsonRecord>
   getYouTubeOAuthStatus(request: { workspaceId: string; flowId: string }): Promise<JsonRecord>
   confirmYouTubeOAuth(request: {

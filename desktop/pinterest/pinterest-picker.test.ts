@@ -1,0 +1,71 @@
+import { BaseWindow, WebContentsView } from 'electron'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
+import type { PicturePicker } from '../parts.ts'
+import { program } from '../standin/program.ts'
+import { windows } from '../standin/views.ts'
+import { createPinterestPicker } from './pinterest-picker.ts'
+
+openStandin()
+
+/** Shows three more pins whenever its visitor has scrolled. */
+const page = `<body style="height: 30000px"><script>
+  let next = 900001
+  function more() {
+    for (const end = next + 3; next < end; next++) {
+      document.body.insertAdjacentHTML('beforeend', '<a href="/pin/' + next + '/">' +
+        '<img src="https://i.pinimg.com/236x/1/2/3/' + next + '.jpg" alt="Tee" width="236" height="300"></a>')
+    }
+  }
+  more()
+  addEventListener('scroll', more)
+</script>`
+
+let platforms: PlatformPages
+let owner: BaseWindow
+let pictures: PicturePicker
+let partition = 'persist:main'
+
+beforeAll(async () => {
+  platforms = await startPlatformPages(['www.pinterest.com'], (_host, path) =>
+    path.includes('wall') ? '<div role="dialog"><input type="password"></div>' : page,
+  )
+  program.switches.push(...platforms.switches)
+  owner = new BaseWindow({ show: false })
+  // The program knows its own agent since its first page.
+  await new WebContentsView().webContents.loadURL('about:blank')
+  pictures = createPinterestPicker({ owner, partition: () => partition, settleMs: 200 })
+})
+afterAll(() => platforms.close())
+
+const search = async (changes: Partial<Parameters<PicturePicker['search']>[0]> = {}) => {
+  const { pins, ...rest } = await pictures.search({ query: 'tee', boardUrl: '', page: 0, ...changes })
+  return { ids: pins.map(({ id }) => Number(id) - 900_000), ...rest }
+}
+
+test('each request shows the next pictures of the same page', async () => {
+  const answers = await Promise.all([search(), search({ page: 1 }), search({ page: 9 })])
+  expect(answers).toEqual([
+    { ids: [1, 2, 3], needsLogin: false, limited: false, more: true },
+    { ids: [4, 5, 6], needsLogin: false, limited: false, more: true },
+    { ids: [7, 8, 9], needsLogin: false, limited: false, more: false },
+  ])
+  expect(platforms.requests).toEqual(['www.pinterest.com/search/pins/?q=tee'])
+})
+
+test('a board starts at its first screen, and a refusal holds up nothing', async () => {
+  const refused = search({ boardUrl: 'https://www.pinterest.com/pin/900001/' })
+  const board = search({ boardUrl: 'https://www.pinterest.de/loma/tee/', page: 3 })
+  await expect(refused).rejects.toThrow('Das ist kein Pinterest-Board-Link.')
+  expect(await board).toMatchObject({ ids: [1, 2, 3] })
+  expect(await search({ query: 'wall' })).toEqual({ ids: [], needsLogin: true, limited: false, more: false })
+})
+
+test('another brand looks with its own sign-in, and nothing outlives the program', async () => {
+  partition = 'persist:kiln'
+  expect(await search({ page: 1 })).toMatchObject({ ids: [1, 2, 3] })
+  expect(windows.size).toBe(2)
+  owner.close()
+  expect(windows.size).toBe(0)
+})

@@ -1,0 +1,106 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { type BaseWindow, BrowserWindow } from 'electron'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { isPinterestUrl, normalizeBoardUrl, searchUrl } from '../../src/models/pinterest/pinterest-address.ts'
+import {
+  type PageReport,
+  type PictureSearch,
+  type Pin,
+  pageResult,
+} from '../../src/models/pinterest/pinterest-dom.ts'
+import { fence } from '../accounts/account-views.ts'
+import { chromeUserAgent } from '../accounts/browser-identity.ts'
+import { bounded } from '../bounded.ts'
+import type { PicturePicker } from '../parts.ts'
+import { COLLECTOR_SOURCE } from './pin-collector.ts'
+
+const COLLECTOR_WORLD = 998
+const LAST_PAGE = 7
+const SETTLE_MS = 1600
+const LOAD_LIMIT_MS = 30_000
+const READ_LIMIT_MS = 15_000
+const LABEL = 'Pinterest page'
+const SCROLL = 'scrollBy(0, Math.round(innerHeight * 1.6))'
+
+interface PickerOptions {
+  /** The hidden window ends with this one: it must not keep the program alive. */
+  owner: BaseWindow
+  /** Where the user is signed in to the picture platform; it changes with the brand. */
+  partition(): string
+  settleMs?: number
+}
+
+/** Reads the pictures of a search or a board, a screen at a time, only when the user asks. */
+export function createPinterestPicker(options: PickerOptions): PicturePicker {
+  const { owner, partition, settleMs = SETTLE_MS } = options
+  let hidden: { window: BrowserWindow; partition: string } | undefined
+  /** The loaded page, and what the user has seen of it. */
+  let current: { target: string; pins: Pin[] } | undefined
+  let lastSearch: Promise<unknown> = Promise.resolve()
+
+  function dispose(): void {
+    if (hidden && !hidden.window.isDestroyed()) hidden.window.destroy()
+    hidden = undefined
+    current = undefined
+  }
+  owner.on('closed', dispose)
+
+  function pageOf(wanted: string): Electron.WebContents {
+    if (hidden?.partition !== wanted || hidden.window.isDestroyed()) {
+      dispose()
+      hidden = { window: openHiddenWindow(wanted), partition: wanted }
+    }
+    return hidden.window.webContents
+  }
+
+  async function searchNow({ query, boardUrl, page }: Parameters<PicturePicker['search']>[0]) {
+    const target = boardUrl ? normalizeBoardUrl(boardUrl) : searchUrl(query)
+    if (!target) throw new Error('Das ist kein Pinterest-Board-Link.')
+    const contents = pageOf(partition())
+    const run = (code: string) =>
+      bounded(contents.executeJavaScriptInIsolatedWorld(COLLECTOR_WORLD, [{ code }]), READ_LIMIT_MS, LABEL)
+
+    const index = clamp(Math.trunc(page), 0, LAST_PAGE)
+    let shown = index > 0 && current?.target === target ? current : undefined
+    if (shown) await run(SCROLL)
+    else {
+      // Only a page that has come can be scrolled later.
+      current = undefined
+      const userAgent = chromeUserAgent(contents.getUserAgent(), process.versions.chrome)
+      await bounded(contents.loadURL(target, { userAgent }), LOAD_LIMIT_MS, LABEL)
+      shown = { target, pins: [] }
+      current = shown
+    }
+    await wait(settleMs)
+    const { pins, needsLogin, limited } = pageResult((await run(COLLECTOR_SOURCE)) as PageReport, shown.pins)
+    shown.pins.push(...pins)
+    const more = !needsLogin && index < LAST_PAGE && pins.length > 0
+    return { pins, needsLogin, limited, more }
+  }
+
+  return {
+    search(request) {
+      const search: Promise<PictureSearch> = lastSearch.then(() => searchNow(request))
+      lastSearch = search.catch(() => {})
+      return search
+    },
+  }
+}
+
+function openHiddenWindow(partition: string): BrowserWindow {
+  const window = new BrowserWindow({
+    show: false,
+    width: 1280,
+    height: 2400,
+    webPreferences: {
+      partition,
+      offscreen: true,
+      sandbox: true,
+      contextIsolation: true,
+      webSecurity: true,
+      backgroundThrottling: false,
+    },
+  })
+  fence(window.webContents, isPinterestUrl)
+  return window
+}
