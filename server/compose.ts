@@ -4,6 +4,7 @@ import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
 import { createBrands } from './brands/index.ts'
+import { createCollections } from './collections/index.ts'
 import {
   absentAi,
   absentCreation,
@@ -91,6 +92,7 @@ export function compose(core: ServiceCore) {
     creationBusy: priority.creationBusy,
     generateImage: ai.generateCommercialImage,
   })
+  const collections = createCollections({ core })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
 
   return {
@@ -101,6 +103,7 @@ export function compose(core: ServiceCore) {
     drafts,
     decks,
     stickers,
+    collections,
     mobile,
     projection,
     research: { ...absentResearch, strategy },

@@ -18,6 +18,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
   const {
     ai,
     brands,
+    collections,
     creation,
     decks,
     drafts,
@@ -74,6 +75,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     ...drafts.routes,
     ...decks.routes,
     stickers.routes,
+    collections.routes,
     creation.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.
