@@ -61,25 +61,25 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     slides: [
       s('3 books for your twenties', '', '3 Bücher für deine Zwanziger', ''),
       s(
-        '1. Letters to a Young Poet\nfor when you want all the answers now',
+        '1. Letters to a Young Poet\nwhen you want\nall the answers now',
         '',
-        '1. Briefe an einen jungen Dichter\nwenn du alle Antworten sofort willst',
-        '',
-        null,
-        { design: { titleTextLook: 'tiktok-classic', titleLookAmount: 0.5 } },
-      ),
-      s(
-        '2. Siddhartha\nfor when everyone else seems to know the way',
-        '',
-        '2. Siddhartha\nwenn alle anderen den Weg zu kennen scheinen',
+        '1. Briefe an einen\njungen Dichter\nwenn du sofort Antworten willst',
         '',
         null,
         { design: { titleTextLook: 'tiktok-classic', titleLookAmount: 0.5 } },
       ),
       s(
-        '3. Meditations\nfor when your head is louder than the room',
+        '2. Siddhartha\nwhen everyone else\nseems to know the way',
         '',
-        '3. Selbstbetrachtungen\nwenn dein Kopf lauter ist als der Raum',
+        '2. Siddhartha\nwenn alle anderen\nden Weg zu kennen scheinen',
+        '',
+        null,
+        { design: { titleTextLook: 'tiktok-classic', titleLookAmount: 0.5 } },
+      ),
+      s(
+        '3. Meditations\nwhen your head is\nlouder than the room',
+        '',
+        '3. Selbstbetrachtungen\nwenn dein Kopf lauter ist\nals der Raum',
         '',
         null,
         {
@@ -127,11 +127,11 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         {
           design: {
             ...darkText,
-            ...at('title', 0.38, 0.345, 0.48, 0.05),
+            ...at('title', 0.38, 0.335, 0.48, 0.04),
             titleFontSize: 40,
-            ...at('body', 0.38, 0.42, 0.48, 0.06),
+            ...at('body', 0.38, 0.392, 0.48, 0.06),
           },
-          layers: star({ x: 0.58, y: 0.28, w: 0.07, h: 0.05 }, true),
+          layers: star({ x: 0.585, y: 0.275, w: 0.07, h: 0.05 }, true),
         },
       ),
       s(
@@ -142,7 +142,12 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         null,
         {
           // The evening sky in the window is too light for white letters.
-          design: { overlay: 'strong', ...at('title', 0.1, 0.2, 0.8, 0.09), bodyY: 0.3 },
+          design: {
+            background: '#0a1230',
+            overlay: 'medium',
+            ...at('title', 0.1, 0.2, 0.8, 0.09),
+            bodyY: 0.3,
+          },
           layers: star({ x: 0.46, y: 0.13, w: 0.08, h: 0.06 }),
         },
       ),
@@ -204,12 +209,12 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('read this before you sleep', '', 'lies das, bevor du schläfst', '', 0),
+      s('read this\nbefore you sleep', '', 'lies das,\nbevor du schläfst', '', 0),
       s(
         '42',
         'The lake did not ask what she had finished that day. It lay there, as wide as in the morning, and let the moon have all the room.\n\nSo she put down her bag. Then her shoes. Then, slowly, the list in her head.\n\nNothing happened. That was the beautiful part.',
         '42',
-        'Der See fragte nicht, was sie heute geschafft hatte. Er lag da, so weit wie am Morgen, und ließ dem Mond allen Platz.\n\nAlso stellte sie die Tasche ab. Dann die Schuhe. Dann, langsam, die Liste in ihrem Kopf.\n\nEs geschah nichts. Das war das Schöne.',
+        'Der See fragte nicht, was sie heute geschafft hatte. Er lag da, so weit wie am Morgen, und ließ dem Mond allen Platz.\n\nAlso stellte sie die Tasche ab. Dann die Schuhe. Dann, langsam, die Liste im Kopf.\n\nEs geschah nichts. Das war das Schöne.',
         0,
         {
           design: {

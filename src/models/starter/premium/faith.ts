@@ -27,8 +27,8 @@ function page(enReference: string, en: string, deReference: string, de: string) 
   return s(enReference, en, deReference, de, null, {
     design: {
       bodyVisible: true,
-      ...at('body', 0.28, 0.34, 0.44, 0.26),
-      ...at('title', 0.28, 0.61, 0.44, 0.08),
+      ...at('body', 0.16, 0.36, 0.68, 0.18),
+      ...at('title', 0.28, 0.56, 0.44, 0.05),
     },
   })
 }
@@ -104,16 +104,16 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
       verse(
         [0.17, 0.16, 0.66, 0.16],
         'Isaiah 40:8',
-        'The grass withereth, the flower fadeth: but the word of our God shall stand for ever.',
+        'The grass withereth,\nthe flower fadeth:\nbut the word of our God\nshall stand for ever.',
         'Jesaja 40,8',
-        'Das Gras verdorrt, die Blume verwelkt; aber das Wort unsres Gottes bleibt ewiglich.',
+        'Das Gras verdorrt,\ndie Blume verwelkt;\naber das Wort unsres\nGottes bleibt ewiglich.',
       ),
       verse(
         [0.17, 0.18, 0.66, 0.14],
         'Matthew 6:26',
-        'Behold the fowls of the air … your heavenly Father feedeth them.',
+        'Your heavenly Father feedeth them.',
         'Matthäus 6,26',
-        'Sehet die Vögel unter dem Himmel an … euer himmlischer Vater nährt sie doch.',
+        'Euer himmlischer Vater nährt sie doch.',
       ),
     ],
   },
@@ -235,7 +235,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         ...type('body', {
           font: 'libre-baskerville',
           weight: 400,
-          size: 30,
+          size: 48,
           color: '#151515',
           lineHeight: 1.4,
         }),

@@ -65,8 +65,8 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         null,
         {
           design: {
-            ...at('title', 0.14, 0.14, 0.72, 0.12),
-            ...at('body', 0.4, 0.5, 0.46, 0.1),
+            ...at('title', 0.14, 0.14, 0.72, 0.08),
+            ...at('body', 0.14, 0.235, 0.72, 0.06),
             bodyFontSize: 40,
           },
         },
@@ -105,9 +105,9 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...plain('title', { size: 42, weight: 600 }),
-        ...at('title', 0.1, 0.13, 0.8, 0.05),
+        ...at('title', 0.1, 0.1, 0.8, 0.05),
         ...plain('body', { size: 30 }),
-        ...at('body', 0.1, 0.21, 0.8, 0.16),
+        ...at('body', 0.1, 0.175, 0.8, 0.14),
       },
       hook: {
         ...at('title', 0.14, 0.42, 0.72, 0.1),
@@ -137,9 +137,9 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '3. Move every day',
-        'Ten minutes beat one long Sunday.\n\nHang the rope by the door.',
+        'Ten minutes are enough.\n\nHang the rope by the door.',
         '3. Beweg dich jeden Tag',
-        'Zehn Minuten schlagen einen langen Sonntag.\n\nHäng das Seil an die Tür.',
+        'Zehn Minuten reichen.\n\nHäng das Seil an die Tür.',
       ),
       s(
         '4. Make it a streak',
@@ -197,15 +197,15 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       cheatSheet(
         'calorie-balance',
         'Calorie balance',
-        'Eat more than you burn: gain\nEat less: lose\nEat the same: stay',
+        'Eat more than you burn: gain\nEat less: lose\nEat the same: hold',
         'Kalorienbilanz',
-        'Mehr essen als verbrauchen: zu\nWeniger essen: ab\nGleich viel: bleibt',
+        'Mehr essen: zunehmen\nWeniger essen: abnehmen\nGleich viel: Gewicht halten',
       ),
       cheatSheet(
         'back-muscle-map',
         'Back day map',
         'Upper back: rows\nLats: pull-ups, pulldowns\nLower back: deadlifts',
-        'Karte für den Rücken',
+        'Übungen für den Rücken',
         'Oben: Rudern\nLat: Klimmzüge, Latzug\nUnten: Kreuzheben',
       ),
       cheatSheet(
@@ -217,10 +217,10 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       cheatSheet(
         'glute-map',
-        'Glute map',
-        'Upper: side steps\nMiddle: hip thrusts\nHamstrings: Romanian deadlifts',
-        'Karte für den Po',
-        'Oben: Seitschritte mit Band\nMitte: Hip Thrusts\nBeinrückseite: rumänisches Kreuzheben',
+        'Glute day map',
+        'Top: side steps\nMiddle: hip thrusts\nBelow: Romanian deadlifts',
+        'Übungen für den Po',
+        'Oben: Seitschritte mit Band\nMitte: Hip Thrusts\nUnten: rumänisches Kreuzheben',
       ),
       cheatSheet(
         'rest-timer',

@@ -71,14 +71,6 @@ function snackPhoto(photo: number, frame = DISH_FRAME) {
   return photoCell(photo, frame)
 }
 
-function plus(cx: number, cy: number) {
-  const frame = { x: cx - 0.025, y: cy - 0.03, w: 0.05, h: 0.06 }
-  return {
-    ...layer('+', '+', { ...frame, size: 48, weight: 700, color: '#111111' }),
-    fixedSize: true as const,
-  }
-}
-
 /** A dish with a row of ingredients below, or alone and larger while the row's picture is missing. */
 function snackRow(photo: number, name: string) {
   return [
@@ -228,8 +220,8 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('Snacks for the four o’clock slump', '', 'Snacks für das Tief um vier', ''),
-      s('Carrots and hummus', '', 'Möhren mit Hummus', '', null, {
-        layers: [snackPhoto(1), plus(0.47, 0.36)],
+      s('Carrots + hummus', '', 'Möhren + Hummus', '', null, {
+        layers: [snackPhoto(1)],
       }),
       s('Yoghurt, or make it dessert', '', 'Joghurt, gern auch als Nachtisch', '', null, {
         layers: snackRow(2, 'snack-row-chocolate-yogurt-raspberry'),

@@ -1,12 +1,6 @@
 import type { PremiumTemplate, StarterDesign } from '../starter-types.ts'
 import { at, hideBody, photoFiles, plain, planned, s, sticker, type } from '../template-blocks.ts'
 
-/** Most of the rules have their photo's free wall above the object. */
-const HIGH_RULE: StarterDesign = {
-  ...at('title', 0.1, 0.13, 0.8, 0.055),
-  ...at('body', 0.1, 0.215, 0.8, 0.12),
-}
-
 /** White letters get lost in white fog. */
 const INK_IN_FOG: StarterDesign = {
   titleTextLook: 'none',
@@ -176,9 +170,9 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...plain('title', { font: 'oswald', size: 46, lineHeight: 1.1, upper: true }),
-        ...at('title', 0.1, 0.44, 0.8, 0.1),
+        ...at('title', 0.1, 0.13, 0.8, 0.055),
         ...plain('body', { size: 28 }),
-        ...at('body', 0.1, 0.54, 0.8, 0.2),
+        ...at('body', 0.1, 0.215, 0.8, 0.12),
       },
       hook: {
         ...plain('title', { size: 50, weight: 600 }),
@@ -203,9 +197,9 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '3. One alarm, every day',
-        'Sundays too.\nYour body likes to know.',
-        '3. Jeden Tag ein Wecker',
-        'Auch am Sonntag.\nDein Körper mag es, Bescheid zu wissen.',
+        'Sundays too.\nYour body learns it fast.',
+        '3. Wecker auch sonntags',
+        'Jeden Tag dieselbe Zeit.\nDein Körper merkt sich das.',
       ),
       s(
         '4. Clear the desk at night',
@@ -217,7 +211,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Take the stairs',
         'Every time.\nSmall yeses make big ones easier.',
         '5. Nimm die Treppe',
-        'Jedes Mal.\nKleine Jas machen große leichter.',
+        'Jedes Mal.\nEin kleines Ja macht das große leichter.',
       ),
       s(
         '6. Never miss twice',
@@ -228,10 +222,10 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '7. One box stays open',
         'Five out of six is a good day.\nPerfect lists get thrown away.',
-        '7. Ein Feld bleibt leer',
+        '7. Ein Feld darf leer sein',
         'Fünf von sechs ist ein guter Tag.\nPerfekte Listen landen im Müll.',
       ),
-    ].map((slide, index) => ({ ...slide, ...(index > 1 && { design: HIGH_RULE }) })),
+    ],
   },
   {
     id: 'signs-slow-down',
@@ -241,7 +235,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     textScale: 2,
     photos: photoFiles('mindful-2', 'selfgrowth-1'),
     next: planned('slowdown', 6),
-    title: { en: 'Signs you should slow down', de: 'Zeichen, dass du langsamer machen solltest' },
+    title: { en: 'Signs you should slow down', de: 'Zeichen, dass du Ruhe brauchst' },
     caption: {
       en: 'Which one was you this week? #slowdown #burnoutprevention #selfcare #wellbeing',
       de: 'Welches warst du diese Woche? #langsamer #burnoutprävention #selbstfürsorge #wohlbefinden',
@@ -265,7 +259,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Signs you should slow down',
         'and what helps today',
-        'Zeichen, dass du langsamer machen solltest',
+        'Zeichen, dass du Ruhe brauchst',
         'und was heute hilft',
       ),
       s(
@@ -280,7 +274,13 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Kleine Fragen nerven dich.',
         'Setz dich hin, bevor du antwortest.',
         null,
-        { design: { ...INK_IN_FOG, titleY: 0.43, bodyY: 0.495 } },
+        {
+          design: {
+            ...INK_IN_FOG,
+            ...at('title', 0.42, 0.32, 0.44, 0.04),
+            ...at('body', 0.42, 0.44, 0.44, 0.07),
+          },
+        },
       ),
       s(
         'Free time feels wrong.',
@@ -342,14 +342,14 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       },
       {
         design: { ...at('title', 0.27, 0.34, 0.46, 0.26), titleFontSize: 26, titleRotation: 3 },
-        stickerDesign: { ...at('title', 0.36, 0.37, 0.26, 0.3), titleFontSize: 52, titleRotation: 1 },
+        stickerDesign: { ...at('title', 0.365, 0.38, 0.25, 0.3), titleFontSize: 44, titleRotation: 1 },
         layers: [
           sticker('note-torn-strip', { x: 0.321, y: 0.261, w: 0.364, h: 0.477, rotation: 1, behind: true }),
         ],
       },
       {
         design: { ...at('title', 0.14, 0.27, 0.72, 0.42), titleFontSize: 54 },
-        stickerDesign: { ...at('title', 0.2, 0.4, 0.58, 0.3), titleFontSize: 76 },
+        stickerDesign: { ...at('title', 0.21, 0.4, 0.58, 0.3), titleFontSize: 70 },
         layers: [sticker('note-torn-paper', { x: 0.147, y: 0.281, w: 0.694, h: 0.464, behind: true })],
       },
     ].map((extra) =>

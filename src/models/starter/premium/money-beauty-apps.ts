@@ -157,9 +157,9 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...plain('title', { size: 36, align: 'left', amount: 1.5 }),
-        ...at('title', 0.08, 0.1, 0.84, 0.08),
-        ...plain('body', { size: 26, amount: 1.5 }),
-        ...at('body', 0.16, 0.2, 0.68, 0.2),
+        ...at('title', 0.08, 0.1, 0.84, 0.05),
+        ...plain('body', { size: 28, align: 'left', amount: 1.5 }),
+        ...at('body', 0.08, 0.17, 0.78, 0.1),
       },
       hook: {
         ...plain('title', { size: 48, weight: 600 }),
@@ -182,7 +182,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         'Ist sie leer, war es ein schöner Monat.',
         null,
         {
-          design: { titleAlign: 'center', ...at('title', 0.1, 0.14, 0.8, 0.08) },
+          design: { titleAlign: 'center', bodyAlign: 'center', ...at('body', 0.11, 0.17, 0.78, 0.1) },
         },
       ),
       s(
@@ -198,7 +198,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         'Ein Mantel für 90, 90-mal getragen, kostet 1.',
         null,
         {
-          design: { titleAlign: 'center', ...at('title', 0.12, 0.14, 0.76, 0.08) },
+          design: { titleAlign: 'center', bodyAlign: 'center', ...at('body', 0.11, 0.17, 0.78, 0.1) },
         },
       ),
     ],
@@ -346,19 +346,9 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         0,
       ),
       s(
-        'Nothing bad had happened. My head was just full.',
+        'Nothing bad had happened.\nMy head was just full.',
         '',
-        'Es war nichts passiert. Mein Kopf war nur voll.',
-        '',
-        null,
-        {
-          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
-        },
-      ),
-      s(
-        'The dentist. The present. The email. The milk.',
-        '',
-        'Der Zahnarzt. Das Geschenk. Die Mail. Die Milch.',
+        'Es war nichts passiert.\nMein Kopf war nur voll.',
         '',
         null,
         {
@@ -366,9 +356,19 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         },
       ),
       s(
-        'So I typed it all out. Every single thing.',
+        'The dentist. The present.\nThe email. The milk.',
         '',
-        'Also habe ich alles aufgeschrieben. Wirklich alles.',
+        'Der Zahnarzt. Das Geschenk.\nDie Mail. Die Milch.',
+        '',
+        null,
+        {
+          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
+        },
+      ),
+      s(
+        'So I typed it all out.\nEvery single thing.',
+        '',
+        'Also schrieb ich alles auf.\nWirklich alles.',
         '',
         1,
         {
@@ -376,9 +376,9 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         },
       ),
       s(
-        'Now {brand} remembers it. And I can go inside.',
+        'Now {brand} remembers it.\nAnd I can go inside.',
         '',
-        'Jetzt merkt es sich {brand}. Und ich kann reingehen.',
+        'Jetzt merkt es sich {brand}.\nUnd ich kann reingehen.',
         '',
         2,
         {

@@ -61,7 +61,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         ],
       }),
       myth(
-        ['“Picking her up spoils her.”', '„Immer hochnehmen verwöhnt.“'],
+        ['“Picking her up spoils her.”', '„Hochnehmen verwöhnt.“'],
         ['Newborns can’t be spoiled with closeness.', 'Nähe kann ein Neugeborenes nicht verwöhnen.'],
       ),
       myth(
@@ -87,7 +87,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         ],
       ),
       myth(
-        ['“More toys, smarter baby.”', '„Mehr Spielzeug, klügeres Baby.“'],
+        ['“More toys, smarter baby.”', '„Viel Spielzeug macht klug.“'],
         ['Your voice is the best toy in the room.', 'Deine Stimme ist das beste Spielzeug.'],
       ),
       s('Which one did you hear?', '', 'Welchen hast du schon gehört?', ''),

@@ -292,19 +292,19 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
         '2. Hessdalen lights',
         '“Lights over a valley in Norway. Still debated.”',
         '2. Hessdalen-Lichter',
-        '„Lichter über einem Tal in Norwegen. Bis heute umstritten.“',
+        '„Lichter über Norwegen. Bis heute umstritten.“',
       ),
       s(
         '3. Nazca lines',
         '“Huge drawings in the desert. We can only guess why.”',
         '3. Nazca-Linien',
-        '„Riesige Bilder in der Wüste. Der Zweck ist unklar.“',
+        '„Riesige Bilder im Sand. Wozu? Unklar.“',
       ),
       s(
         '4. Ball lightning',
         '“Seen for centuries. Hardly ever on camera.”',
         '4. Kugelblitze',
-        '„Seit Jahrhunderten gesehen. Fast nie gefilmt.“',
+        '„Schon ewig gesehen, fast nie gefilmt.“',
       ),
       s(
         '5. Milky seas',
@@ -344,7 +344,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     slides: [
       s('How deep does the ocean go?', '', 'Wie tief ist das Meer?', ''),
       s('40 metres', 'Recreational divers turn around here.', '40 Meter', 'Hier kehren Hobbytaucher um.'),
-      s('200 metres', 'The last of the daylight.', '200 Meter', 'Das letzte Tageslicht.'),
+      s('200 metres', 'Hardly any daylight left.', '200 Meter', 'Kaum noch Tageslicht.'),
       s(
         '1,000 metres',
         'Sperm whales hunt here in the dark.',
@@ -353,9 +353,9 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '2,000 metres',
-        'Most animals make their own light.',
+        'Many animals make their own light.',
         '2.000 Meter',
-        'Die meisten Tiere machen ihr eigenes Licht.',
+        'Viele Tiere machen ihr eigenes Licht.',
       ),
       s('3,800 metres', 'The Titanic lies this deep.', '3.800 Meter', 'So tief liegt die Titanic.', null, {
         layers: [sticker('deep-red-ellipse', { x: 0.22, y: 0.355, w: 0.28, h: 0.151 })],

@@ -33,15 +33,16 @@ function greenFlag({ flag, thought, turnedOut }: Flag) {
 }
 
 /** What somebody does who needs time, against what somebody does who doesn't want to. */
-function slowOrNot(slow: [en: string, de: string], not: [en: string, de: string]) {
+function slowOrNot(slow: [en: string, de: string], not: [en: string, de: string], notY = 0.45) {
   return s('Slow burn', not[0], 'Braucht Zeit', not[1], null, {
+    design: { bodyY: notY + 0.085 },
     layers: [
       layer(...slow, { look: 'tiktok-plain', size: 26, weight: 500, x: 0.14, y: 0.23, w: 0.72, h: 0.07 }),
       layer('Not interested', 'Kein Interesse', {
         ...WHITE_BOX,
         size: 28,
         x: 0.2,
-        y: 0.45,
+        y: notY,
         w: 0.6,
         h: 0.033,
       }),
@@ -170,7 +171,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('Red flags that were really green', '', 'Red Flags, die eigentlich grün waren', ''),
+      s('Red flags that\nwere green', '', 'Red Flags, die\ngrün waren', ''),
       greenFlag({
         flag: ['Texts back hours later', 'Antwortet erst nach Stunden'],
         thought: ['I’m not important.', 'Ich bin nicht wichtig.'],
@@ -236,16 +237,17 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'So merkst du es',
       ),
       slowOrNot(
-        ['Replies late, but asks about your day', 'Antwortet spät, fragt aber nach deinem Tag'],
+        ['Replies late,\nbut asks about your day', 'Antwortet spät,\nfragt aber nach deinem Tag'],
         ['Replies late, with a thumbs up', 'Antwortet spät, mit Daumen hoch'],
       ),
       slowOrNot(
-        ['“Coffee?” turns into three hours', 'Aus „Kaffee?“ werden drei Stunden'],
+        ['“Coffee?” turns\ninto three hours', 'Aus „Kaffee?“ werden\ndrei Stunden'],
         ['“Coffee?” never gets a date', '„Kaffee?“ bekommt nie ein Datum'],
       ),
       slowOrNot(
-        ['Remembers the film you mentioned once', 'Weiß noch, welchen Film du sehen willst'],
+        ['Remembers the film\nyou mentioned once', 'Weiß noch, welchen Film\ndu sehen willst'],
         ['Asks what you do. Again.', 'Fragt, was du arbeitest. Schon wieder.'],
+        0.6,
       ),
       slowOrNot(
         ['Sends you a song at six', 'Schickt dir um sechs ein Lied'],
@@ -254,6 +256,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       slowOrNot(
         ['“Are you free on Thursday?”', '„Hast du Donnerstag Zeit?“'],
         ['“We should hang out sometime”', '„Wir müssen mal was machen“'],
+        0.6,
       ),
     ],
   },
@@ -276,13 +279,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     slides: [
       s('if i text you first', '', 'wenn ich dir zuerst schreibe', '', 0),
       s('i’m not bored', '', 'dann nicht aus langeweile', '', 0),
-      s(
-        'i wrote it, deleted it and wrote it again',
-        '',
-        'ich hab’s getippt, gelöscht und neu getippt',
-        '',
-        0,
-      ),
+      s('i typed it three times', '', 'ich hab’s dreimal neu getippt', '', 0),
       s('and then i kept it small', '', 'und dann ganz klein gemacht', '', 0),
       s(
         'the text',
@@ -544,7 +541,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Unter Lichtern',
         'Unter Lichtern\n1. Freiluftkino\n2. Limo überm Dach\n3. Draußen tanzen\n4. Streetfood-Tour',
         null,
-        { design: at('body', 0.08, 0.43, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.43, 0.86, 0.24) },
       ),
       s(
         'Near water',
@@ -552,7 +549,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Am Wasser',
         'Am Wasser\n5. Boot leihen\n6. Steine flitschen\n7. Früh schwimmen\n8. Enten zusehen',
         null,
-        { design: at('body', 0.08, 0.08, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.08, 0.86, 0.24) },
       ),
       s(
         'Staying in',
@@ -560,7 +557,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Zu Hause',
         'Zu Hause\n9. Lieblingsplatten tauschen\n10. Ohne Rezept kochen\n11. Höhle bauen\n12. Briefe schreiben',
         null,
-        { design: at('body', 0.08, 0.08, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.08, 0.86, 0.24) },
       ),
       s(
         'Far from everything',
@@ -568,7 +565,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Weit draußen',
         'Weit draußen\n13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Handys aus\n16. Frühstück im Gras',
         null,
-        { design: at('body', 0.08, 0.6, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.6, 0.86, 0.24) },
       ),
       s(
         'For five euros',
@@ -576,7 +573,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Fast umsonst',
         'Fast umsonst\n17. Obst probieren\n18. Fotoautomat\n19. Letzte Straßenbahn\n20. Du entscheidest',
         null,
-        { design: at('body', 0.08, 0.26, 0.86, 0.45) },
+        { design: at('body', 0.08, 0.26, 0.86, 0.24) },
       ),
     ],
   },

@@ -118,7 +118,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       en: 'Which one have you always wanted to try? #hobbies #offline #learnsomethingnew #focus',
       de: 'Welches wolltest du schon immer probieren? #hobbys #offline #neueslernen #fokus',
     },
-    design: { all: { ...plain('title', { size: 30 }), ...hideBody() } },
+    design: { all: { ...plain('title', { size: 34 }), ...hideBody() } },
     slides: [
       s('6 hobbies that make you sharper', '', '6 Hobbys, die den Kopf wach halten', '', null, {
         design: { ...at('title', 0.14, 0.12, 0.72, 0.14), titleFontSize: 50, titleFontWeight: 600 },
