@@ -1,45 +1,28 @@
 import { roundTo } from '../core/numbers.ts'
 import type { Slide, TextRole } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
-import type { MeasureContext } from '../slide/text-measure.ts'
-import { sizingContext } from '../slide/text-placement.ts'
 import { drawnTextSizing, textAlign } from '../slide/text-sizing.ts'
+import { letterContext } from './letter-widths.ts'
 
-/** Most texts are drawn this much narrower than the estimate that frames are sized with. */
-const USUAL_SHARE = 0.85
 const NARROWEST = 0.2
-
-function usualContext(): MeasureContext {
-  const wide = sizingContext()
-  return {
-    font: '',
-    measureText(text) {
-      wide.font = this.font
-      return { width: wide.measureText(text).width * USUAL_SHARE }
-    },
-  }
-}
+const TALL = 0.58
 
 function balanceRole(slide: Slide, role: TextRole): Slide {
   const design = slide.design!
   const [x, width] = [design[`${role}X`]!, design[`${role}Width`]!]
-  const drawnIn = (ctx: MeasureContext, width: number) => {
-    const frame = { [`${role}Width`]: width, [`${role}Height`]: 0.68 }
-    return drawnTextSizing(ctx, { ...slide, design: { ...design, ...frame } }, role)
+  const ctx = letterContext()
+  const fitIn = (width: number) => {
+    const frame = { [`${role}Width`]: width, [`${role}Height`]: TALL }
+    return drawnTextSizing(ctx, { ...slide, design: { ...design, ...frame } }, role).fit
   }
-  const count = drawnIn(usualContext(), width).fit.lines.length
-  const wide = sizingContext()
-  const isRoomy = (width: number) => {
-    const { fit, requestedSize } = drawnIn(wide, width)
-    return fit.lines.length <= count && fit.size === requestedSize
-  }
-  const written = slide[role].split('\n').length
-  if (count === written || !isRoomy(width)) return slide
+  const { lines, size } = fitIn(width)
+  if (lines.length === slide[role].split('\n').length) return slide
 
   let [low, high] = [NARROWEST, width]
   while (high - low > 0.005) {
     const middle = (low + high) / 2
-    if (isRoomy(middle)) high = middle
+    const fit = fitIn(middle)
+    if (fit.lines.length === lines.length && fit.size === size) high = middle
     else low = middle
   }
   const align = textAlign(design, role)

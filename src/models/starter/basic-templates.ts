@@ -10,7 +10,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     look: 'classic',
     tone: '#2a2119',
     photos: photoFiles('money-1', 'money-2'),
-    title: { en: 'Money habits that stick', de: 'Geldgewohnheiten, die bleiben' },
+    title: { en: 'Money habits that stick', de: 'Geld-Routinen, die bleiben' },
     caption: {
       en: 'Number two changed how I save. #moneytips #savingmoney #budgeting',
       de: 'Nummer zwei hat mein Sparen verändert. #geldtipps #sparen #finanzen',
@@ -19,7 +19,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '5 money habits that really stick',
         'Small enough for a normal month',
-        '5 Geldgewohnheiten, die wirklich bleiben',
+        '5 Geld-Routinen, die bleiben',
         'Klein genug für jeden Monat',
         0,
       ),
@@ -245,7 +245,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('Open a window', '', 'Fenster auf', '', 1),
       s('Breathe out longer', '', 'Lange ausatmen', '', 0),
       s('One thing at a time', '', 'Eins nach dem anderen', '', 1),
-      s('Save this for tomorrow', '', 'Heb dir das für morgen auf', '', 0),
+      s('Save this for tomorrow', '', 'Heb dir das auf', '', 0),
     ],
   },
   {
@@ -456,7 +456,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Das Beste ist die freie Ecke. #packliste #handgepäck #städtereise',
     },
     slides: [
-      s('One week. One carry-on.', '', 'Eine Woche. Ein Handgepäck.', '', 0),
+      s('One week.\nOne carry-on.', '', 'Eine Woche.\nEin Handgepäck.', '', 0),
       s(
         'Four tops, two bottoms',
         'Everything has to match everything.',

@@ -4,6 +4,7 @@ import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
+import { letterContext } from './letter-widths.ts'
 import { type SlideDesignOptions, starterSlideDesign } from './starter-design.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
 import {
@@ -169,7 +170,7 @@ export function starterSlides(
       layers: starterSlideLayers(template, index, language, brandName, pictures),
     })
     if (!fitText) return slide
-    const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
+    const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true, ctx: letterContext() }))
     return template.design ? fitted : withBodyUnderTitle(fitted)
   })
 }

@@ -100,11 +100,11 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         ...hideBody(),
       },
       hook: {
-        ...at('title', 0.12, 0.14, 0.76, 0.13),
+        ...at('title', 0.12, 0.14, 0.76, 0.055),
         titleFontSize: 60,
         bodyVisible: true,
         ...classic('body', { size: 30, weight: 600 }),
-        ...at('body', 0.12, 0.27, 0.76, 0.08),
+        ...at('body', 0.12, 0.21, 0.76, 0.05),
       },
     },
     slides: [
@@ -151,11 +151,11 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: { ...classic('title', { size: 40, weight: 600 }), ...hideBody() },
       hook: {
-        ...at('title', 0.08, 0.12, 0.84, 0.14),
+        ...at('title', 0.08, 0.12, 0.84, 0.07),
         titleFontSize: 46,
         bodyVisible: true,
         ...classic('body', { size: 30, weight: 600 }),
-        ...at('body', 0.1, 0.27, 0.8, 0.05),
+        ...at('body', 0.1, 0.24, 0.8, 0.05),
       },
     },
     slides: [

@@ -59,7 +59,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Nobody watched me that closely. They all had their own weather.',
         '',
-        'So genau hat mich niemand beobachtet. Alle hatten ihr eigenes Wetter.',
+        'So genau sah niemand hin. Alle hatten ihr eigenes Wetter.',
         '',
         null,
         { design: at('title', 0.08, 0.17, 0.42, 0.2) },
@@ -211,7 +211,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Take the stairs',
         'Every time.\nSmall yeses make big ones easier.',
         '5. Nimm die Treppe',
-        'Jedes Mal.\nEin kleines Ja macht das große leichter.',
+        'Jedes Mal.\nKleine Siege machen große leichter.',
       ),
       s(
         '6. Never miss twice',
@@ -222,7 +222,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '7. One box stays open',
         'Five out of six is a good day.\nPerfect lists get thrown away.',
-        '7. Ein Feld darf leer sein',
+        '7. Ein Feld\ndarf leer sein',
         'Fünf von sechs ist ein guter Tag.\nPerfekte Listen landen im Müll.',
       ),
     ],

@@ -29,9 +29,9 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...classic('title', { size: 56, color: '#f7d046' }),
-        ...at('title', 0.06, 0.17, 0.88, 0.14),
+        ...at('title', 0.06, 0.13, 0.88, 0.06),
         ...classic('body', { size: 32, weight: 600 }),
-        ...at('body', 0.2, 0.33, 0.6, 0.3),
+        ...at('body', 0.2, 0.215, 0.6, 0.2),
       },
       hook: { ...at('title', 0.06, 0.2, 0.88, 0.2), titleFontSize: 60, ...hideBody() },
     },

@@ -57,9 +57,9 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...boxed('title', { size: 40 }),
-        ...at('title', 0.14, 0.16, 0.72, 0.1),
+        ...at('title', 0.14, 0.16, 0.72, 0.05),
         ...boxed('body', { size: 34, weight: 500 }),
-        ...at('body', 0.17, 0.28, 0.66, 0.3),
+        ...at('body', 0.17, 0.245, 0.66, 0.2),
       },
       hook: { ...at('title', 0.14, 0.13, 0.72, 0.12), titleFontSize: 52, ...hideBody() },
     },
@@ -88,7 +88,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         'Im Stehen zahlst du weniger.',
         null,
         {
-          design: { ...at('title', 0.14, 0.2, 0.72, 0.1), ...at('body', 0.17, 0.28, 0.66, 0.2) },
+          design: { ...at('title', 0.14, 0.18, 0.72, 0.05), ...at('body', 0.17, 0.265, 0.66, 0.2) },
         },
       ),
       s(
@@ -98,7 +98,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         'Papiertickets für Regionalzüge, vor dem Einsteigen.',
         null,
         {
-          design: { ...at('title', 0.14, 0.16, 0.72, 0.1), ...at('body', 0.17, 0.24, 0.66, 0.2) },
+          design: { ...at('title', 0.14, 0.16, 0.72, 0.05), ...at('body', 0.17, 0.245, 0.66, 0.2) },
         },
       ),
       s(
@@ -274,9 +274,9 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         ...classic('title', { size: 64, weight: 600 }),
-        ...at('title', 0.04, 0.34, 0.92, 0.12),
+        ...at('title', 0.04, 0.34, 0.92, 0.07),
         ...classic('body', { size: 52, weight: 600 }),
-        ...at('body', 0.05, 0.47, 0.9, 0.3),
+        ...at('body', 0.05, 0.43, 0.9, 0.2),
       },
       hook: { ...at('title', 0.08, 0.36, 0.84, 0.24), titleFontSize: 78, ...hideBody() },
     },

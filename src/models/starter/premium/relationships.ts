@@ -476,7 +476,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       hook: {
         ...at('title', 0.1, 0.24, 0.8, 0.05),
         titleFontSize: 42,
-        ...at('body', 0.14, 0.355, 0.72, 0.05),
+        ...at('body', 0.14, 0.33, 0.72, 0.05),
         bodyFontSize: 26,
       },
     },
@@ -545,7 +545,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'Near water',
-        'Near water\n5. Rent a boat\n6. Skip stones\n7. Sunrise swim\n8. Feed nobody, watch ducks',
+        'Near water\n5. Rent a boat\n6. Skip stones\n7. Sunrise swim\n8. Watch the ducks',
         'Am Wasser',
         'Am Wasser\n5. Boot leihen\n6. Steine flitschen\n7. Früh schwimmen\n8. Enten zusehen',
         null,

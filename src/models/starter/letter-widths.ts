@@ -1,0 +1,42 @@
+import type { MeasureContext } from '../slide/text-measure.ts'
+
+/** Widths of kinds of letters in em, as the interface's own font has them. */
+const LETTERS: readonly [RegExp, number][] = [
+  [/\s/, 0.26],
+  [/[ijlI.,:;!|'’‘„“”"()[\]-]/, 0.3],
+  [/[frt]/, 0.38],
+  [/[mwMW%—…]/, 0.88],
+  [/[A-ZÄÖÜ]/, 0.69],
+  [/\p{Extended_Pictographic}/u, 1.3],
+]
+const OTHER_LETTER = 0.585
+
+/** How much wider or narrower the other fonts of the templates are. */
+const FONTS: readonly [RegExp, number][] = [
+  [/Libre Baskerville/, 1.08],
+  [/Playfair/, 0.96],
+  [/DM Serif/, 0.92],
+  [/Oswald/, 0.8],
+  [/Caveat/, 0.74],
+]
+
+/** Letters vary by a few percent around these widths; a text that needs more room would be made smaller. */
+const RESERVE = 1.05
+
+const widthOf = (table: readonly [RegExp, number][], text: string, fallback: number) =>
+  table.find(([kind]) => kind.test(text))?.[1] ?? fallback
+
+/**
+ * Measures without any font, closely enough to hug a text and to balance its lines, and alike in the
+ * interface and in the service.
+ */
+export function letterContext(): MeasureContext {
+  return {
+    font: '',
+    measureText(text) {
+      const size = Number.parseFloat(/([\d.]+)px/.exec(this.font)?.[1] ?? '16')
+      const em = [...text].reduce((sum, letter) => sum + widthOf(LETTERS, letter, OTHER_LETTER), 0)
+      return { width: em * size * widthOf(FONTS, this.font, 1) * RESERVE }
+    },
+  }
+}
