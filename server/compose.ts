@@ -12,7 +12,6 @@ import {
   absentPublishing,
   absentReferences,
   absentResearch,
-  absentStarterDrafts,
   absentYoutube,
 } from './core/absent-domains.ts'
 import { createProviderCredentialStore } from './core/provider-credentials.ts'
@@ -83,7 +82,6 @@ export function compose(core: ServiceCore) {
     collections: absentPlanning.collections,
     aiRoute: ai.codexRouteFor,
     ...absentReferences,
-    ...absentStarterDrafts,
   })
   const stickers = createStickers({
     core,

@@ -76,5 +76,3 @@ const notThereYet = async (): Promise<never> => {
 }
 
 export const absentReferences = { analyzePost: notThereYet, remix: null }
-
-export const absentStarterDrafts = { starterDraft: notThereYet }

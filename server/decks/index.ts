@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, join } from 'node:path'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
@@ -8,20 +8,26 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
 import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
+import { createStarterMedia } from './starter-media.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type Storyboards } from './storyboards.ts'
 import { createStudioGeneration, type PhotoCollections } from './studio-generation.ts'
 import { createStudioRoutes, type StudioRoutesOptions } from './studio-routes.ts'
-import { type BuildStarterDraft, createTemplateDrafts } from './template-drafts.ts'
+import { createTemplateDrafts } from './template-drafts.ts'
 import { legibleSlides } from './text-legibility.ts'
+
+interface MediaFiles {
+  read(name: string): Promise<Buffer | null>
+  has(name: string): Promise<boolean>
+  write(name: string, bytes: Buffer): Promise<unknown>
+}
 
 interface DecksOptions
   extends Pick<StudioRoutesOptions, 'brands' | 'creationBusy' | 'savePostImages' | 'analyzePost'> {
   core: ServiceCore
-  media: { read(name: string): Promise<Buffer | null> }
+  media: MediaFiles
   generate: GenerateSelected
   collections: PhotoCollections
-  starterDraft: BuildStarterDraft
   /** Null while this service has no remix engine. */
   remix: RemixServices | null
   aiRoute: RemixPlannerOptions['aiRoute']
@@ -45,12 +51,11 @@ export function createDecks({
   media,
   generate,
   collections,
-  starterDraft,
   remix,
   aiRoute,
   ...others
 }: DecksOptions): Decks {
-  const { now, store } = core
+  const { now, root, store } = core
   const { workspaceFor } = others.brands
   const storyboards = createStoryboards({
     store,
@@ -62,6 +67,7 @@ export function createDecks({
     },
   })
   const formats = createSlideFormats({ store, now })
+  const starterMedia = createStarterMedia({ roots: [join(root, 'dist/app'), join(root, 'public')], media })
   const legible: Decks['legible'] = (slides, options) =>
     legibleSlides(slides, {
       ...options,
@@ -77,7 +83,14 @@ export function createDecks({
       createStudioRoutes({
         store,
         writeSlides: createStudioGeneration({ store, generate, collections }),
-        draftFromTemplate: createTemplateDrafts({ store, generate, starterDraft, legible, collections, now }),
+        draftFromTemplate: createTemplateDrafts({
+          store,
+          generate,
+          starterPhoto: starterMedia.photo,
+          legible,
+          collections,
+          now,
+        }),
         ...others,
       }),
     ],

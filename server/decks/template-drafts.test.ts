@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
-import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
@@ -28,8 +27,7 @@ function setUp(designs: SlideDesign[]) {
   const make = createTemplateDrafts({
     store,
     generate,
-    starterDraft: async ({ templateId }) =>
-      ({ format: 'How-to', slides: [{ image: `/media/${templateId}.jpg` }] }) as unknown as Draft,
+    starterPhoto: async (file) => `/media/${file}`,
     legible: async (given) => [...given],
     collections: {
       owned(id) {
@@ -95,7 +93,7 @@ test('an empty collection gives way to the photos of built-in templates, and say
   const { from } = setUp([{}, {}])
   const { draft, notice } = await from({ images: 'collection', collectionId: 'ic-empty' })
   expect(notice).toEqual({ code: 'collection-empty' })
-  expect(draft.slides[0]?.image).toMatch(/^\/media\/[a-z-]+\.jpg$/)
+  expect(draft.slides[0]?.image).toMatch(/^\/media\/[\w-]+\.jpg$/)
 })
 
 const refused = [

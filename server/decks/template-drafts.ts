@@ -22,22 +22,23 @@ import {
 } from '../../src/models/drafts/template-reference.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
-import { STARTER_TEMPLATES, starterTemplateById } from '../../src/models/starter/starter-templates.ts'
+import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
+import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
+import {
+  STARTER_TEMPLATE_VERSION,
+  STARTER_TEMPLATES,
+  starterTemplateById,
+} from '../../src/models/starter/starter-templates.ts'
+import type { StarterTemplate } from '../../src/models/starter/starter-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { StarterMedia } from './starter-media.ts'
 import type { PhotoCollections, StudioRequest } from './studio-generation.ts'
-
-/** A built-in template as a draft of the brand, with its pictures in the media store. */
-export type BuildStarterDraft = (request: {
-  templateId: string
-  language: ContentLanguage
-  workspaceId: string
-}) => Promise<Draft>
 
 interface TemplateDraftsOptions {
   store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
   generate: GenerateSelected
-  starterDraft: BuildStarterDraft
+  starterPhoto: StarterMedia['photo']
   legible: (slides: readonly Slide[]) => Promise<Slide[]>
   collections: Pick<PhotoCollections, 'owned'>
   now: () => string
@@ -54,7 +55,7 @@ export type DraftFromTemplate = (request: StudioRequest) => Promise<TemplateDraf
 /** The look, and what a draft remembers of where it came from. */
 interface ChosenLook extends TemplateLook {
   /** Whose family of photos suits the look. */
-  starterId: string | null
+  starter: StarterTemplate | null
   fields: Pick<Draft, 'format' | 'starterTemplate'>
 }
 
@@ -63,47 +64,36 @@ const familySize = 4
 
 /** Makes a new draft of an idea: texts by the AI, look and photos by a template. */
 export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromTemplate {
-  const { store, generate, starterDraft, legible, collections, now } = options
+  const { store, generate, starterPhoto, legible, collections, now } = options
 
-  async function lookFor(
-    template: TemplateReference,
-    workspaceId: string,
-    language: ContentLanguage,
-  ): Promise<ChosenLook> {
+  function lookFor(template: TemplateReference, workspaceId: string, language: ContentLanguage): ChosenLook {
     const format = template.kind === 'format' ? store.get<SlideFormat>('slide-format', template.id) : null
     if (format && !format.deletedAt && belongsToWorkspace(format, workspaceId)) {
       const { kind, id } = format.source
       return {
         ...lookOfFormat(format),
-        starterId: kind === 'starter' ? id : null,
+        starter: kind === 'starter' ? starterTemplateById(id) : null,
         fields: { format: textFormat },
       }
     }
-    if (template.kind === 'format' || !starterTemplateById(template.id)) {
-      throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
-    }
-    const draft = await starterDraft({ templateId: template.id, language, workspaceId })
-    const { slides, starterTemplate } = draft
+    const starter = template.kind === 'starter' ? starterTemplateById(template.id) : null
+    if (!starter) throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
     return {
-      ...lookOfSlides(slides),
-      starterId: template.id,
-      fields: { format: draft.format, starterTemplate },
+      ...lookOfSlides(starterSlides(starter, language, { fitText: false })),
+      starter,
+      fields: {
+        format: starterCreatorFormat(starter),
+        starterTemplate: { id: starter.id, version: STARTER_TEMPLATE_VERSION },
+      },
     }
   }
 
   /** Photos of the template itself, then of others on the same subject. */
-  async function familyPhotos(
-    { slides, starterId }: ChosenLook,
-    workspaceId: string,
-    language: ContentLanguage,
-  ): Promise<string[]> {
-    const own = slides.map(({ image }) => localImage(image))
-    const niche = (starterTemplateById(starterId) ?? STARTER_TEMPLATES[0])?.niche
+  async function familyPhotos(starter: StarterTemplate | null): Promise<string[]> {
+    const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
-    const drafts = await Promise.all(
-      family.map(({ id }) => starterDraft({ templateId: id, language, workspaceId })),
-    )
-    return [...own, ...drafts.flatMap((draft) => draft.slides.map(({ image }) => image))]
+    const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
+    return Promise.all([...new Set(files)].map(starterPhoto))
   }
 
   const ownPhotos = (workspaceId: string) =>
@@ -136,13 +126,13 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       throw new AppError('Beschreibe zuerst kurz deine Idee.', { code: 'topic-missing' })
     }
     const slideCount = clamp(Math.round(Number(input.slideCount ?? 6)) || 6, 2, 10)
-    const look = await lookFor(template, workspace.id, language)
+    const look = lookFor(template, workspace.id, language)
     const usesCollection = images === 'collection' && collected.length > 0
     const photos = usesCollection
       ? collected
       : images === 'own'
         ? ownPhotos(workspace.id)
-        : await familyPhotos(look, workspace.id, language)
+        : await familyPhotos(look.starter)
     const pool = [...new Set(photos.filter(Boolean))]
     if (pool.length === 0) {
       throw new AppError('Keine eigenen Fotos gefunden. Lade Fotos hoch oder nimm die Startfotos.', {
