@@ -8,6 +8,7 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
 import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
+import { createStarterDrafts, createStarterRoute } from './starter-drafts.ts'
 import { createStarterMedia } from './starter-media.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type Storyboards } from './storyboards.ts'
@@ -79,6 +80,11 @@ export function createDecks({
     legible,
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
+      createStarterRoute({
+        store,
+        brands: others.brands,
+        starterDraft: createStarterDrafts({ media: starterMedia, now }),
+      }),
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
       createStudioRoutes({
         store,

@@ -22,6 +22,7 @@ export interface Draft {
   /** Snapshot of the captured post that the draft was made from. */
   source: JsonRecord | null
   sourceImageRightsConfirmed: boolean
+  createdAt?: string
   updatedAt: string
   example?: true
   exampleKey?: string

@@ -104,7 +104,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         titleFontSize: 60,
         bodyVisible: true,
         ...classic('body', { size: 30, weight: 600 }),
-        ...at('body', 0.12, 0.21, 0.76, 0.05),
+        ...at('body', 0.12, 0.24, 0.76, 0.05),
       },
     },
     slides: [
