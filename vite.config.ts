@@ -2,11 +2,12 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { compressedSiblings } from './scripts/compressed-siblings.ts'
 import { packedEnglish } from './scripts/packed-english.ts'
+import { packedGallery } from './scripts/packed-gallery.ts'
 
 const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
 
 export default defineConfig({
-  plugins: [react({ compiler: true }), compressedSiblings(), packedEnglish()],
+  plugins: [react({ compiler: true }), compressedSiblings(), packedEnglish(), packedGallery()],
   build: { outDir: 'dist/app', emptyOutDir: true, target: 'es2023' },
   server: {
     host: '127.0.0.1',

@@ -12,7 +12,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { starterCatalog, starterTemplateById } from '../../models/starter/starter-templates.ts'
+import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -93,7 +93,7 @@ export function createAssistantTools(app: AppController): AppSurface {
 
 function templateOf(id: string): TemplateReference | null {
   if (id.startsWith('sf-')) return { kind: 'format', id }
-  return starterTemplateById(id) ? { kind: 'starter', id } : null
+  return isStarterTemplate(id) ? { kind: 'starter', id } : null
 }
 
 function snapshot(app: AppController): JsonRecord {

@@ -1,12 +1,8 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { textForm } from '../core/text.ts'
-import { plainText } from '../slide/text-spans.ts'
 import { TEMPLATE_LIST } from './basic-templates.ts'
 import { PREMIUM_TEMPLATES } from './premium/premium-templates.ts'
-import { STARTER_FORMATS } from './starter-formats.ts'
-import { STARTER_NICHES } from './starter-niches.ts'
-import { starterImageFile, starterImageUrl, starterStickerNames, stickerFile } from './starter-pictures.ts'
-import { fillBrand, starterBrandName, starterLanguage } from './starter-slides.ts'
+import { starterStickerNames, stickerFile } from './starter-pictures.ts'
 import type { StarterTemplate } from './starter-types.ts'
 
 /** Stamped into every draft that is made from a template. */
@@ -46,53 +42,6 @@ const byId = new Map(STARTER_TEMPLATES.map((template) => [template.id, template]
 
 export function starterTemplateById(id: unknown): StarterTemplate | null {
   return byId.get(textForm(id)) ?? null
-}
-
-/** A card of the gallery: its texts in the content language, its labels in that of the interface. */
-export interface StarterCard extends Pick<StarterTemplate, 'id' | 'format' | 'look' | 'tone' | 'niche'> {
-  formatLabel: string
-  nicheLabel: string
-  premium: boolean
-  title: string
-  /** What the first slide says. */
-  hook: string
-  slideCount: number
-  /** Thumbnail and full picture of the first slide; empty for a template without photos. */
-  cover: string
-  coverFull: string
-}
-
-export function starterCatalog({
-  contentLanguage = 'en',
-  uiLanguage = contentLanguage,
-  brand = '',
-}: {
-  contentLanguage?: string
-  uiLanguage?: string
-  brand?: string
-} = {}): StarterCard[] {
-  const text = starterLanguage(contentLanguage)
-  const label = starterLanguage(uiLanguage)
-  const brandName = starterBrandName(brand, contentLanguage)
-  return STARTER_TEMPLATES.map((template) => {
-    const { id, format, look, tone, niche, slides } = template
-    const file = starterImageFile(template)
-    return {
-      id,
-      format,
-      look,
-      tone,
-      niche,
-      formatLabel: STARTER_FORMATS[format]?.[label] ?? format,
-      nicheLabel: STARTER_NICHES[niche]?.[label] ?? niche,
-      premium: template.premium === true,
-      title: template.title[text],
-      hook: plainText(fillBrand(slides[0]![text][0], brandName)),
-      slideCount: slides.length,
-      cover: starterImageUrl(file, { thumb: true }),
-      coverFull: starterImageUrl(file),
-    }
-  })
 }
 
 /** Every photo that a template asks for, there or not. */
