@@ -169,7 +169,9 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     await webContents.loadURL(`${origin}/login`)
     const cookiesOf = (partition: string) =>
       session.fromPartition(partition).cookies.get({ domain: '127.0.0.1' })
-    assert.equal((await cookiesOf('persist:one')).length, 1)
+    const [cookie, ...others] = await cookiesOf('persist:one')
+    assert.ok((cookie?.expirationDate ?? 0) * 1000 > Date.now())
+    assert.equal(others.length, 0)
     assert.equal((await cookiesOf('persist:two')).length, 0)
     await session.fromPartition('persist:one').clearStorageData()
     assert.equal((await cookiesOf('persist:one')).length, 0)

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -19,6 +19,14 @@ test('what is stored survives, secrets stay in memory', async () => {
   expect(await storage.get(['token', 'b'])).toEqual({ token: 'secret', b: [2] })
   expect(readFileSync(file, 'utf8')).toBe('{"b":[2]}')
   expect(await createStorage(file).get()).toEqual({ b: [2] })
+})
+
+test('what can not even be read is set aside as well', async () => {
+  const { folder, file } = aFile()
+  mkdirSync(file)
+  await createStorage(file).set({ a: 1 })
+  expect(await createStorage(file).get()).toEqual({ a: 1 })
+  expect(readdirSync(folder)).toHaveLength(2)
 })
 
 test('a file that can not be understood is set aside, not overwritten', async () => {

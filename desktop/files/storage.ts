@@ -47,7 +47,8 @@ async function read(file: string): Promise<JsonRecord> {
     if (isRecord(stored)) return stored
     if (stored !== undefined) await setAside(file)
   } catch {
-    // Unreadable for now: the store starts empty.
+    // Whatever is wrong with the file, the new one must not replace it.
+    await setAside(file).catch(() => {})
   }
   return {}
 }

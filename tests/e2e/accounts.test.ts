@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
 import { type AccountPages, startAccountPages } from '../support/account-pages.ts'
@@ -9,7 +9,9 @@ let program: RunningProgram
 
 beforeAll(async () => {
   platforms = await startAccountPages()
-  await start()
+  program = await startProgram({ switches: platforms.switches })
+  // Opening a brand closes every account page.
+  await program.opened()
 })
 afterAll(async () => {
   await program.end()
@@ -17,14 +19,6 @@ afterAll(async () => {
 })
 
 const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 15_000 })
-
-/** Until a brand is open: opening one closes every account page. */
-async function start(after?: RunningProgram): Promise<void> {
-  program = await startProgram({ after, switches: platforms.switches })
-  await program.report
-  const isOpen = () => inApp(`document.querySelector('nav button') !== null`)
-  await vi.waitFor(async () => expect(await isOpen()).toBe(true), 15_000)
-}
 
 const inApp = (code: string) =>
   program.atDesk(
@@ -77,7 +71,8 @@ test('two brands keep four logins apart, also after the program has been quit an
   await program.quit()
   await eventually(() => isAnyRunning(below)).toBe(false)
 
-  await start(program)
+  program = await startProgram({ after: program, switches: platforms.switches })
+  await program.opened()
   for (const workspaceId of ['main', 'kiln']) {
     await call('preflightAccounts', { workspaceId })
     await eventually(() => call('getAccountPreflight', { workspaceId })).toMatchObject({

@@ -18,7 +18,7 @@ beforeAll(async () => {
        <a id="pins" href="https://www.pinterest.com/login/">pins</a>`,
   )
   program = await startProgram({ switches: platforms.switches })
-  await program.report
+  await program.opened()
 })
 afterAll(async () => {
   await program.end()

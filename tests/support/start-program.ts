@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
+import { expect, vi } from 'vitest'
 import type { atDesk } from '../../desktop/standin/remote.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 
@@ -51,6 +52,8 @@ export interface RunningProgram {
   output(): string
   /** The line of JSON that the program prints once the interface shows. */
   report: Promise<JsonRecord>
+  /** Until the interface shows a brand. Before that, it takes a lost service for a failed start. */
+  opened(): Promise<void>
   ended: Promise<number | null>
   /** Runs the function inside the program, at the desk of its user. */
   atDesk<Values extends unknown[], Result>(
@@ -110,6 +113,18 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     await ended
   }
   let nextId = 1
+  const atDesk: RunningProgram['atDesk'] = (work, ...values) => {
+    const id = nextId++
+    program.send({ id, code: work.toString(), values })
+    return new Promise((resolve, reject) => {
+      program.on('message', function hear(answer: { id: number; value?: unknown; error?: string }) {
+        if (answer.id !== id) return
+        program.off('message', hear)
+        if (answer.error === undefined) resolve(answer.value as never)
+        else reject(new Error(answer.error))
+      })
+    })
+  }
   return {
     pid: program.pid ?? 0,
     port,
@@ -118,17 +133,16 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     output: () => output,
     report: report.promise,
     ended,
-    atDesk(work, ...values) {
-      const id = nextId++
-      program.send({ id, code: work.toString(), values })
-      return new Promise((resolve, reject) => {
-        program.on('message', function hear(answer: { id: number; value?: unknown; error?: string }) {
-          if (answer.id !== id) return
-          program.off('message', hear)
-          if (answer.error === undefined) resolve(answer.value as never)
-          else reject(new Error(answer.error))
-        })
-      })
+    atDesk,
+    async opened() {
+      await report.promise
+      const showsBrand = () =>
+        atDesk(({ pageAt }) =>
+          pageAt((address) => address.startsWith('http:'))?.executeJavaScript(
+            `document.querySelector('nav button') !== null`,
+          ),
+        )
+      await vi.waitFor(async () => expect(await showsBrand()).toBe(true), 15_000)
     },
     descendants: () => descendantsOf(program.pid ?? 0),
     quit,
