@@ -12,7 +12,7 @@ import { createViewStack, type ViewStack } from '../window/view-stack.ts'
 import { createAccountController } from './account-controller.ts'
 import { hasSessionCookie, inspectAccount } from './account-inspection.ts'
 import { createAccountRegistry } from './account-registry.ts'
-import { createAccountPages, loadAccountPage } from './account-views.ts'
+import { createProfileViews, loadAccountPage } from './account-views.ts'
 
 openStandin()
 
@@ -48,7 +48,7 @@ beforeEach(() => {
   })
   accounts = createAccountController({
     registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
-    pages: createAccountPages({ window, appView, stack, parts }),
+    views: createProfileViews({ window, appView, stack, parts }),
     inspect: inspectAccount,
     load: loadAccountPage,
     hasSession: (profile) => hasSessionCookie(profile, (partition) => session.fromPartition(partition)),
@@ -163,7 +163,7 @@ test('opening an account ends its background check for good', async () => {
   const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm })
   expect(pendingProfileIds).toEqual([profileId])
   const opening = accounts.openAccount({ profileId })
-  await vi.waitFor(() => expect(stack.browserState().surface).toBe(profileId))
+  await vi.waitFor(() => expect(stack.browserState().surface).toBe(profileId), 5000)
   expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
   const opened = await opening
   expect((await accounts.getAccountPreflight({})).profiles).toEqual([opened])

@@ -20,9 +20,9 @@ interface ControllerOptions extends PreflightOptions {
   hydrationTimeoutMs?: number
 }
 
-/** The one place where account profiles meet their pages. */
+/** The one place where account profiles meet their views. */
 export function createAccountController(options: ControllerOptions): AccountController {
-  const { registry, pages, inspect, load, now, hydrationTimeoutMs = HYDRATION_LIMIT_MS } = options
+  const { registry, views, inspect, load, now, hydrationTimeoutMs = HYDRATION_LIMIT_MS } = options
   const results = createCheckResults(now)
   const preflight = createPreflight(options, results)
   const firstLoads = new Map<string, Promise<void>>()
@@ -57,7 +57,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
   function show(profile: AccountProfile): WebContentsView {
     opened = profile
     invalidate(profile)
-    const view = pages.viewOf(profile)
+    const view = views.viewOf(profile)
     options.setVisible(view, profile.id)
     return view
   }
@@ -96,7 +96,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const profile = await getProfile(target)
     invalidate(profile)
     const version = results.versionOf(profile.id)
-    const view = pages.viewOf(profile)
+    const view = views.viewOf(profile)
     await fillView(profile, view)
     const found = await identify(profile, view)
     const latest = await registry.get(profile.id)
@@ -115,7 +115,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
     cancelAccountPreflight: preflight.cancel,
     listAccountProfiles: registry.list,
     addAccountProfile: registry.add,
-    retireView: pages.scheduleAccountViewRetirement,
+    retireView: views.scheduleAccountViewRetirement,
 
     async openAccount(target) {
       const profile = await getProfile(target)
@@ -158,16 +158,16 @@ export function createAccountController(options: ControllerOptions): AccountCont
       const profile = await getProfile({ profileId })
       invalidate(profile)
       const removed = await registry.remove(profile.id)
-      // An open page would go on writing to the login that is about to be cleared.
-      pages.closeViewOf(removed)
       if (opened?.id === removed.id) opened = undefined
+      // An open page would go on writing to the login that is about to be cleared.
+      views.closeViewOf(removed)
       return removed
     },
 
     async resolveForPublication(target) {
       const profile = await getProfile(target)
       preflight.cancel()
-      pages.viewOf(profile)
+      views.viewOf(profile)
       return profile
     },
 

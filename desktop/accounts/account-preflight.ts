@@ -5,7 +5,7 @@ import type { Finding, inspectAccount } from './account-inspection.ts'
 import { ACCOUNT_ORIGINS } from './account-platforms.ts'
 import type { AccountRegistry } from './account-registry.ts'
 import { type CheckResults, checkOf, identityOf } from './account-results.ts'
-import type { AccountPages } from './account-views.ts'
+import type { ProfileViews } from './account-views.ts'
 import { type BackgroundTask, createBackgroundTask } from './background-task.ts'
 import { waitForIdentity } from './identity-wait.ts'
 
@@ -23,7 +23,7 @@ export interface PreflightOptions {
   load(view: WebContentsView, address: string): Promise<void>
   /** Whether the profile's login store holds a sign-in at all. */
   hasSession(profile: AccountProfile): Promise<boolean>
-  pages: AccountPages
+  views: ProfileViews
   onPreflight(snapshot: AccountPreflight): void
   now(): number
   preflightTimeoutMs?: number
@@ -46,7 +46,7 @@ export interface Preflight {
 
 /** Looks after the brands' accounts on pages that nobody sees, one at a time, and gives way to everything else. */
 export function createPreflight(options: PreflightOptions, results: CheckResults): Preflight {
-  const { registry, pages, inspect, load, hasSession, now, preflightTimeoutMs = TIME_LIMIT_MS } = options
+  const { registry, views, inspect, load, hasSession, now, preflightTimeoutMs = TIME_LIMIT_MS } = options
   /** By profile id: queued or running. */
   const checks = new Map<string, Check>()
   let lastRun = Promise.resolve()
@@ -102,14 +102,14 @@ export function createPreflight(options: PreflightOptions, results: CheckResults
     const { platform, expectedHandle } = profile
     const timer = setTimeout(() => stop(TIMED_OUT), preflightTimeoutMs)
     const deadline = now() + preflightTimeoutMs - LAST_WORD_MS
-    const view = pages.createPreflightView(profile)
+    const view = views.createPreflightView(profile)
     const inspectPage = () => step(() => inspect(platform, view, expectedHandle))
     try {
       await step(() => load(view, `${ACCOUNT_ORIGINS[platform]}/`))
       return await step(() => waitForIdentity({ inspect: inspectPage, now, deadline }))
     } finally {
       clearTimeout(timer)
-      pages.disposePreflightView(view)
+      views.disposePreflightView(view)
     }
   }
 

@@ -62,6 +62,13 @@ for (const { request, says } of refusals) {
     expect(aRegistry().add(request)).rejects.toThrow(says))
 }
 
+test('an id that could lead to another login store is refused', async () => {
+  const { filePath } = aRegistry()
+  const registry = createAccountRegistry({ filePath, idFactory: () => '../tiktok' })
+  await expect(registry.add({ platform: 'tiktok' })).rejects.toThrow('Ungültiges Kontoprofil.')
+  expect(await registry.list()).toEqual([])
+})
+
 test('profiles of early versions belong to the first brand and stay', async () => {
   const registry = aRegistry(early)
   expect(await registry.list({ workspaceId: 'main' })).toMatchObject([

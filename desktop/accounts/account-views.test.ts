@@ -6,7 +6,7 @@ import { type PlatformPages, startPlatformPages } from '../../tests/support/plat
 import type { NativePublisher, Parts } from '../parts.ts'
 import { program } from '../standin/program.ts'
 import { createViewStack, type ViewStack } from '../window/view-stack.ts'
-import { type AccountPages, createAccountPages } from './account-views.ts'
+import { createProfileViews, type ProfileViews } from './account-views.ts'
 
 openStandin()
 
@@ -24,7 +24,7 @@ const profile: AccountProfile = {
 let platforms: PlatformPages
 let parts: Parts
 let stack: ViewStack
-let pages: AccountPages
+let views: ProfileViews
 
 beforeAll(async () => {
   platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (_host, path) =>
@@ -44,9 +44,9 @@ beforeEach(() => {
     researchPartition: 'persist:research',
     parts,
     announce: () => {},
-    onAccountParked: (view) => pages.scheduleAccountViewRetirement(view),
+    onAccountParked: (view) => views.scheduleAccountViewRetirement(view),
   })
-  pages = createAccountPages({ window, appView, stack, parts })
+  views = createProfileViews({ window, appView, stack, parts })
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -54,7 +54,7 @@ afterEach(() => {
 })
 
 test('a page of an account never leaves its platform, nor its view', async () => {
-  const view = pages.viewOf(profile)
+  const view = views.viewOf(profile)
   const page = view.webContents
   await page.loadURL(HOME)
   /** A page that is about to leave may not hear the first time. */
@@ -76,25 +76,25 @@ test('a view that has been parked for three minutes is closed, unless it is used
   const threeMinutes = () => vi.advanceTimersByTime(180_000)
   const isThere = () => stack.accountViews.has('loma')
   const publisher = { isActive: () => true } as NativePublisher
-  const view = pages.viewOf(profile)
-  pages.scheduleAccountViewRetirement(view)
+  const view = views.viewOf(profile)
+  views.scheduleAccountViewRetirement(view)
   parts.publisher = publisher
   threeMinutes()
   expect(isThere()).toBe(true)
   parts.publisher = undefined
-  expect(pages.viewOf(profile)).toBe(view)
+  expect(views.viewOf(profile)).toBe(view)
   threeMinutes()
   expect(isThere()).toBe(true)
-  pages.scheduleAccountViewRetirement(view)
+  views.scheduleAccountViewRetirement(view)
   threeMinutes()
   expect(isThere()).toBe(false)
-  expect(pages.viewOf(profile)).not.toBe(view)
+  expect(views.viewOf(profile)).not.toBe(view)
 })
 
 test('removing an account that is in front brings the app back', () => {
-  const view = pages.viewOf(profile)
+  const view = views.viewOf(profile)
   stack.setShownView(view)
-  pages.closeViewOf(profile)
+  views.closeViewOf(profile)
   expect(stack.browserState()).toMatchObject({ browserVisible: false, surface: 'app' })
   expect(stack.accountViews.size).toBe(0)
 })

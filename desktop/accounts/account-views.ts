@@ -13,14 +13,14 @@ const PARKED_MS = 180_000
 const LOAD_LIMIT_MS = 30_000
 const PREFLIGHT_BOUNDS = { x: 0, y: 0, width: 1280, height: 900 }
 
-interface AccountViewsOptions {
+interface ProfileViewsOptions {
   window: BaseWindow
   appView: WebContentsView
   stack: ViewStack
   parts: Parts
 }
 
-export interface AccountPages {
+export interface ProfileViews {
   /** The view in which the profile's user signs in and the publisher works; made when there is none. */
   viewOf(profile: AccountProfile): WebContentsView
   /** Ends the profile's view, whatever it shows. */
@@ -32,7 +32,7 @@ export interface AccountPages {
   scheduleAccountViewRetirement(view: WebContentsView): void
 }
 
-export function createAccountPages({ window, appView, stack, parts }: AccountViewsOptions): AccountPages {
+export function createProfileViews({ window, appView, stack, parts }: ProfileViewsOptions): ProfileViews {
   const { accountViews, lifecycle } = stack
   const retirements = new WeakMap<WebContentsView, NodeJS.Timeout>()
 
@@ -60,7 +60,9 @@ export function createAccountPages({ window, appView, stack, parts }: AccountVie
       }
     })
     // Each new page has to be told again whether it may make a sound.
-    page.on('did-finish-load', () => lifecycle.suspend(window.isMinimized()))
+    page.on('did-finish-load', () => {
+      if (!window.isDestroyed()) lifecycle.suspend(window.isMinimized())
+    })
     reloadAfterCrash(page)
     return view
   }
@@ -97,7 +99,7 @@ export function createAccountPages({ window, appView, stack, parts }: AccountVie
       const key = profileViewKey(profile)
       const view = accountViews.get(key)
       if (!view) return
-      if (lifecycle.state().foreground === key) lifecycle.hide({ parkAccounts: false })
+      if (lifecycle.state().foreground === key) stack.setBrowserVisible(false)
       forget(view)
     },
 

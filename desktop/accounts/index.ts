@@ -5,7 +5,7 @@ import { type AccountController, type AccountSetup, isPublishing } from '../part
 import { createAccountController } from './account-controller.ts'
 import { hasSessionCookie, inspectAccount } from './account-inspection.ts'
 import { createAccountRegistry } from './account-registry.ts'
-import { createAccountPages, loadAccountPage } from './account-views.ts'
+import { createProfileViews, loadAccountPage } from './account-views.ts'
 import { createGuidedSetup } from './guided-setup.ts'
 
 export function createAccounts(context: PartsContext): {
@@ -18,11 +18,10 @@ export function createAccounts(context: PartsContext): {
     filePath: join(settings.dataDir, 'account-profiles.json'),
     active: () => isPublishing(parts),
   })
-  const pages = createAccountPages({ window, appView, stack, parts })
   return {
     accounts: createAccountController({
       registry,
-      pages,
+      views: createProfileViews({ window, appView, stack, parts }),
       inspect: inspectAccount,
       load: loadAccountPage,
       hasSession: (profile) => hasSessionCookie(profile, (partition) => session.fromPartition(partition)),

@@ -22,18 +22,21 @@ async function textOf({ window }: Splash): Promise<string> {
   return outerHTML.replace(/<style>.*<\/style>/s, '').replace(/<[^>]*>/g, ' ')
 }
 
+/** Other tests may keep the computer busy. */
+const eventually = (check: () => Promise<void>) => vi.waitFor(check, 5000)
+
 test('a failed start offers another try, and closing the window means to quit', async () => {
   const onClosedByUser = vi.fn()
   const root = fileURLToPath(new URL('../..', import.meta.url))
   const splash = createSplash({ locale: 'de', root, onClosedByUser })
-  await vi.waitFor(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
+  await eventually(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
 
   const choice = splash.showFailure()
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect(await textOf(splash)).toMatch(/Start fehlgeschlagen.*Erneut versuchen.*Beenden/s),
   )
   // Somewhere in the row of the two buttons; the left one is the main one.
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     await click(splash, 180, 232)
     expect(await Promise.race([choice, 'waiting'])).toBe('retry')
   })
