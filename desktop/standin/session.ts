@@ -143,7 +143,8 @@ export class Session extends EventEmitter {
         ? 'Default'
         : join('Partitions', encodeURIComponent(this.partition.replace(/^persist:/, '')))
     if (!persistent) this.temporaryDir = mkdtempSync(join(tmpdir(), 'radarez-partition-'))
-    const pipe = new DevtoolsPipe(this.temporaryDir ?? join(program.path('userData'), name), program.switches)
+    const folder = this.temporaryDir ?? join(program.path('userData'), name)
+    const pipe = new DevtoolsPipe(folder, program.switches)
     const attached = new Map<string, string>()
     const waiting = new Map<string, (sessionId: string) => void>()
     const ours = new Set<string>()
@@ -175,13 +176,12 @@ export class Session extends EventEmitter {
       flatten: true,
       filter: [{ type: 'page' }],
     })
-    this.downloadDir = mkdtempSync(join(tmpdir(), 'radarez-downloads-'))
+    this.downloadDir = join(folder, 'unfinished-downloads')
     await pipe.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
       downloadPath: this.downloadDir,
       eventsEnabled: true,
     })
-    pipe.exited.then(() => rmSync(this.downloadDir, { recursive: true, force: true }))
 
     return {
       pipe,
