@@ -5,7 +5,7 @@
 // Without ids it draws the covers of all templates on one sheet, else every slide of the given ones. Where
 // the machine has no font with emoji, EMOJI_FONT names the file of one.
 
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Canvas, createCanvas, GlobalFonts } from '@napi-rs/canvas'
 import type { Slide } from '../src/models/slide/slide-types.ts'
@@ -17,6 +17,7 @@ import { installNodeCanvas } from '../tests/support/node-canvas.ts'
 
 const [folder, language = 'en', ...ids] = process.argv.slice(2)
 if (!folder) throw new Error('Name the folder that the sheets go to.')
+mkdirSync(folder, { recursive: true })
 
 installNodeCanvas()
 // Under the names that slide fonts fall back to.

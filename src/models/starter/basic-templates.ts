@@ -316,7 +316,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         'Blazer or denim jacket?',
         'It has to go with every pair of trousers.',
         'Blazer oder Jeansjacke?',
-        'Sie muss zu jeder Hose passen.',
+        'Muss zu jeder deiner Hosen passen.',
         0,
       ),
       s(

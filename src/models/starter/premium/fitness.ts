@@ -36,8 +36,8 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '1. Train on the boring days too',
         'Ten minutes still count.',
-        '1. Trainiere auch an faden Tagen',
-        'Zehn Minuten zählen auch.',
+        '1. Trainiere auch ohne Lust',
+        'Schon zehn Minuten zählen.',
         null,
         { design: { ...at('title', 0.1, 0.14, 0.8, 0.12), bodyY: 0.27 } },
       ),

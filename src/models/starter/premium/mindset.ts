@@ -272,7 +272,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Small questions annoy you.',
         'Sit down before you answer.',
         'Kleine Fragen nerven dich.',
-        'Setz dich hin, bevor du antwortest.',
+        'Erst hinsetzen, dann antworten.',
         null,
         {
           design: {
@@ -292,13 +292,13 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'You forget why you came in.',
         'One thing. Then the next.',
         'Du weißt nicht mehr, was du holen wolltest.',
-        'Eine Sache. Dann die nächste.',
+        'Eins nach dem anderen.',
       ),
       s(
         'You notice you’re holding your breath.',
         'Open a window. Breathe out slowly.',
         'Du merkst, dass du die Luft anhältst.',
-        'Fenster auf. Langsam ausatmen.',
+        'Mach ein Fenster auf. Atme langsam aus.',
       ),
     ],
   },

@@ -63,7 +63,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         '2. Sleep on it',
         'Leave it in the basket tonight.',
         '2. Schlaf drüber',
-        'Lass es bis morgen im Warenkorb.',
+        'Bis morgen bleibt es im Korb.',
         null,
         {
           design: { ...at('title', 0.06, 0.1, 0.88, 0.1), ...at('body', 0.2, 0.19, 0.6, 0.2) },
@@ -119,15 +119,15 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'Already took some?',
-        'Put a little back every week. It grows again.',
-        'Schon was genommen?',
-        'Leg jede Woche etwas zurück. Es wächst nach.',
+        'Put some back each week. It regrows.',
+        'Schon geplündert?',
+        'Leg etwas nach. Es wächst wieder.',
         null,
         {
           design: {
             bodyColor: '#f7d046',
             ...at('title', 0.06, 0.1, 0.88, 0.1),
-            ...at('body', 0.2, 0.19, 0.6, 0.2),
+            ...at('body', 0.1, 0.19, 0.8, 0.2),
           },
           layers: [
             emoji('🌱', 0.14, 0.42, 64, -8),

@@ -268,8 +268,8 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     next: planned('mystery', 7),
     title: { en: 'Things science can’t fully explain', de: 'Was die Forschung nicht ganz erklären kann' },
     caption: {
-      en: 'Number three is still being filmed. #science #mystery #didyouknow #unexplained',
-      de: 'Nummer drei wird bis heute gefilmt. #wissenschaft #rätsel #wusstestdu #ungeklärt',
+      en: 'Number two is still being filmed. #science #mystery #didyouknow #unexplained',
+      de: 'Nummer zwei wird bis heute gefilmt. #wissenschaft #rätsel #wusstestdu #ungeklärt',
     },
     design: {
       all: {

@@ -138,7 +138,7 @@ const ZODIAC: readonly [sign: string, en: string, de: string, enText: string, de
     'taurus',
     'Taurus',
     'Stier',
-    'You took one of his fries. In 2019.',
+    'You stole one of their fries. In 2019.',
     'Du hast ihm eine Pommes geklaut. 2019.',
   ],
 ]
