@@ -106,6 +106,12 @@ function nodeProgram() {
   return existsSync(installed) ? installed : process.execPath
 }
 
+/** What `npm run service` hands to Node. */
+export function serviceCommand() {
+  const { scripts } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  return scripts.service.split(' ').slice(1)
+}
+
 /** Starts a script of the project that this process lives and ends with. */
 export function startProgram(args, options = {}) {
   const program = spawn(nodeProgram(), args, { cwd: root, stdio: 'inherit', ...options })

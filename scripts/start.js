@@ -1,6 +1,6 @@
 // Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
 import { spawn } from 'node:child_process'
-import { buildInterface, findOnPath, installPackages, startProgram } from './prepare.js'
+import { buildInterface, findOnPath, installPackages, serviceCommand, startProgram } from './prepare.js'
 
 installPackages()
 
@@ -17,7 +17,7 @@ async function startService() {
     openBrowser(address)
     return
   }
-  const service = startProgram(['server/main.ts'], { stdio: ['inherit', 'pipe', 'inherit'] })
+  const service = startProgram(serviceCommand(), { stdio: ['inherit', 'pipe', 'inherit'] })
   let output = ''
   service.stdout.on('data', function findAddress(text) {
     output += text

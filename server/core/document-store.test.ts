@@ -60,7 +60,7 @@ test('only writes that show in a brand state raise its revision', () => {
 
 test('a failed transaction leaves nothing behind, not even in the shared lists', () => {
   store.put('post', { id: '2' })
-  expect(store.postRows.snapshot()).toHaveLength(1)
+  expect(store.rows('post')).toHaveLength(1)
   expect(() =>
     store.transaction(() => {
       store.put('post', { id: '1' })
@@ -70,7 +70,7 @@ test('a failed transaction leaves nothing behind, not even in the shared lists',
     }),
   ).toThrow('stop')
   expect(store.cachedList('post')).toEqual([{ id: '2' }])
-  expect(store.postRows.snapshot()).toEqual([{ id: '2' }])
+  expect(store.rows('post')).toEqual([{ id: '2' }])
   expect(store.get('settings', 'main')).toBeNull()
   store.transaction(() => store.put('publication', { id: 'p1' }))
   expect(store.get('publication', 'p1')).toEqual({ id: 'p1' })
@@ -78,13 +78,13 @@ test('a failed transaction leaves nothing behind, not even in the shared lists',
 
 test('captured posts stay sorted and apart from the objects of their writers', () => {
   store.put('post', { id: 'b' })
-  store.postRows.snapshot()
+  store.rows('post')
   const post = { id: 'a', caption: 'first' }
   store.put('post', post)
   post.caption = 'changed by the writer'
   store.put('post', { id: 'c' })
   store.removeDoc('post', 'b')
-  expect(store.postRows.snapshot()).toEqual([{ id: 'a', caption: 'first' }, { id: 'c' }])
+  expect(store.rows('post')).toEqual([{ id: 'a', caption: 'first' }, { id: 'c' }])
 })
 
 test('a purged publication never comes back, also after a restart', () => {

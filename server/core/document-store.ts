@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
-import { createPostRows, type PostRows } from './post-rows.ts'
+import { createDocumentRows } from './document-rows.ts'
 
 /** Kinds whose loss would repeat a post, a payment or a wait: they reach the disk before the write returns. */
 const DURABLE_KINDS: ReadonlySet<string> = new Set([
@@ -26,6 +26,7 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
 
 export const STATE_PROJECTION_KINDS = ['post', 'account', 'draft', 'job', 'asset', 'settings'] as const
 export type StateProjectionKind = (typeof STATE_PROJECTION_KINDS)[number]
+type StateRowKind = Exclude<StateProjectionKind, 'settings'>
 
 const STATE_BODY_KINDS: ReadonlySet<string> = new Set([
   ...STATE_PROJECTION_KINDS,
@@ -81,7 +82,8 @@ export interface CoreStore extends DocumentStore {
   usePublishCopy(hooks: PublishCopyHooks): void
   /** Parts of the state projection that must be rebuilt. */
   readonly staleProjections: Set<StateProjectionKind>
-  readonly postRows: Pick<PostRows, 'snapshot'>
+  /** A shared list in the order of ids that costs no reading after a write. */
+  rows(kind: StateRowKind): JsonRecord[]
   readonly database: DatabaseSync
   close(): void
 }
@@ -134,7 +136,12 @@ export function openDocumentStore({
   let publishCopy: PublishCopyHooks | undefined
   let transaction: { durable: boolean; sawDurableWrite: boolean } | undefined
 
-  const postRows = createPostRows(() => readKind('post'))
+  const rows = new Map(
+    STATE_PROJECTION_KINDS.filter((kind) => kind !== 'settings').map((kind) => [
+      kind as string,
+      createDocumentRows(() => readKind(kind)),
+    ]),
+  )
   const purgedPublications = new Set([...readKind('publication-purge-tombstone')].map(({ id }) => id))
 
   function dataVersion(): number {
@@ -144,7 +151,7 @@ export function openDocumentStore({
 
   // One damaged row must not take every other document of its kind with it.
   function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
-    for (const row of selectKind.all(kind)) {
+    for (const row of selectKind.iterate(kind)) {
       const id = String(row.id)
       try {
         yield { id, document: JSON.parse(String(row.value)) }
@@ -177,12 +184,12 @@ export function openDocumentStore({
   function putText(kind: string, id: string, text: string): void {
     if (!id) throw new Error(`A ${kind} document needs an id.`)
     runWrite(kind, () => upsert.run(kind, id, text))
-    if (kind === 'post') postRows.upsert(id, JSON.parse(text))
+    rows.get(kind)?.upsert(id, text)
   }
 
   function removeRow(kind: string, id: string): void {
     runWrite(kind, () => remove.run(kind, id))
-    if (kind === 'post') postRows.remove(id)
+    rows.get(kind)?.remove(id)
   }
 
   function noteWrite(kind: string, document: object | null): void {
@@ -200,6 +207,10 @@ export function openDocumentStore({
     if (kind === 'post') staleProjections.add('account')
   }
 
+  function invalidateRows(): void {
+    for (const kindRows of rows.values()) kindRows.invalidate()
+  }
+
   function kindRevision(kind: string): string {
     return `${externalRevision}.${kindWrites.get(kind) ?? 0}`
   }
@@ -211,7 +222,7 @@ export function openDocumentStore({
     externalRevision++
     stateRevision++
     publicationRevision++
-    postRows.invalidate()
+    invalidateRows()
     for (const kind of STATE_PROJECTION_KINDS) staleProjections.add(kind)
     recordChange('external', null)
     return true
@@ -236,7 +247,7 @@ export function openDocumentStore({
         // SQLite has already rolled back by itself.
       }
       // Both may have read what never came to be.
-      postRows.invalidate()
+      invalidateRows()
       kindLists.clear()
       throw error
     } finally {
@@ -304,7 +315,7 @@ export function openDocumentStore({
       publishCopy = hooks
     },
     staleProjections,
-    postRows,
+    rows: (kind) => rows.get(kind)!.snapshot(),
     database,
     close: () => database.close(),
   }

@@ -58,23 +58,23 @@ export function createStateProjection({
 
   const rebuild: Record<StateProjectionKind, () => void> = {
     post() {
-      parts.rawPosts = store.postRows.snapshot()
+      parts.rawPosts = store.rows('post')
       parts.posts = parts.rawPosts.flatMap((row) =>
         remembered(corrections, row, () => visible('post', [row])),
       )
       cardsByWorkspace.clear()
     },
     account() {
-      parts.accounts = visible('account', store.list('account'), store.postRows.snapshot())
+      parts.accounts = visible('account', store.rows('account'), store.rows('post'))
     },
     draft() {
-      parts.drafts = visible('draft', store.list('draft'))
+      parts.drafts = visible('draft', store.rows('draft'))
     },
     job() {
-      parts.jobs = store.list('job').sort((a, b) => compareText(b.createdAt, a.createdAt))
+      parts.jobs = store.rows('job').sort((a, b) => compareText(b.createdAt, a.createdAt))
     },
     asset() {
-      parts.vault = visible('asset', store.list('asset'))
+      parts.vault = visible('asset', store.rows('asset'))
     },
     settings() {
       parts.settings = store.get('settings', 'main') ?? parts.settings

@@ -1,17 +1,18 @@
 import { createHash } from 'node:crypto'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
-import { promisify } from 'node:util'
-import { gzip } from 'node:zlib'
+import { Readable } from 'node:stream'
+import { createGzip } from 'node:zlib'
 import { cameFromPhone } from './callers.ts'
 import { acceptedEncodings, etagMatches, gzipLevelFor } from './http-cache.ts'
 
-const gzipAsync = promisify(gzip)
 const worthwhileBytes = 1024
 /** A reader on this computer gets a larger body plain, while it is compressed for the next one. */
 const awaitedBytes = 512 * 1024
 
 export interface StateResponse {
-  body: Buffer
+  /** Pieces that other entries may share. */
+  body: readonly Buffer[]
+  length: number
   etag: string
   gzip: Buffer | null
   gzipPromise: Promise<Buffer> | null
@@ -19,7 +20,7 @@ export interface StateResponse {
 
 export interface StateResponseCache {
   get(key: string): StateResponse | null
-  set(key: string, body: string, etag: string): StateResponse
+  set(key: string, body: readonly Buffer[], etag: string): StateResponse
   deleteWhere(predicate: (key: string) => boolean): void
   clear(): void
   readonly size: number
@@ -37,7 +38,10 @@ export function createStateResponseCache({ limit = 1 } = {}): StateResponseCache
       return entry
     },
     set(key, body, etag) {
-      const entry: StateResponse = { body: Buffer.from(body), etag, gzip: null, gzipPromise: null }
+      const length = body.reduce((sum, piece) => sum + piece.length, 0)
+      // Small pieces cost more to send one by one than to copy once.
+      const sent = length > awaitedBytes ? body : [Buffer.concat(body)]
+      const entry: StateResponse = { body: sent, length, etag, gzip: null, gzipPromise: null }
       entries.delete(key)
       entries.set(key, entry)
       for (const oldest of entries.keys()) {
@@ -60,8 +64,14 @@ export function stateResponseEtag(revision: string): string {
   return `"state-${createHash('sha256').update(revision).digest('hex')}"`
 }
 
+async function compress({ body, length }: StateResponse): Promise<Buffer> {
+  const gzip = createGzip({ level: gzipLevelFor(length) })
+  const source = Readable.from(body).once('error', (error) => gzip.destroy(error))
+  return Buffer.concat(await source.pipe(gzip).toArray())
+}
+
 function compressOnce(entry: StateResponse): Promise<Buffer> {
-  entry.gzipPromise ??= gzipAsync(entry.body, { level: gzipLevelFor(entry.body.length) }).then(
+  entry.gzipPromise ??= compress(entry).then(
     (compressed) => {
       entry.gzip = compressed
       return compressed
@@ -76,9 +86,9 @@ function compressOnce(entry: StateResponse): Promise<Buffer> {
 
 /** Compresses an entry where the reader gains by it. A phone always waits: its network is the slow part. */
 export async function prepareStateResponse(request: IncomingMessage, entry: StateResponse): Promise<void> {
-  if (entry.gzip || entry.body.length <= worthwhileBytes || !acceptedEncodings(request).has('gzip')) return
+  if (entry.gzip || entry.length <= worthwhileBytes || !acceptedEncodings(request).has('gzip')) return
   const compression = compressOnce(entry).catch(() => null)
-  if (cameFromPhone(request) || entry.body.length <= awaitedBytes) await compression
+  if (cameFromPhone(request) || entry.length <= awaitedBytes) await compression
 }
 
 export function writeStateResponse(
@@ -97,12 +107,16 @@ export function writeStateResponse(
     response.writeHead(304, headers).end()
     return
   }
-  let { body } = entry
   if (entry.gzip && acceptedEncodings(request).has('gzip')) {
-    body = entry.gzip
     headers['Content-Encoding'] = 'gzip'
     headers.Vary = extraHeaders.Vary ? `${extraHeaders.Vary}, Accept-Encoding` : 'Accept-Encoding'
+    headers['Content-Length'] = entry.gzip.length
+    response.writeHead(200, headers).end(entry.gzip)
+    return
   }
-  headers['Content-Length'] = body.length
-  response.writeHead(200, headers).end(body)
+  headers['Content-Length'] = entry.length
+  response.writeHead(200, headers)
+  response.cork()
+  for (const piece of entry.body.slice(0, -1)) response.write(piece)
+  response.end(entry.body.at(-1))
 }

@@ -12,6 +12,7 @@ import type { CoreStore } from './document-store.ts'
 import { etagMatches } from './http-cache.ts'
 import { body, json } from './reply.ts'
 import type { RouteContext, RouteHandler } from './request-road.ts'
+import { SharedRecords, writeStateBody } from './state-body.ts'
 import { projectLightFormats, projectStateJobs, type StateProjection } from './state-projection.ts'
 import {
   createStateResponseCache,
@@ -98,15 +99,9 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
       return
     }
     if (!entry) {
-      const state = JSON.stringify(
-        brandState(options, {
-          workspace: workspaceFor(workspaceId),
-          light,
-          request,
-        }),
-      )
+      const state = brandState(options, { workspace: workspaceFor(workspaceId), light, request })
       responses.deleteWhere((known) => !known.startsWith(`${revision}|`))
-      entry = responses.set(key, state, etag)
+      entry = responses.set(key, writeStateBody(state), etag)
     }
     if (!entry.gzip) await prepareStateResponse(request, entry)
     writeStateResponse(request, response, entry, headers)
@@ -176,7 +171,7 @@ interface BrandStateRequest {
   request: IncomingMessage
 }
 
-function brandState(options: StateRoutesOptions, { workspace, light, request }: BrandStateRequest): object {
+function brandState(options: StateRoutesOptions, { workspace, light, request }: BrandStateRequest) {
   const { projection, settingsFor, strategy, demo, workspaceList, bridgeStatus } = options
   const { posts, accounts, drafts, jobs, vault } = projection.refresh()
   const own = (records: readonly JsonRecord[]) =>
@@ -184,13 +179,13 @@ function brandState(options: StateRoutesOptions, { workspace, light, request }: 
   const cards = projection.postCardsFor(workspace.id)
   const formats = strategy(own(posts))
   return {
-    accounts: own(accounts),
-    posts: light ? [] : cards,
+    accounts: new SharedRecords(own(accounts)),
+    posts: new SharedRecords(light ? [] : cards),
     postsLoaded: !light,
     postCount: cards.length,
-    drafts: own(drafts),
+    drafts: new SharedRecords(own(drafts)),
     jobs: projectStateJobs(own(jobs)),
-    vault: own(vault),
+    vault: new SharedRecords(own(vault)),
     settings: settingsFor(workspace, request),
     demo,
     formats: light ? projectLightFormats(formats) : formats,

@@ -90,6 +90,8 @@ export function createThumbnailer({
     if (made) return made
     // Loaded with the first picture, so that the service starts without it.
     const { default: sharp } = await import('sharp')
+    // No picture is read twice, so keeping decoded ones would only take memory.
+    sharp.cache(false)
     const bytes = await sharp(await readLocalMedia(source))
       .autoOrient()
       .resize({ width, withoutEnlargement: true })

@@ -4,7 +4,10 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import manifest from '../../package.json' with { type: 'json' }
 
+/** Node starts as `npm run service` starts it. */
+const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 
 interface RequestOptions {
@@ -54,7 +57,7 @@ export async function startService({
   env = {},
 }: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
-  const service = spawn(process.execPath, [main], {
+  const service = spawn(process.execPath, [...nodeOptions, main], {
     env: {
       ...process.env,
       PORT: '0',

@@ -1,14 +1,15 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
 
-/** The captured posts, parsed once and ordered by id. Readers share the documents and must not change them. */
-export interface PostRows {
-  upsert(id: string, document: JsonRecord): void
+/** The documents of one kind, parsed once and ordered by id. Readers share them and must not change them. */
+export interface DocumentRows {
+  /** Takes the stored text, so that no writer keeps a hand on what readers see. */
+  upsert(id: string, text: string): void
   remove(id: string): void
   invalidate(): void
   snapshot(): JsonRecord[]
 }
 
-export function createPostRows(load: () => Iterable<{ id: string; document: JsonRecord }>): PostRows {
+export function createDocumentRows(load: () => Iterable<{ id: string; document: JsonRecord }>): DocumentRows {
   let valid = false
   let ids: string[] = []
   let documents: JsonRecord[] = []
@@ -25,12 +26,12 @@ export function createPostRows(load: () => Iterable<{ id: string; document: Json
   }
 
   return {
-    upsert(id, document) {
+    upsert(id, text) {
       if (!valid) return
       const at = position(id)
       const replaced = ids[at] === id ? 1 : 0
       ids.splice(at, replaced, id)
-      documents.splice(at, replaced, document)
+      documents.splice(at, replaced, JSON.parse(text))
     },
     remove(id) {
       if (!valid) return
