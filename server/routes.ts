@@ -8,6 +8,7 @@ import type { RouteHandler } from './core/request-road.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { clientErrorRoute, createHealthRoute } from './core/service-routes.ts'
 import { createStateRoutes } from './core/state-routes.ts'
+import { createYoutubeRelay } from './core/youtube-relay.ts'
 
 /**
  * Every route family, in the order in which they are asked; the first one that answers ends the request. To add
@@ -35,17 +36,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     securityHeaders: { 'Content-Security-Policy': contentSecurityPolicy },
   })
   return [
-    mobile.routes,
-    createHealthRoute(core.version),
-    clientErrorRoute,
-    // Before everything that starts work.
-    createMaintenanceRoutes({
-      gate: maintenance,
-      store,
-      youtubeHistory: youtube.history,
-      preparesTexts: creation.preparesTexts,
-    }),
-
+    // Asked far more often than all others together.
     createStateRoutes({
       store,
       changes,
@@ -54,6 +45,22 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       ...research,
       savePostImages: media.savePostImages,
     }),
+    mobile.routes,
+    createHealthRoute(core.version),
+    clientErrorRoute,
+    createYoutubeRelay({
+      signIn: youtube.signIn,
+      workspaceFor: brands.workspaceFor,
+      desktopNonce: process.env.RADAREZ_DESKTOP_NONCE ?? '',
+    }),
+    // Before everything that starts work.
+    createMaintenanceRoutes({
+      gate: maintenance,
+      store,
+      youtubeHistory: youtube.history,
+      preparesTexts: creation.preparesTexts,
+    }),
+
     brands.routes,
     ...ai.routes,
     createActivityRoutes({

@@ -37,6 +37,7 @@ export const absentCreation = {
 }
 
 export const absentYoutube = {
+  signIn: null,
   history: (): JsonRecord[] => [],
 }
 

@@ -61,10 +61,14 @@ export interface FileVersion {
 
 type Encoding = 'br' | 'gzip'
 
+const noEncodings: ReadonlySet<string> = new Set()
+
 /** The encodings a request accepts, with their weight above zero. */
-export function acceptedEncodings(request: IncomingMessage): Set<string> {
+export function acceptedEncodings(request: IncomingMessage): ReadonlySet<string> {
+  const header = request.headers['accept-encoding']
+  if (!header) return noEncodings
   const accepted = new Set<string>()
-  for (const part of String(request.headers['accept-encoding'] ?? '').split(',')) {
+  for (const part of String(header).split(',')) {
     const [name = '', ...parameters] = part.trim().toLowerCase().split(';')
     const weight = parameters
       .map((parameter) => parameter.trim())

@@ -9,13 +9,13 @@ beforeAll(async () => {
 afterAll(() => service.stop())
 
 /** `fetch` refuses to forge some headers; a hostile program does not. */
-function send(path: string, headers: Record<string, string>, method = 'GET') {
+function send(path: string, headers: Record<string, string>, method = 'GET', body?: Buffer) {
   const { promise, resolve, reject } = Promise.withResolvers<{
     status: number
     error: string
     framed: boolean
   }>()
-  const request = httpRequest(service.url + path, { method, headers }, async (response) => {
+  const request = httpRequest(service.url + path, { method, headers, agent: false }, async (response) => {
     let text = ''
     for await (const chunk of response) text += chunk
     const error = response.headers['content-type']?.startsWith('application/json')
@@ -23,7 +23,7 @@ function send(path: string, headers: Record<string, string>, method = 'GET') {
       : ''
     resolve({ status: response.statusCode ?? 0, error, framed: 'x-frame-options' in response.headers })
   })
-  request.once('error', reject).end()
+  request.once('error', reject).end(body)
   return promise
 }
 
@@ -77,6 +77,20 @@ describe('who is let in', () => {
 })
 
 describe('bodies', () => {
+  const json = { 'Content-Type': 'application/json', 'X-Radarez-Locale': 'de' }
+
+  test('one that is too large is refused in words, not with a cut connection', async () => {
+    const reply = await send('/api/drafts', json, 'POST', Buffer.alloc(25_000_000, ' '))
+    expect(reply).toMatchObject({ status: 400, error: 'Datei zu groß (max. 18 MB).' })
+  })
+
+  for (const text of ['{"title":', '[]', 'null', '"slides"']) {
+    test(`${text} is no request`, async () => {
+      const reply = await send('/api/drafts', json, 'POST', Buffer.from(text))
+      expect(reply).toMatchObject({ status: 400, error: expect.stringContaining('Die Anfrage ist kein') })
+    })
+  }
+
   test('a report that is too long is dropped and still answered', async () => {
     const reply = await service.request('/api/client-errors', { body: { message: 'x'.repeat(30_000) } })
     expect(reply).toMatchObject({ status: 200, body: { ok: true } })

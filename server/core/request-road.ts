@@ -30,6 +30,8 @@ interface RequestRoadOptions {
   routes: readonly RouteHandler[]
 }
 
+/** One that an address parser leaves as it is. */
+const plainPath = /^(?:\/[\w-]+)+$/
 const publicResearchPaths = new Set(['/api/public-research', '/api/public-adapt'])
 const extensionOrigin = /^chrome-extension:\/\/[a-p]{32}$/
 
@@ -40,12 +42,14 @@ export function createRequestRoad({
   noteUiLocale = () => {},
   routes,
 }: RequestRoadOptions): RequestListener {
+  let base = ''
   let hosts: ReadonlySet<string> = new Set()
   let origins: ReadonlySet<string> = new Set()
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     // The port is known once the service listens, and stays.
     if (hosts.size === 0) {
+      base = `http://127.0.0.1:${port()}`
       hosts = new Set(localHosts(port()))
       origins = new Set([...hosts].map((host) => `http://${host}`))
     }
@@ -54,7 +58,7 @@ export function createRequestRoad({
     }
     const { origin } = request.headers
     const fromLocalOrigin = origin !== undefined && origins.has(origin)
-    const context = createContext(request.url ?? '/', port(), fromLocalOrigin)
+    const context = new RequestContext(request.url ?? '/', base, fromLocalOrigin)
     const { path } = context
     const bridge = path.startsWith('/api/bridge/')
 
@@ -100,18 +104,26 @@ export function createRequestRoad({
   }
 }
 
-function createContext(target: string, port: number, fromLocalOrigin: boolean): RouteContext {
-  const parse = () => new URL(target, `http://127.0.0.1:${port}`)
-  // Parsing an address takes longer than many a reply, so a plain one waits until a route asks for its query.
-  const plainPath = /^(?:\/[\w-]+)+(?=\?|$)/.exec(target)?.[0]
-  let url = plainPath ? undefined : parse()
-  return {
-    fromLocalOrigin,
-    path: plainPath ?? url!.pathname,
-    get url() {
-      url ??= parse()
-      return url
-    },
+/** Parsing a whole address takes longer than many a reply, so a plain one waits until a route asks for its query. */
+class RequestContext implements RouteContext {
+  readonly path: string
+  readonly fromLocalOrigin: boolean
+  readonly #target: string
+  readonly #base: string
+  #url: URL | undefined
+
+  constructor(target: string, base: string, fromLocalOrigin: boolean) {
+    this.#target = target
+    this.#base = base
+    this.fromLocalOrigin = fromLocalOrigin
+    const query = target.indexOf('?')
+    const path = query < 0 ? target : target.slice(0, query)
+    this.path = plainPath.test(path) ? path : this.url.pathname
+  }
+
+  get url(): URL {
+    this.#url ??= new URL(this.#target, this.#base)
+    return this.#url
   }
 }
 

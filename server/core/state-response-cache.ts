@@ -84,9 +84,13 @@ function compressOnce(entry: StateResponse): Promise<Buffer> {
   return entry.gzipPromise
 }
 
+/** Asked with every reply, so it only looks at what is at hand. */
+export function needsCompression(request: IncomingMessage, entry: StateResponse): boolean {
+  return !entry.gzip && entry.length > worthwhileBytes && acceptedEncodings(request).has('gzip')
+}
+
 /** Compresses an entry where the reader gains by it. A phone always waits: its network is the slow part. */
-export async function prepareStateResponse(request: IncomingMessage, entry: StateResponse): Promise<void> {
-  if (entry.gzip || entry.length <= worthwhileBytes || !acceptedEncodings(request).has('gzip')) return
+export async function compressStateResponse(request: IncomingMessage, entry: StateResponse): Promise<void> {
   const compression = compressOnce(entry).catch(() => null)
   if (cameFromPhone(request) || entry.length <= awaitedBytes) await compression
 }

@@ -15,8 +15,9 @@ import type { RouteContext, RouteHandler } from './request-road.ts'
 import { SharedRecords, writeStateBody } from './state-body.ts'
 import { projectLightFormats, projectStateJobs, type StateProjection } from './state-projection.ts'
 import {
+  compressStateResponse,
   createStateResponseCache,
-  prepareStateResponse,
+  needsCompression,
   stateResponseEtag,
   writeStateResponse,
 } from './state-response-cache.ts'
@@ -74,20 +75,14 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     lookForExternalWrites()
     const { bootId, stateRevision } = store.revisions()
     const revision = `${bootId}:${stateRevision}`
-    const { lastSeen, ...bridge } = bridgeStatus()
+    const bridge = bridgeStatus()
     const light =
       request.url !== context.path &&
       ['0', 'false'].includes(context.url.searchParams.get('includePosts') ?? '')
-    const key = [
-      revision,
-      workspaceId,
-      JSON.stringify(bridge),
-      light ? 'light' : 'full',
-      requestUiLocale(request),
-    ].join('|')
+    const key = `${revision}|${workspaceId}|${bridgeKey(bridge)}|${light ? 'light' : 'full'}|${requestUiLocale(request)}`
     const headers = {
       'X-Dividaro-State-Revision': revision,
-      'X-Dividaro-Bridge-Last-Seen': String(lastSeen ?? ''),
+      'X-Dividaro-Bridge-Last-Seen': String(bridge.lastSeen ?? ''),
     }
     let entry = responses.get(key)
     const etag = entry?.etag ?? stateResponseEtag(key)
@@ -103,7 +98,7 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
       responses.deleteWhere((known) => !known.startsWith(`${revision}|`))
       entry = responses.set(key, writeStateBody(state), etag)
     }
-    if (!entry.gzip) await prepareStateResponse(request, entry)
+    if (needsCompression(request, entry)) await compressStateResponse(request, entry)
     writeStateResponse(request, response, entry, headers)
   }
 
@@ -162,6 +157,12 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     await answerPost(request, response, { id, download: Boolean(download) })
     return true
   }
+}
+
+/** Everything that shows, so not when the worker was last heard. */
+function bridgeKey(bridge: BridgeStatus): string {
+  const { connected, autoResearch, workerProtocol, transport, updateRequired } = bridge
+  return `${connected},${autoResearch},${workerProtocol},${transport},${updateRequired}`
 }
 
 interface BrandStateRequest {
