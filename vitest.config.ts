@@ -15,6 +15,7 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
+          sequence: { groupOrder: 0 },
           environment: 'node',
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
           testTimeout: 20_000,
@@ -35,6 +36,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          sequence: { groupOrder: 1 },
           include: ['src/**/*.test.tsx'],
           browser: {
             enabled: true,
@@ -51,6 +53,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts'],
