@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Domains } from './compose.ts'
 import { createActivityRoutes } from './core/activity-routes.ts'
+import { createConceptLabelRoute } from './core/concept-label-route.ts'
 import { createInterfaceRoute, refuseUnknownRequests } from './core/final-dispatch.ts'
 import { contentSecurityPolicy, createStaticFiles } from './core/http-cache.ts'
 import { createMaintenanceRoutes } from './core/maintenance-routes.ts'
@@ -61,6 +62,12 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       preparesTexts: creation.preparesTexts,
     }),
 
+    createConceptLabelRoute({
+      store,
+      workspaceFor: brands.workspaceFor,
+      creationBusy: priority.creationBusy,
+      conceptLabels: research.conceptLabels,
+    }),
     brands.routes,
     ...ai.routes,
     createActivityRoutes({

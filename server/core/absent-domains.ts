@@ -18,6 +18,7 @@ export const absentResearch = {
   }),
   demo: { accounts: [], posts: [] },
   discoverSlideFile: async () => null,
+  conceptLabels: null,
 }
 
 export const absentCreation = {

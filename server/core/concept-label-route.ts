@@ -1,0 +1,53 @@
+import {
+  belongsToWorkspace,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from './document-store.ts'
+import { body, json } from './reply.ts'
+import type { RouteHandler } from './request-road.ts'
+
+const atOnce = 48
+
+export interface ConceptLabeler {
+  /** How many of these posts have no label yet. */
+  pending(ids: string[]): number
+  label(ids: string[], owner: { workspaceId: string }): Promise<unknown>
+}
+
+interface ConceptLabelRouteOptions {
+  store: DocumentStore
+  workspaceFor: (id: string) => Workspace
+  creationBusy: () => object | null
+  /** Null until something can label. */
+  conceptLabels: ConceptLabeler | null
+}
+
+/** Has the posts on screen labelled in the background, and says how many that will be. */
+export function createConceptLabelRoute({
+  store,
+  workspaceFor,
+  creationBusy,
+  conceptLabels,
+}: ConceptLabelRouteOptions): RouteHandler {
+  return async (request, response, { path }) => {
+    if (path !== '/api/discover/concept-labels' || request.method !== 'POST') return false
+    const input = await body(request)
+    const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
+    const ids = (Array.isArray(input.ids) ? input.ids : [])
+      .slice(0, atOnce)
+      .map(String)
+      .filter((id) => {
+        const post = /^\d{1,25}$/.test(id) ? store.get('post', id) : null
+        return post !== null && belongsToWorkspace(post, workspaceId)
+      })
+    const queued = !conceptLabels || ids.length === 0 || creationBusy() ? 0 : conceptLabels.pending(ids)
+    if (queued > 0) {
+      conceptLabels?.label(ids, { workspaceId }).catch((error) => {
+        console.error('Concept labels skipped:', error instanceof Error ? error.message : error)
+      })
+    }
+    json(response, 202, { queued })
+    return true
+  }
+}
