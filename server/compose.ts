@@ -6,7 +6,6 @@ import { findProvider } from './ai/providers/catalog.ts'
 import { createBrands } from './brands/index.ts'
 import { createCollections } from './collections/index.ts'
 import {
-  absentAi,
   absentCreation,
   absentPlanning,
   absentPublishing,
@@ -20,6 +19,7 @@ import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
 import { offlineStoryboardAnswers, structuredStoryboardTask } from './decks/deck-ai-tasks.ts'
 import { createDecks } from './decks/index.ts'
+import { structuredTranslationTask } from './drafts/draft-translation.ts'
 import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
@@ -58,7 +58,7 @@ export function compose(core: ServiceCore) {
     photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
-      modules: [structuredStoryboardTask],
+      modules: [structuredTranslationTask, structuredStoryboardTask],
       // By task name, for tasks whose prompt the dispatch writes.
       described: { 'creator-plan': creatorPlanTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
@@ -69,7 +69,7 @@ export function compose(core: ServiceCore) {
     core,
     brands,
     media: media.store,
-    translateDraft: absentAi.translateDraft,
+    generate: ai.generateSelected,
     youtubeHistory: absentYoutube.history,
   })
   const decks = createDecks({

@@ -65,14 +65,6 @@ export const absentPublishing = {
   uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
 }
 
-export const absentAi = {
-  translateDraft: async (): Promise<never> => {
-    throw new AppError('Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.', {
-      code: 'CHATGPT_NOT_SIGNED_IN',
-    })
-  },
-}
-
 const notThereYet = async (): Promise<never> => {
   throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
 }

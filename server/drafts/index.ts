@@ -1,17 +1,19 @@
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
 import { createDraftSaveRoute, createSaveDraft, type DraftBrands, type SaveDraft } from './draft-routes.ts'
+import { createTranslateDraft } from './draft-translation.ts'
 import { type CreationEstimate, estimateCreation, savePartialDrafts } from './draft-utilities.ts'
 import { createExamplesRoute } from './example-drafts.ts'
 import { createImageUploadRoute, type ImageUploadOptions } from './image-upload.ts'
-import { createTranslateRoute, type TranslateDraft } from './translate-route.ts'
+import { createTranslateRoute } from './translate-route.ts'
 
 interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
   core: ServiceCore
   brands: DraftBrands
-  translateDraft: TranslateDraft
+  generate: GenerateSelected
   youtubeHistory: () => readonly JsonRecord[] | Promise<readonly JsonRecord[]>
 }
 
@@ -27,7 +29,7 @@ export interface Drafts {
 
 const partialDraftGraceMs = 600_000
 
-export function createDrafts({ core, brands, media, translateDraft, youtubeHistory }: DraftsOptions): Drafts {
+export function createDrafts({ core, brands, media, generate, youtubeHistory }: DraftsOptions): Drafts {
   const { store, now } = core
   const since = Date.now() - partialDraftGraceMs
   const save = createSaveDraft({ store, brands, now })
@@ -39,7 +41,7 @@ export function createDrafts({ core, brands, media, translateDraft, youtubeHisto
     routes: [
       createExamplesRoute(brands),
       createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
-      createTranslateRoute({ store, brands, translateDraft, now }),
+      createTranslateRoute({ store, brands, translateDraft: createTranslateDraft(generate), now }),
       createDraftSaveRoute(save),
       createImageUploadRoute({ store, brands, media, now }),
     ],

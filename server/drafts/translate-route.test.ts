@@ -29,7 +29,7 @@ beforeEach(async () => {
       meanwhile()
       const slides = draft.slides.map((slide) => ({ ...slide, title: `${slide.title} ${from}>${to}` }))
       const translated = { ...draft, title: 'Translated', caption: 'Caption', language: to, slides }
-      return { draft: translated, kept: 0, languageCheck: { ok: true }, engine: 'test' }
+      return { draft: translated, kept: 0, languageCheck: { ok: true, detected: null }, engine: 'test' }
     },
   })
   server = createServer(createRequestRoad({ port, pairingToken: () => '', routes: [route] }))

@@ -3,29 +3,14 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
-import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { DraftBrands } from './draft-routes.ts'
-
-export interface DraftTranslation {
-  /** A copy in the new language. */
-  draft: Draft
-  /** Texts that stayed as they were. */
-  kept: number
-  languageCheck: unknown
-  engine: string | null
-}
-
-export type TranslateDraft = (request: {
-  draft: Draft
-  to: ContentLanguage
-  from: ContentLanguage
-  workspaceId: string
-}) => Promise<DraftTranslation>
+import type { TranslateDraft } from './draft-translation.ts'
 
 interface TranslateRouteOptions {
   store: DocumentStore
