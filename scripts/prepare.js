@@ -146,7 +146,7 @@ export function installSystemPackages() {
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] }
     run('apt-get', ['update', '-qq'], quiet)
-    if (run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], quiet)) return
+    if (run('apt-get', ['install', '-y', '-qq', ...packages], quiet)) return
   }
   console.error(`Missing: ${packages.join(', ')}. Install with: sudo apt-get install ${packages.join(' ')}`)
   process.exit(1)
