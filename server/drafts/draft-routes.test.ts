@@ -77,6 +77,11 @@ describe('a draft that is refused changes nothing', () => {
     { why: '36 slides', draft: { slides: Array(36).fill(slide) }, says: '1–35 Slides erforderlich.' },
     { why: 'a slide that is none', draft: { slides: ['x'] }, says: 'Ungültige Slide-Gestaltung.' },
     {
+      why: 'a title that is no text',
+      draft: { title: {}, slides: [slide] },
+      says: 'Ungültige Slide-Gestaltung.',
+    },
+    {
       why: 'an unknown design field',
       draft: { slides: [{ ...slide, design: { script: 1 } }] },
       says: 'visual.script ist kein unterstütztes Gestaltungsfeld.',

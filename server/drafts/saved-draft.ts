@@ -42,7 +42,7 @@ export function buildSavedDraft(
   const { id, workspaceId, source, now } = context
   const stored = context.stored ?? {}
   const text = (name: string, limit: number, fallback = '') =>
-    clipText(textForm(input[name]) || fallback, limit)
+    clipText(givenText(input[name]) || fallback, limit)
   const kept = (name: string) => (stored[name] ? { [name]: stored[name] } : {})
   const snapshot = sourceSnapshot(source)
   const originals = isRecord(source?.blueprint) ? source.blueprint.slides : null
@@ -95,10 +95,10 @@ function buildSavedSlide(slide: JsonRecord, index: number, originalCount: number
   const waits = typeof imagePending === 'string' && /^[\w-]{1,80}:\d{1,2}$/.test(imagePending) && !image
   return {
     schemaVersion: SLIDE_SCHEMA_VERSION,
-    title: storedSlideText(slide.title, 'title'),
-    body: storedSlideText(slide.body, 'body'),
+    title: storedSlideText(givenText(slide.title), 'title'),
+    body: storedSlideText(givenText(slide.body), 'body'),
     image,
-    imagePrompt: clipText(textForm(slide.imagePrompt), 3000),
+    imagePrompt: clipText(givenText(slide.imagePrompt), 3000),
     design,
     layers,
     ...(nativeTypography ? { nativeTypography } : {}),
@@ -112,6 +112,12 @@ function buildSavedSlide(slide: JsonRecord, index: number, originalCount: number
     ...(hasWords ? { sourceWords: Number(sourceWords) } : {}),
     ...(waits ? { imagePending } : {}),
   }
+}
+
+/** Anything with parts of its own is no text: taking it for an empty one would wipe out what is stored. */
+function givenText(value: unknown): string {
+  if (typeof value === 'object' && value !== null) throw new AppError('Ungültige Slide-Gestaltung.')
+  return textForm(value)
 }
 
 function draftTheme(value: unknown): DraftTheme {

@@ -1,7 +1,9 @@
-/** Any value as text; absent values, and records that refuse to become text, give the empty text. */
+import { isRecord } from './json.ts'
+
+/** Any value as text; absent values and records, which have no text of their own, give the empty text. */
 export function textForm(value: unknown): string {
   if (typeof value === 'string') return value
-  if (value === undefined || value === null) return ''
+  if (value === undefined || value === null || isRecord(value)) return ''
   try {
     return String(value)
   } catch {

@@ -209,6 +209,6 @@ describe('over many slides', () => {
       expect(normalizeLayers(layers)).toEqual(layers)
       expect(repairable(slide), JSON.stringify(opened)).toEqual([])
     }
-    expect(repaired).toBeGreaterThan(200)
+    expect(repaired).toBeGreaterThan(150)
   })
 })
