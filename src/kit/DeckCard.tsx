@@ -9,6 +9,7 @@ export function DeckCard({
   corner,
   progress,
   title,
+  openLabel,
   meta,
   onOpen,
   className,
@@ -23,6 +24,8 @@ export function DeckCard({
   /** 0 to 1, as a bar on the lower edge. */
   progress?: number | null
   title?: string
+  /** What a click does, in place of the title alone. */
+  openLabel?: string
   meta?: ReactNode
   onOpen?: () => void
   className?: string
@@ -41,7 +44,13 @@ export function DeckCard({
       {title && (
         <div className="deck-card-text">
           {onOpen ? (
-            <button type="button" className="deck-card-title deck-card-open" title={title} onClick={onOpen}>
+            <button
+              type="button"
+              className="deck-card-title deck-card-open"
+              title={title}
+              aria-label={openLabel}
+              onClick={onOpen}
+            >
               {title}
             </button>
           ) : (

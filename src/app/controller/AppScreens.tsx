@@ -11,7 +11,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
-import { ContentHub, HomeView } from '../navigation/pages.ts'
+import { ContentHub, HomeView, ResourceLibrary } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
@@ -106,6 +106,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
       )
     case 'library':
       return <ContentHub drafts={allDrafts} onDraft={commands.openDraft} onCreate={create} />
+    case 'resources':
+      return <ResourceLibrary brand={brand} onDraft={commands.openTemplateDraft} />
     case 'studio':
       return <StudioPage app={app} />
     default:

@@ -9,6 +9,7 @@ const SCREENS = {
   workspace: lazyScreen(() => import('../../screens/home/HomeView.tsx')),
   studio: lazyScreen(() => import('../../screens/studio/StudioEditor.tsx')),
   library: lazyScreen(() => import('../../screens/posts/ContentHub.tsx')),
+  resources: lazyScreen(() => import('../../screens/templates/ResourceLibrary.tsx')),
 }
 
 const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREENS
@@ -16,6 +17,7 @@ const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREE
 export const HomeView = SCREENS.workspace.Screen
 export const StudioEditor = SCREENS.studio.Screen
 export const ContentHub = SCREENS.library.Screen
+export const ResourceLibrary = SCREENS.resources.Screen
 
 /** Turns any requested or remembered page name into a page. */
 export function normalizePage(name: unknown): PageId {

@@ -1,6 +1,7 @@
 import './DraftGrid.css'
 import { memo, startTransition, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Chip } from '../../kit/Chip.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
@@ -48,7 +49,15 @@ const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckP
     <DeckCard
       picture={<DraftArtwork draft={draft} />}
       single={draft.slides.length < 2}
-      chip={status && <StatusChip status={status} size="sm" onPicture />}
+      chip={
+        status ? (
+          <StatusChip status={status} size="sm" onPicture />
+        ) : (
+          <Chip size="sm" onPicture>
+            {t(draft.example ? 'Beispiel' : 'Entwurf')}
+          </Chip>
+        )
+      }
       progress={status?.state === 'running' ? status.progress : null}
       title={draftDisplayTitle({ ...draft })}
       meta={t('{count} Slides · {date}', {

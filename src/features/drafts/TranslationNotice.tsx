@@ -2,7 +2,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { contentLanguageInfo } from '../../models/language/content-language.ts'
+import { shownLanguageName } from '../../models/language/content-language.ts'
 
 interface TranslationNoticeProps {
   from?: string
@@ -14,11 +14,7 @@ interface TranslationNoticeProps {
 /** Offers to translate a slideshow whose template is in another language. */
 export function TranslationNotice({ from = 'en', to, state, onTranslate }: TranslationNoticeProps) {
   const { t, locale } = useLocale()
-  const nameOf = (code: string) => {
-    const { germanName, promptName } = contentLanguageInfo(code)
-    return locale === 'de' ? germanName.replace(/^./, (letter) => letter.toUpperCase()) : promptName
-  }
-  const language = nameOf(to)
+  const language = shownLanguageName(to, locale)
   if (state.status === 'running') {
     return (
       <p role="status">
@@ -29,7 +25,7 @@ export function TranslationNotice({ from = 'en', to, state, onTranslate }: Trans
   return (
     <ErrorBanner
       tone="warning"
-      title={t('Diese Vorlage ist auf {source}.', { source: nameOf(from) })}
+      title={t('Diese Vorlage ist auf {source}.', { source: shownLanguageName(from, locale) })}
       action={
         <Button size="compact" onClick={onTranslate}>
           {t('Auf {language} übersetzen', { language })}

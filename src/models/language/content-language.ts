@@ -138,6 +138,12 @@ export function contentLanguageInfo(value: unknown): ContentLanguageInfo {
   return rows.get(normalizeContentLanguage(value) ?? 'en') ?? ENGLISH
 }
 
+/** A language's name in the interface's own language. */
+export function shownLanguageName(code: unknown, uiLocale: string): string {
+  const { germanName, promptName } = contentLanguageInfo(code)
+  return uiLocale === 'de' ? germanName.replace(/^./, (letter) => letter.toUpperCase()) : promptName
+}
+
 export function contentLanguageName(value: unknown): string {
   return contentLanguageInfo(value).promptName
 }

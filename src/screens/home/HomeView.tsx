@@ -1,33 +1,37 @@
 import './HomeView.css'
-import { Plus } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftGrid } from '../../features/drafts/DraftGrid.tsx'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
-import { Button } from '../../kit/Button.tsx'
-import { EmptyState } from '../../kit/EmptyState.tsx'
+import { StarterTemplateGrid } from '../../features/starter/StarterTemplateGrid.tsx'
+import { StartField } from './StartField.tsx'
 
-const SHOWN_DRAFTS = 8
+const SHOWN_DRAFTS = 4
 
-export default function HomeView({ drafts, onDraft, onCreate, onNavigate }: HomeViewProps) {
+/** Where a brand starts: something new from one field, what was begun, and templates to begin with. */
+export default function HomeView({
+  brand,
+  drafts,
+  onDraft,
+  onTemplateDraft,
+  onIdea,
+  onInspect,
+  onNavigate,
+}: HomeViewProps) {
   const { t } = useLocale()
   const recent = drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)).slice(0, SHOWN_DRAFTS)
   return (
     <div className="home">
-      <h1 className="home-title">{t('Finden. Anpassen. Posten.')}</h1>
-      {recent.length === 0 ? (
-        <EmptyState
-          title={t('Noch keine Entwürfe gespeichert.')}
-          text={t('Gestalte und speichere deinen ersten Beitrag.')}
-          action={
-            <Button look="primary" icon={Plus} onClick={() => onCreate()}>
-              {t('Ersten Beitrag erstellen')}
-            </Button>
-          }
-        />
-      ) : (
+      <header>
+        <h1 className="home-title">{t('Finden. Anpassen. Posten.')}</h1>
+        <p className="home-sub">
+          {t('Füg einen TikTok-Link ein, nenn eine Nische oder schreib deine Idee.')}
+        </p>
+        <StartField onIdea={onIdea} onInspect={onInspect} onNavigate={onNavigate} />
+      </header>
+      {recent.length > 0 && (
         <section aria-labelledby="home-continue">
           <header className="home-section-head">
-            <h2 id="home-continue">{t('Weiterarbeiten')}</h2>
+            <h2 id="home-continue">{t('Weitermachen')}</h2>
             <button type="button" className="home-link" onClick={() => onNavigate('library')}>
               {t('Alle Beiträge')}
             </button>
@@ -35,6 +39,13 @@ export default function HomeView({ drafts, onDraft, onCreate, onNavigate }: Home
           <DraftGrid drafts={recent} onDraft={onDraft} />
         </section>
       )}
+      <StarterTemplateGrid
+        compact={recent.length > 0}
+        contentLanguage={brand.brandLanguage}
+        brand={brand.brand}
+        limit={recent.length > 0 ? 6 : 12}
+        onOpen={onTemplateDraft}
+      />
     </div>
   )
 }

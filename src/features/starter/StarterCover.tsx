@@ -1,0 +1,45 @@
+import './StarterCover.css'
+import { useEffect, useState } from 'react'
+import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { useNearViewport } from '../../kit/use-near-viewport.ts'
+import type { StarterCard } from '../../models/starter/starter-gallery.ts'
+import { starterCover } from './starter-covers.ts'
+
+/** The first slide of a starter template; until it is drawn, its photo with its words. */
+export function StarterCover({
+  card,
+  language,
+  brand,
+}: {
+  card: StarterCard
+  language: string
+  brand: string
+}) {
+  const [box, near] = useNearViewport<HTMLSpanElement>('240px')
+  const [drawn, setDrawn] = useState({ key: '', address: '' })
+  const key = [card.id, language, brand].join('|')
+
+  useEffect(() => {
+    if (!near) return
+    let wanted = true
+    starterCover({ id: card.id, language, brand }).then((address) => {
+      if (wanted) setDrawn({ key, address })
+    })
+    return () => {
+      wanted = false
+    }
+  }, [near, card.id, language, brand, key])
+
+  return (
+    <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
+      {drawn.key === key && drawn.address ? (
+        <img src={drawn.address} alt="" draggable={false} />
+      ) : (
+        <>
+          {card.cover && <ThumbnailImage src={card.cover} />}
+          <span className="starter-cover-hook">{card.hook}</span>
+        </>
+      )}
+    </span>
+  )
+}

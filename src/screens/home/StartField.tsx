@@ -1,0 +1,106 @@
+import './StartField.css'
+import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
+import { type FormEvent, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { handOffTemplateQuery, openLinkFlow } from '../../clients/start-routing.ts'
+import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import type { HomeViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import {
+  detectStartIntent,
+  INTENT_ACTIONS,
+  INTENT_HINTS,
+  LINK_PROBLEMS,
+  type SocialLink,
+} from '../../models/navigation/start-intent.ts'
+
+const WAYS = [
+  { kind: 'link', name: 'Link' },
+  { kind: 'niche', name: 'Nische' },
+  { kind: 'idea', name: 'Idee' },
+] as const
+const ICONS = { empty: Lightbulb, link: Link, niche: Compass, idea: Lightbulb }
+const MAX_LENGTH = 600
+
+/** One field for whatever someone starts from: a captured post, a niche to look into or an idea. */
+export function StartField({
+  onIdea,
+  onInspect,
+  onNavigate,
+}: Pick<HomeViewProps, 'onIdea' | 'onInspect' | 'onNavigate'>) {
+  const { t } = useLocale()
+  const input = useRef<HTMLInputElement>(null)
+  const [text, setText] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [problem, setProblem] = useState({ message: '', canRetry: false })
+  const intent = detectStartIntent(text)
+
+  async function openLink(link: SocialLink): Promise<void> {
+    setBusy(true)
+    const result = await openLinkFlow(link, {
+      fetchImpl: workspaceFetch,
+      onInspect: (post) => onInspect(post as Parameters<typeof onInspect>[0]),
+      onNavigate,
+      runPendingResearch: () => desktopBridge()?.runPendingResearch?.(),
+    })
+    setBusy(false)
+    if (result.kind === 'unsupported') setProblem({ message: LINK_PROBLEMS[result.reason], canRetry: false })
+    if (result.kind === 'error') setProblem({ message: result.message, canRetry: true })
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    if (busy) return
+    setProblem({ message: '', canRetry: false })
+    if (intent.kind === 'empty') input.current?.focus()
+    else if (intent.kind === 'link') void openLink(intent.link)
+    else if (intent.kind === 'idea') onIdea(intent.text)
+    else {
+      handOffTemplateQuery(intent.text)
+      onNavigate('discover')
+    }
+  }
+
+  return (
+    <search>
+      <form className="start-field" onSubmit={submit}>
+        <div className="start-field-box">
+          <Icon icon={ICONS[intent.kind]} size={20} />
+          <input
+            ref={input}
+            value={text}
+            maxLength={MAX_LENGTH}
+            autoComplete="off"
+            spellCheck={false}
+            aria-label={t('TikTok-Link, Nische oder Idee')}
+            placeholder={t('TikTok-Link, Nische oder Idee')}
+            onChange={(event) => {
+              setText(event.target.value)
+              setProblem({ message: '', canRetry: false })
+            }}
+          />
+          <Button type="submit" look="primary" size="main" trailing={ArrowRight} busy={busy}>
+            {t(INTENT_ACTIONS[intent.kind])}
+          </Button>
+        </div>
+        <ul className="start-field-ways" aria-label={t('So geht es weiter')}>
+          {WAYS.map(({ kind, name }) => (
+            <li key={kind} aria-current={intent.kind === kind || undefined}>
+              <strong>{t(name)}</strong> {t(INTENT_HINTS[kind])}
+            </li>
+          ))}
+        </ul>
+        <p className="start-field-problem" role="status">
+          {problem.message && t(problem.message)}
+          {problem.canRetry && (
+            <Button type="submit" size="compact">
+              {t('Erneut versuchen')}
+            </Button>
+          )}
+        </p>
+      </form>
+    </search>
+  )
+}
