@@ -117,6 +117,11 @@ export function startProgram(args, options = {}) {
   const program = spawn(nodeProgram(), args, { cwd: root, stdio: 'inherit', ...options })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal))
   program.on('exit', (code) => process.exit(code ?? 0))
+  // A killed npm doesn't pass the signal on through its shell.
+  const parent = process.ppid
+  if (process.env.npm_lifecycle_event) {
+    setInterval(() => process.ppid !== parent && program.kill(), 1000).unref()
+  }
   return program
 }
 
