@@ -82,6 +82,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const page = useAppState(app, (state) => state.page)
   const allDrafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
   const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels ?? null)
+  const pendingTrash = useAppState(app, (state) => state.pendingTrash)
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
   const { commands } = app
@@ -105,7 +106,16 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
         />
       )
     case 'library':
-      return <ContentHub drafts={allDrafts} onDraft={commands.openDraft} onCreate={create} />
+      return (
+        <ContentHub
+          drafts={allDrafts}
+          onDraft={commands.openDraft}
+          onCreate={create}
+          onTrash={commands.trashDraft}
+          onPurge={commands.purgeDrafts}
+          pendingTrash={pendingTrash}
+        />
+      )
     case 'resources':
       return <ResourceLibrary brand={brand} onDraft={commands.openTemplateDraft} />
     case 'studio':

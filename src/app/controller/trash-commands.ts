@@ -7,12 +7,29 @@ import { changeDraft } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 
 const CONFIRMED_FOR_GOOD = 'KMOVI_OLVBSBJ_VKDCBG'
+/** The service deletes this many together. */
+const MOST_AT_ONCE = 200
 
 export function createTrashCommands(app: AppController): TrashCommands {
   const { commands } = app
   const workspaceId = app.workspace.id
   /** One at a time. */
   let running = false
+
+  function forget(removed: string[]): void {
+    app.update(({ brandState }) =>
+      brandState
+        ? {
+            brandState: {
+              ...brandState,
+              drafts: brandState.drafts.filter(({ id }) => !removed.includes(id)),
+            },
+          }
+        : {},
+    )
+    // Edits of a draft that is gone would be offered to the service for ever.
+    for (const id of removed) dropUnsaved(deviceStorage(workspaceId), id)
+  }
 
   return {
     async trashDraft(draft, trashed = true) {
@@ -47,25 +64,16 @@ export function createTrashCommands(app: AppController): TrashCommands {
       running = true
       app.update({ pendingTrash: ids.length === 1 ? ids[0]! : 'all' })
       try {
-        const { removed } = await apiRequest<{ removed: string[] }>(
-          'drafts/purge',
-          { ids, confirm: CONFIRMED_FOR_GOOD },
-          { workspaceId },
-        )
-        app.update(({ brandState }) =>
-          brandState
-            ? {
-                brandState: {
-                  ...brandState,
-                  drafts: brandState.drafts.filter(({ id }) => !removed.includes(id)),
-                },
-              }
-            : {},
-        )
-        // Edits of a draft that is gone would be offered to the service for ever.
-        for (const id of removed) dropUnsaved(deviceStorage(workspaceId), id)
-        if (removed.length === 1) commands.notify('Entwurf endgültig gelöscht.')
-        else commands.notify('{count} Entwürfe endgültig gelöscht.', { count: removed.length })
+        for (let start = 0; start < ids.length; start += MOST_AT_ONCE) {
+          const { removed } = await apiRequest<{ removed: string[] }>(
+            'drafts/purge',
+            { ids: ids.slice(start, start + MOST_AT_ONCE), confirm: CONFIRMED_FOR_GOOD },
+            { workspaceId },
+          )
+          forget(removed)
+        }
+        if (ids.length === 1) commands.notify('Entwurf endgültig gelöscht.')
+        else commands.notify('{count} Entwürfe endgültig gelöscht.', { count: ids.length })
         return true
       } catch (error) {
         commands.fail(error)

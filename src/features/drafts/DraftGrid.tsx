@@ -1,5 +1,5 @@
 import './DraftGrid.css'
-import { memo, startTransition, useEffect, useState } from 'react'
+import { memo } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
@@ -10,8 +10,6 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
 
-const FIRST_CARDS = 24
-
 /** Saved slideshows as cards, in the order given. */
 export function DraftGrid({
   drafts,
@@ -21,13 +19,9 @@ export function DraftGrid({
   onDraft: (draft: Draft) => void
 }) {
   const activity = useActivityCenter()
-  // The page shows with what fits on it; the rest of a long list follows without holding anything up.
-  const [whole, setWhole] = useState(false)
-  useEffect(() => startTransition(() => setWhole(true)), [])
-  const shown = whole ? drafts : drafts.slice(0, FIRST_CARDS)
   return (
     <ul className="draft-grid">
-      {shown.map((draft) => (
+      {drafts.map((draft) => (
         <li key={draft.id}>
           <DraftDeck draft={draft} status={activity?.draftStatus(draft.id)} onDraft={onDraft} />
         </li>

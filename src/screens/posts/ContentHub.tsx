@@ -1,37 +1,210 @@
-import { Plus } from 'lucide'
+import '../../features/drafts/DraftGrid.css'
+import './ContentHub.css'
+import { ChevronLeft, ChevronRight, Plus } from 'lucide'
+import { useDeferredValue, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { DraftGrid } from '../../features/drafts/DraftGrid.tsx'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { Segmented } from '../../kit/Segmented.tsx'
+import { Select } from '../../kit/Select.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { DraftCard } from './DraftCard.tsx'
+import { type DraftFilter, type DraftSort, listDrafts } from './list-drafts.ts'
 
-/** Every saved slideshow of the brand. */
-export default function ContentHub({
-  drafts,
-  onDraft,
-  onCreate,
-}: Pick<ContentHubProps, 'drafts' | 'onDraft' | 'onCreate'>) {
+const CARDS_PER_PAGE = 15
+
+type DraftsProps = Pick<
+  ContentHubProps,
+  'drafts' | 'onDraft' | 'onCreate' | 'onTrash' | 'onPurge' | 'pendingTrash'
+>
+
+/** Every saved slideshow of the brand, and those in the trash. */
+export default function ContentHub(props: DraftsProps) {
+  const { drafts, onDraft, onCreate, onTrash, onPurge, pendingTrash } = props
   const { t } = useLocale()
-  const shown = drafts
-    .filter(({ trashedAt }) => !trashedAt)
-    .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+  const activity = useActivityCenter()
+  const [view, setView] = useState<'active' | 'trash'>('active')
+  const [search, setSearch] = useState('')
+  const [sort, setSort] = useState<DraftSort>('recent')
+  const [filter, setFilter] = useState<DraftFilter>('all')
+  const [chosenPage, setPage] = useState(1)
+  const settledSearch = useDeferredValue(search)
+
+  const trashed = drafts.filter(({ trashedAt }) => trashedAt)
+  const active = drafts.filter(({ trashedAt }) => !trashedAt)
+  const inView = view === 'trash' ? trashed : active
+  const found = listDrafts(inView, { search: settledSearch, filter, sort })
+  const pages = Math.max(1, Math.ceil(found.length / CARDS_PER_PAGE))
+  const page = Math.min(chosenPage, pages)
+  const shown = found.slice((page - 1) * CARDS_PER_PAGE, page * CARDS_PER_PAGE)
+
+  /** Whatever changes the list starts it at its first page. */
+  const fromStart =
+    <Value,>(change: (value: Value) => void) =>
+    (value: Value) => {
+      change(value)
+      setPage(1)
+    }
   const create = (
     <Button look="primary" icon={Plus} onClick={() => onCreate()}>
       {t('Neue Slideshow')}
     </Button>
   )
+
   return (
     <>
-      <PageHead title={t('Beiträge')} meta={shown.length || undefined} actions={shown.length > 0 && create} />
-      {shown.length > 0 ? (
-        <DraftGrid drafts={shown} onDraft={onDraft} />
-      ) : (
+      <PageHead
+        title={t('Beiträge')}
+        sub={t('Alles, was du gemacht hast – und wohin es ging.')}
+        actions={active.length > 0 && create}
+      />
+      <div className="hub-tools">
+        <Segmented
+          label={t('Beiträge')}
+          value={view}
+          options={[
+            { value: 'active', label: `${t('Entwürfe')} ${active.length}` },
+            { value: 'trash', label: `${t('Papierkorb')} ${trashed.length}` },
+          ]}
+          onChange={fromStart(setView)}
+        />
+        {view === 'trash' && trashed.length > 0 && (
+          <EmptyTrash ids={trashed.map(({ id }) => id)} onPurge={onPurge} busy={pendingTrash !== null} />
+        )}
+        {view === 'active' && active.length > 0 && (
+          <>
+            <TextField
+              type="search"
+              className="hub-search"
+              label={t('Beiträge durchsuchen')}
+              labelHidden
+              placeholder={t('Beiträge suchen')}
+              value={search}
+              onChange={fromStart(setSearch)}
+            />
+            <Select
+              label={t('Entwurfsstatus filtern')}
+              labelHidden
+              value={filter}
+              options={[
+                { value: 'all', label: t('Alle Entwürfe') },
+                { value: 'unfinished', label: t('Unvollständig') },
+                { value: 'text', label: t('Textentwürfe') },
+              ]}
+              onChange={fromStart(setFilter)}
+            />
+            <Select
+              label={t('Entwürfe sortieren')}
+              labelHidden
+              value={sort}
+              options={[
+                { value: 'recent', label: t('Zuletzt bearbeitet') },
+                { value: 'title', label: t('Titel (A–Z)') },
+              ]}
+              onChange={fromStart(setSort)}
+            />
+          </>
+        )}
+      </div>
+      {shown.length > 0 && (
+        <ul className="draft-grid">
+          {shown.map((draft) => (
+            <li key={draft.id}>
+              <DraftCard
+                draft={draft}
+                onDraft={onDraft}
+                onTrash={onTrash}
+                onPurge={onPurge}
+                pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
+                status={activity?.draftStatus(draft.id)}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      {shown.length === 0 && inView.length > 0 && (
         <EmptyState
-          title={t('Noch keine Entwürfe gespeichert.')}
-          text={t('Gestalte und speichere deinen ersten Beitrag.')}
+          title={t('Keine passenden Entwürfe')}
+          text={t('Passe die Suche oder den Statusfilter an.')}
+          action={
+            <Button
+              onClick={() => {
+                setSearch('')
+                setFilter('all')
+                setPage(1)
+              }}
+            >
+              {t('Filter zurücksetzen')}
+            </Button>
+          }
+        />
+      )}
+      {inView.length === 0 && view === 'trash' && (
+        <EmptyState
+          title={t('Dein Papierkorb ist leer')}
+          text={t('Gelöschte Entwürfe kannst du hier wiederherstellen.')}
+        />
+      )}
+      {inView.length === 0 && view === 'active' && (
+        <EmptyState
+          title={t('Noch nichts hier')}
+          text={t('Erstelle eine Slideshow aus deiner eigenen Idee.')}
           action={create}
         />
+      )}
+      {pages > 1 && (
+        <nav className="hub-pager" aria-label={t('Seite')}>
+          <IconButton
+            icon={ChevronLeft}
+            label={t('Vorherige Seite')}
+            disabled={page === 1}
+            onClick={() => setPage(page - 1)}
+          />
+          <span>
+            {t('Seite')} {page} {t('von')} {pages}
+          </span>
+          <IconButton
+            icon={ChevronRight}
+            label={t('Nächste Seite')}
+            disabled={page === pages}
+            onClick={() => setPage(page + 1)}
+          />
+        </nav>
+      )}
+    </>
+  )
+}
+
+function EmptyTrash({ ids, onPurge, busy }: Pick<DraftsProps, 'onPurge'> & { ids: string[]; busy: boolean }) {
+  const { t } = useLocale()
+  const [asks, setAsks] = useState(false)
+  const text =
+    ids.length === 1
+      ? '{count} Entwurf wird unwiderruflich gelöscht.'
+      : '{count} Entwürfe werden unwiderruflich gelöscht.'
+  return (
+    <>
+      <Button look="danger" disabled={busy} onClick={() => setAsks(true)}>
+        {t('Papierkorb leeren')}
+      </Button>
+      {asks && (
+        <ConfirmDialog
+          title={t('Papierkorb leeren?')}
+          confirmLabel={t('Endgültig löschen')}
+          busyLabel={t('Wird gelöscht …')}
+          busy={busy}
+          onCancel={() => setAsks(false)}
+          onConfirm={async () => {
+            if (await onPurge(ids)) setAsks(false)
+          }}
+        >
+          {t(text, { count: ids.length })} {t('Bereits veröffentlichte Beiträge bleiben erhalten.')}
+        </ConfirmDialog>
       )}
     </>
   )

@@ -1,0 +1,142 @@
+import './DraftCard.css'
+import { Ellipsis, Trash2, TriangleAlert } from 'lucide'
+import { memo, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { ContentHubProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { DeckCard } from '../../kit/DeckCard.tsx'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { MenuButton } from '../../kit/menus.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import {
+  displayRelativeDate,
+  draftContentState,
+  draftDisplayTitle,
+} from '../../models/drafts/draft-presentation.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+
+const warning = { tone: 'attention', icon: TriangleAlert } as const
+
+interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash' | 'onPurge'> {
+  draft: Draft
+  /** On its way into or out of the trash. */
+  pendingTrash: boolean
+  status: StatusRecord | null | undefined
+}
+
+/** A saved slideshow with what can be done to it as a whole. News of one must not draw the others again. */
+export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
+  const { draft, onDraft, onTrash, pendingTrash, status } = props
+  const { t } = useLocale()
+  const [asksToTrash, setAsksToTrash] = useState(false)
+  const title = draftDisplayTitle({ ...draft })
+  const content = draftContentState({ ...draft })
+  const slides = t(draft.slides.length === 1 ? '{count} Slide' : '{count} Slides', {
+    count: draft.slides.length,
+  })
+  const look = { picture: <DraftArtwork draft={draft} />, single: draft.slides.length < 2, title }
+
+  if (draft.trashedAt) {
+    const date = displayRelativeDate(draft.trashedAt)
+    return (
+      <div className="draft-card">
+        <DeckCard {...look} meta={`${slides} · ${t('Gelöscht {date}', { date })}`} />
+        <TrashedActions {...props} title={title} />
+      </div>
+    )
+  }
+
+  const lacks = content.kind === 'draft' ? [] : [t(content.detail)]
+  const state = status ? (
+    <StatusChip status={status} size="sm" onPicture />
+  ) : (
+    <Chip size="sm" onPicture {...(content.kind === 'unfinished' && warning)}>
+      {t(draft.example ? 'Beispiel' : content.label)}
+    </Chip>
+  )
+  return (
+    <div className="draft-card">
+      <DeckCard
+        {...look}
+        chip={state}
+        progress={status?.state === 'running' ? status.progress : null}
+        meta={[slides, displayRelativeDate(draft.updatedAt), ...lacks].join(' · ')}
+        onOpen={() => onDraft(draft)}
+        corner={
+          <MenuButton
+            label={t('Weitere Entwurfsaktionen')}
+            title={t('Weitere Entwurfsaktionen')}
+            className="icon-button icon-button-compact on-picture"
+            items={[
+              {
+                label: t('In den Papierkorb'),
+                icon: Trash2,
+                danger: true,
+                disabled: pendingTrash,
+                onSelect: () => setAsksToTrash(true),
+              },
+            ]}
+          >
+            <Icon icon={Ellipsis} size={14} />
+          </MenuButton>
+        }
+      />
+      {asksToTrash && (
+        <ConfirmDialog
+          title={t('In den Papierkorb verschieben?')}
+          confirmLabel={t('In den Papierkorb')}
+          onCancel={() => setAsksToTrash(false)}
+          onConfirm={() => {
+            setAsksToTrash(false)
+            void onTrash(draft, true)
+          }}
+        >
+          {t(
+            '„{title}“ kommt in den Papierkorb. Du kannst es dort wiederherstellen. Veröffentlichte Beiträge bleiben online.',
+            { title },
+          )}
+        </ConfirmDialog>
+      )}
+    </div>
+  )
+})
+
+function TrashedActions({
+  draft,
+  title,
+  onTrash,
+  onPurge,
+  pendingTrash,
+}: DraftCardProps & { title: string }) {
+  const { t } = useLocale()
+  const [asksToDelete, setAsksToDelete] = useState(false)
+  return (
+    <div className="draft-card-actions">
+      <Button size="compact" disabled={pendingTrash} onClick={() => void onTrash(draft, false)}>
+        {t(pendingTrash ? 'Wird bearbeitet …' : 'Wiederherstellen')}
+      </Button>
+      <Button size="compact" look="danger" disabled={pendingTrash} onClick={() => setAsksToDelete(true)}>
+        {t('Endgültig löschen')}
+      </Button>
+      {asksToDelete && (
+        <ConfirmDialog
+          title={t('Endgültig löschen?')}
+          confirmLabel={t('Endgültig löschen')}
+          busyLabel={t('Wird gelöscht …')}
+          busy={pendingTrash}
+          onCancel={() => setAsksToDelete(false)}
+          onConfirm={async () => {
+            if (await onPurge([draft.id])) setAsksToDelete(false)
+          }}
+        >
+          <strong>{title}</strong> {t('wird unwiderruflich gelöscht.')}{' '}
+          {t('Bereits veröffentlichte Beiträge bleiben erhalten.')}
+        </ConfirmDialog>
+      )}
+    </div>
+  )
+}

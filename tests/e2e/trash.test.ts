@@ -1,0 +1,53 @@
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+  for (let n = 0; n < 230; n++) {
+    const { body } = await service.request('/api/drafts', {
+      body: { title: `Old idea ${n}`, slides: [{ title: 'x', body: '' }] },
+    })
+    await service.request('/api/drafts/trash', { body: { id: body.id, trashed: true } })
+  }
+  for (const title of ['Green tea', 'Cold water']) {
+    await service.request('/api/drafts', { body: { title, slides: [{ title, body: '' }] } })
+  }
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const open = (page: Page, title: string) => page.getByRole('button', { name: title, exact: true })
+const inDialog = (page: Page, name: string) => page.getByRole('dialog').getByRole('button', { name })
+const storedTitles = async () =>
+  (await service.request('/api/state')).body.drafts.map(({ title }: { title: string }) => title)
+
+test('a slideshow is thrown away, fetched back, and the trash is emptied for good', async () => {
+  const { page, complaints } = await openPage(service.url)
+  await page.getByRole('button', { name: 'All posts' }).click()
+  await page.getByRole('searchbox', { name: 'Search posts' }).fill('GREEN')
+  await open(page, 'Cold water').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'More draft actions' }).click()
+  await page.getByRole('menuitem', { name: 'Move to trash' }).click()
+  await inDialog(page, 'Move to trash').click()
+  await page.getByText('No matching drafts').waitFor()
+  await page.getByRole('button', { name: 'Reset filters' }).click()
+  await open(page, 'Cold water').waitFor()
+
+  await page.getByRole('radio', { name: 'Trash 231' }).check()
+  const thrown = page.getByRole('article').filter({ hasText: 'Green tea' }).locator('..')
+  await thrown.getByRole('button', { name: 'Restore' }).click()
+  await page.getByRole('radio', { name: 'Drafts 2' }).check()
+  await open(page, 'Green tea').waitFor()
+
+  await page.getByRole('radio', { name: 'Trash 230' }).check()
+  await page.getByRole('button', { name: 'Empty trash' }).click()
+  await inDialog(page, 'Delete for good').click()
+  await page.getByText('Your trash is empty').waitFor()
+  expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea'])
+  expect(complaints).toEqual([])
+})
