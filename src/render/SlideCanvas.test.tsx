@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { t } from '../locales/translate.ts'
 import type { Slide, SlideDesign } from '../models/slide/slide-types.ts'
 import { SlideCanvas } from './SlideCanvas.tsx'
 
@@ -17,23 +18,29 @@ function shown(): HTMLCanvasElement {
 }
 
 function corner(): string {
-  const [red, green, blue] = shown().getContext('2d')!.getImageData(2, 2, 1, 1).data
+  const ctx = new OffscreenCanvas(4, 4).getContext('2d')!
+  if (shown().width > 0) ctx.drawImage(shown(), 0, 0)
+  const [red, green, blue] = ctx.getImageData(2, 2, 1, 1).data
   return `#${[red, green, blue].map((byte) => byte!.toString(16).padStart(2, '0')).join('')}`
 }
 
 /** Anything drawn later covers the mark. */
 function mark(): void {
-  const ctx = shown().getContext('2d')!
+  const canvas = new OffscreenCanvas(8, 8)
+  const ctx = canvas.getContext('2d')!
   ctx.fillStyle = MARK
   ctx.fillRect(0, 0, 8, 8)
+  shown().getContext('bitmaprenderer')!.transferFromImageBitmap(canvas.transferToImageBitmap())
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 test('shows the newest slide in full size and tells what it is', async () => {
-  const { rerender } = await render(<SlideCanvas slide={aSlide('One')} index={0} total={3} />)
+  const { rerender } = await render(<SlideCanvas t={t} slide={aSlide('One')} index={0} total={3} />)
   for (const background of ['#111111', '#222222', BLUE]) {
-    await rerender(<SlideCanvas slide={aSlide('[[#ff0000|Two]] now', { background })} index={1} total={3} />)
+    await rerender(
+      <SlideCanvas t={t} slide={aSlide('[[#ff0000|Two]] now', { background })} index={1} total={3} />,
+    )
   }
   await vi.waitFor(() => expect(corner()).toBe(BLUE))
   expect([shown().width, shown().height]).toEqual([1080, 1350])
@@ -50,7 +57,7 @@ for (const { element, width, height } of thumbnails) {
     await render(
       <div style={{ width: element }}>
         <style>{'.fill { width: 100% }'}</style>
-        <SlideCanvas slide={aSlide('Small')} thumbnail className="fill" />
+        <SlideCanvas t={t} slide={aSlide('Small')} thumbnail className="fill" />
       </div>,
     )
     await vi.waitFor(() => expect(corner()).toBe(GREEN))
@@ -59,7 +66,9 @@ for (const { element, width, height } of thumbnails) {
 }
 
 test('the background under edited texts is drawn again only when it changes itself', async () => {
-  const background = (slide: Slide) => <SlideCanvas slide={slide} index={0} total={1} hideText hideLayers />
+  const background = (slide: Slide) => (
+    <SlideCanvas t={t} slide={slide} index={0} total={1} hideText hideLayers />
+  )
   const { rerender } = await render(background(aSlide('Before')))
   await vi.waitFor(() => expect(corner()).toBe(GREEN))
   // Fonts that finish loading redraw it once more.
@@ -77,10 +86,10 @@ test('the background under edited texts is drawn again only when it changes itse
 
 test('a picture that cannot be loaded is reported once and leaves the last drawing', async () => {
   const onError = vi.fn()
-  const { rerender } = await render(<SlideCanvas slide={aSlide('Fine')} onError={onError} />)
+  const { rerender } = await render(<SlideCanvas t={t} slide={aSlide('Fine')} onError={onError} />)
   await vi.waitFor(() => expect(corner()).toBe(GREEN))
   const broken = aSlide('Broken', { background: BLUE }, 'data:image/png;base64,AAAA')
-  await rerender(<SlideCanvas slide={broken} onError={onError} />)
+  await rerender(<SlideCanvas t={t} slide={broken} onError={onError} />)
   await vi.waitFor(() => expect(onError).toHaveBeenCalled())
   expect(onError.mock.calls).toEqual([['Dein neues Bild konnte nicht geladen werden.']])
   expect(corner()).toBe(GREEN)

@@ -1,14 +1,16 @@
 import { memo, useEffect, useRef } from 'react'
-import { t } from '../locales/translate.ts'
+import type { TextValues } from '../locales/translate.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { createSlidePainter, type SlidePainter, type SlidePicture } from './slide-painter.ts'
 
 export interface SlideCanvasProps extends SlidePicture {
+  /** From `useLocale()`, so that the label follows the language. */
+  t: (german: string, values?: TextValues) => string
   className?: string
 }
 
 /** Shows a slide. Everything in the interface that shows a rendered slide shows it through this. */
-export const SlideCanvas = memo(function SlideCanvas({ className = '', ...picture }: SlideCanvasProps) {
+export const SlideCanvas = memo(function SlideCanvas({ t, className = '', ...picture }: SlideCanvasProps) {
   const element = useRef<HTMLCanvasElement>(null)
   const painter = useRef<SlidePainter>(null)
 

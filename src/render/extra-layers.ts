@@ -223,14 +223,16 @@ export function drawIconLayer(
   ctx.lineCap = 'round'
   ctx.lineJoin = 'round'
   ctx.strokeStyle = color
-  for (const element of node) {
-    const path = iconPath(element)
-    if (fill !== 'none' && FILLED_ELEMENTS.has(element[0])) {
-      ctx.fillStyle = fill
-      ctx.fill(path)
-    }
-    ctx.stroke(path)
+  const shapes = node.map((element) => ({
+    path: iconPath(element),
+    encloses: FILLED_ELEMENTS.has(element[0]),
+  }))
+  // All fills lie under all strokes: a filled face keeps its eyes.
+  if (fill !== 'none') {
+    ctx.fillStyle = fill
+    for (const { path, encloses } of shapes) if (encloses) ctx.fill(path)
   }
+  for (const { path } of shapes) ctx.stroke(path)
   ctx.restore()
 }
 

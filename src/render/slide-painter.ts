@@ -60,10 +60,11 @@ function thumbnailScale(element: HTMLCanvasElement): number {
   return Math.min(1, wanted / SLIDE_WIDTH)
 }
 
-function copyDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
+/** Hands the pixels over, which is half the work of copying them. */
+function showDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
   element.width = drawing.width
   element.height = drawing.height
-  element.getContext('2d')?.drawImage(drawing, 0, 0)
+  element.getContext('bitmaprenderer')!.transferFromImageBitmap(drawing.transferToImageBitmap())
 }
 
 /** Keeps a canvas showing the newest picture: one draw at a time, and the last change is always drawn. */
@@ -107,7 +108,7 @@ export function createSlidePainter(element: HTMLCanvasElement): SlidePainter {
         const options = { hideText, hideLayers, scale }
         await drawSlide(drawing, slide, index, total, theme, brand, image, language, options)
         if (stopped) return
-        copyDrawing(drawing, element)
+        showDrawing(drawing, element)
         drawn = true
       } finally {
         releaseCanvas(drawing)

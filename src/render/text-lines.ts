@@ -1,5 +1,7 @@
+import { clamp } from '../models/core/numbers.ts'
 import type { Frame, TextAlign, TextLook } from '../models/slide/slide-types.ts'
 import {
+  type LookBox,
   type LookMetrics,
   normalizeBoxColor,
   normalizeTextLook,
@@ -114,6 +116,21 @@ export interface LookLines {
   frame?: { x: number; width: number } | null
 }
 
+/**
+ * Corner radii of a line's box, clockwise from the top left. Where the next line's box goes on, the
+ * corner is square: the lines share one outline without notches.
+ */
+function boxCorners(boxes: readonly (LookBox | null)[], index: number): number[] {
+  const { x, width, radius } = boxes[index]!
+  const corners = (neighbour: LookBox | null | undefined) =>
+    neighbour
+      ? [neighbour.x - x, x + width - neighbour.x - neighbour.width].map((free) => clamp(free, 0, radius))
+      : [radius, radius]
+  const [topLeft, topRight] = corners(boxes[index - 1])
+  const [bottomLeft, bottomRight] = corners(boxes[index + 1])
+  return [topLeft!, topRight!, bottomRight!, bottomLeft!]
+}
+
 function paintGround(ctx: SlideContext, request: LookLines, metrics: LookMetrics): void {
   const { lines, size, x, top, lineHeight, align = 'left', amount = 1, frame } = request
   const widths = lines.map((line) => (line.trim() ? ctx.measureText(line).width : 0))
@@ -121,8 +138,9 @@ function paintGround(ctx: SlideContext, request: LookLines, metrics: LookMetrics
   ctx.fillStyle = normalizeBoxColor(request.boxColor)
   ctx.beginPath()
   if (metrics.look === 'tiktok-box') {
-    for (const box of tiktokLineBoxes({ widths, size, lineHeight, x, top, align, amount })) {
-      if (box) ctx.roundRect(box.x, box.y, box.width, box.height, box.radius)
+    const boxes = tiktokLineBoxes({ widths, size, lineHeight, x, top, align, amount })
+    for (const [index, box] of boxes.entries()) {
+      if (box) ctx.roundRect(box.x, box.y, box.width, box.height, boxCorners(boxes, index))
     }
   } else {
     const widest = Math.max(...widths) + 2 * metrics.padX

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SlideCanvas } from '../../render/SlideCanvas.tsx'
 import { drawGallerySlide } from './slides/draw-gallery-slide.ts'
 import { GALLERY_SLIDES, type GallerySlide } from './slides/gallery-slides.ts'
@@ -27,6 +28,7 @@ function PublishedPicture({ entry }: { entry: GallerySlide }) {
 /** Slides that between them use every font, look, layer and format; `?slide=3` shows one in full size. */
 export function SlideGallery() {
   useDesktopDrawing()
+  const { t } = useLocale()
   const chosen = new URLSearchParams(location.search).get('slide')
   const shown = GALLERY_SLIDES.filter((_, index) => chosen === null || String(index) === chosen)
   return (
@@ -36,7 +38,7 @@ export function SlideGallery() {
           {entry.format ? (
             <PublishedPicture entry={entry} />
           ) : (
-            <SlideCanvas {...entry} total={entry.total ?? 6} brand="Ruruzavo" thumbnail />
+            <SlideCanvas t={t} {...entry} total={entry.total ?? 6} brand="Ruruzavo" thumbnail />
           )}
           <figcaption>
             <a href={`?tab=slides&slide=${GALLERY_SLIDES.indexOf(entry)}`}>{entry.name}</a>

@@ -1,3 +1,4 @@
+import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { SlideCanvas } from '../../render/SlideCanvas.tsx'
@@ -18,11 +19,13 @@ export function LazySlidePreview({
   language?: string
   className?: string
 }) {
+  const { t } = useLocale()
   const [box, near] = useNearViewport<HTMLSpanElement>()
   return (
     <span ref={box} className={className}>
       {near && (
         <SlideCanvas
+          t={t}
           slide={slide}
           index={index}
           total={total}
