@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { clampImagePoolLimit, createImageLimiter, requestWithSlot } from './image-pool.ts'
@@ -52,6 +53,27 @@ test('a hundred images arrive although every third is refused at first, without 
   expect(mostAfterRefusal).toBe(3)
   expect(pauses.every((ms) => ms >= 5000 && ms <= 15_000)).toBe(true)
   expect(new Set(pauses).size).toBeGreaterThan(10)
+})
+
+test('a provider that takes five images at a time and says when it goes on gives all of them', async () => {
+  const limiter = createImageLimiter()
+  const minuteMs = 120
+  let taken: number[] = []
+  let refusals = 0
+  async function request(): Promise<void> {
+    const now = Date.now()
+    taken = taken.filter((at) => now - at < minuteMs)
+    const [oldest = now] = taken
+    if (taken.length === 5) {
+      refusals++
+      throw { code: 'AI_PROVIDER_HTTP', providerStatus: 429, retryAfterMs: minuteMs - (now - oldest) }
+    }
+    taken.push(now)
+    await pause(minuteMs / 4)
+  }
+  const backoff = { sleep: () => pause(minuteMs / 6), backoffMs: () => minuteMs / 6 }
+  await Promise.all(Array.from({ length: 35 }, () => requestWithSlot({ limiter, request, ...backoff })))
+  expect(refusals).toBeLessThan(20)
 })
 
 describe('how often an image is tried again', () => {

@@ -1,17 +1,21 @@
-import { setTimeout as pause } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 
 // How many images of one creation are asked for at a time, and how often one is tried again. A provider that
-// asks us to slow down gets fewer requests for the rest of the creation, and longer pauses.
+// asks us to slow down gets fewer requests for the rest of the creation, and longer pauses. One that names the
+// time from which it takes requests again gets none before: each would be refused and cost its image a try.
 
 const MAX_IMAGE_POOL_LIMIT = 8
 const BACKOFF_IMAGE_POOL_LIMIT = 3
 const IMAGE_BACKOFF_MIN_MS = 5_000
 const IMAGE_BACKOFF_MAX_MS = 15_000
 const MAX_IMAGE_RETRIES = 2
+/** Limits per minute end by then. Nobody waits for a longer one: that allowance is used up. */
+const maxNamedWaitMs = 120_000
 
 const rateLimitCodes: ReadonlySet<unknown> = new Set(['CODEX_RATE_LIMIT', 'CHATGPT_RATE_LIMIT'])
 const backoffCodes: ReadonlySet<unknown> = new Set([
@@ -43,6 +47,8 @@ export interface ImageLimiter {
   acquire(signal?: AbortSignal): Promise<() => void>
   /** Lowers the limit for good; requests in flight finish. Returns the limit that now holds. */
   throttle(limit?: number): number
+  /** Hands out no further slot until the time is over. A later call replaces an earlier one. */
+  pause(ms: number): void
   readonly limit: number
   readonly active: number
   /** The most slots that were ever in use at once. */
@@ -60,6 +66,12 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
   let active = 0
   let peak = 0
   const waiters: (() => void)[] = []
+  let paused: NodeJS.Timeout | undefined
+
+  const isFree = () => active < limit && !paused
+  function admit(): void {
+    while (isFree() && waiters.length) waiters.shift()?.()
+  }
 
   function grant(): () => void {
     active++
@@ -69,14 +81,14 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
       if (released) return
       released = true
       active--
-      while (active < limit && waiters.length) waiters.shift()?.()
+      admit()
     }
   }
 
   return {
     acquire(signal) {
       if (signal?.aborted) return Promise.reject(aborted())
-      if (active < limit && !waiters.length) return Promise.resolve(grant())
+      if (isFree() && !waiters.length) return Promise.resolve(grant())
       return new Promise((resolve, reject) => {
         const wake = () => {
           signal?.removeEventListener('abort', giveUp)
@@ -93,6 +105,13 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
     throttle(lower = BACKOFF_IMAGE_POOL_LIMIT) {
       limit = Math.max(1, Math.min(limit, lower))
       return limit
+    },
+    pause(ms) {
+      clearTimeout(paused)
+      paused = setTimeout(() => {
+        paused = undefined
+        admit()
+      }, ms)
     },
     get limit() {
       return limit
@@ -138,7 +157,7 @@ export async function requestWithSlot<Image>({
   limiter,
   signal,
   request,
-  sleep = pause,
+  sleep = wait,
   retryDelayMs = 1000,
   backoffMs = imageBackoffMs,
   maxRetries = MAX_IMAGE_RETRIES,
@@ -155,7 +174,11 @@ export async function requestWithSlot<Image>({
       backoff = isBackoffImageError(error)
       const allowed = backoff ? maxRetries : Math.min(1, maxRetries)
       if (attempt > allowed || !isRetryableImageError(error, signal) || !canRetry(error)) throw error
-      if (backoff) limiter.throttle()
+      if (backoff) {
+        limiter.throttle()
+        const waitMs = namedWaitMs(error)
+        if (waitMs > 0 && waitMs <= maxNamedWaitMs) limiter.pause(waitMs + backoffMs())
+      }
       release()
       onRetry?.(error, { rateLimited: isRateLimitError(error), backoff, attempt, limit: limiter.limit })
     } finally {
@@ -182,6 +205,12 @@ function isRateLimitError(error: unknown): boolean {
 function isBackoffImageError(error: unknown): boolean {
   const { code, stalled, timedOut } = fieldsOf(error)
   return isRateLimitError(error) || Boolean(stalled || timedOut) || backoffCodes.has(code)
+}
+
+/** How long the provider asked us to wait; 0 when it didn't say. */
+function namedWaitMs(error: unknown): number {
+  const refusal = isImageLimitError(error)
+  return refusal.limited && refusal.retryAfter ? Date.parse(refusal.retryAfter) - Date.now() : 0
 }
 
 function fieldsOf(error: unknown): JsonRecord {

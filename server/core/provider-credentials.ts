@@ -40,12 +40,13 @@ export function createProviderCredentialStore({
   const tests = new Map<KeyProvider, KeyTest>()
   const entryOf = (provider: KeyProvider) => keychain({ service: CUSTOMER_AI_SERVICE, account: provider })
 
+  /** Side by side: every look into the keychain starts a program of its own. */
   async function eachProvider<T>(read: (provider: KeyProvider, configured: boolean) => T) {
-    const entries: [KeyProvider, T][] = []
-    for (const provider of keyProviders) {
-      entries.push([provider, read(provider, (await entryOf(provider).get()) !== '')])
-    }
-    return Object.fromEntries(entries) as Record<KeyProvider, T>
+    const entries = keyProviders.map(async (provider) => {
+      const configured = (await entryOf(provider).get()) !== ''
+      return [provider, read(provider, configured)] as const
+    })
+    return Object.fromEntries(await Promise.all(entries)) as Record<KeyProvider, T>
   }
 
   return {

@@ -1,3 +1,4 @@
+import { waitInText } from '../../../src/models/ai/image-limit.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import type { ImageTiming } from './image-run-watch.ts'
@@ -127,28 +128,23 @@ function errorTexts(value: unknown, depth = 0): string[] {
   return [value.message, value.error, value.code, value.type].flatMap((part) => errorTexts(part, depth + 1))
 }
 
-const unitMs: Record<string, number> = { d: 86_400_000, h: 3_600_000, m: 60_000, s: 1000 }
+const dayMs = 86_400_000
 
 /** The program names the end of a limit as a time, as a wait, or in a sentence. */
 function endOfLimit(errors: string, detail: string, now: number): string | undefined {
   const [, epochSeconds] = /resets_at\W+(\d{1,11})\b/.exec(errors) ?? []
   const [, waitSeconds] = /resets_in_seconds\W+(\d{1,9})\b/.exec(errors) ?? []
-  const [, wait = ''] = /(?:try again|retry|resets?)\s+(?:in|after)\s+([^.!\n]{1,60})/i.exec(detail) ?? []
   const [, date = '', clock] = /try again at (\w+ \d+\w*, \d{4} )?(\d+:\d+ ?[AP]M)/i.exec(detail) ?? []
   let end = now
   if (epochSeconds) end = Number(epochSeconds) * 1000
   else if (waitSeconds) end += Number(waitSeconds) * 1000
   else if (clock) end = nextTime(date, clock, now)
-  else {
-    for (const [, amount, unit = ''] of wait.matchAll(/(\d{1,4})\s*([dhms])/gi)) {
-      end += Number(amount) * (unitMs[unit.toLowerCase()] ?? 0)
-    }
-  }
+  else end += waitInText(detail)
   return end > now ? new Date(end).toISOString() : undefined
 }
 
 function nextTime(date: string, clock: string, now: number): number {
   const day = date.replace(/(\d)[a-z]+,/, '$1,') || new Date(now).toDateString()
   const time = Date.parse(`${day} ${clock}`)
-  return date || time > now ? time : time + unitMs.d!
+  return date || time > now ? time : time + dayMs
 }

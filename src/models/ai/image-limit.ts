@@ -73,10 +73,10 @@ function readTime(value: unknown): number {
 
 const unitMs: Readonly<Record<string, number>> = { s: 1000, m: 60_000, h: 3_600_000, d: 86_400_000 }
 const waitPhrase = /(?:try again|retry|resets?)\s+(?:in|after)\s+([^.!\r\n]{1,60})/i
-const waitPart = /(\d+(?:\.\d+)?)\s*(s|secs?|seconds?|m|mins?|minutes?|h|hrs?|hours?|d|days?)\b/gi
+const waitPart = /(\d+(?:\.\d+)?)\s*(s|secs?|seconds?|m|mins?|minutes?|h|hrs?|hours?|d|days?)(?![a-z])/gi
 
-/** Reads how long to wait from a sentence such as "Try again in 2 hours 5 minutes." */
-function waitInText(text: string): number {
+/** Reads how many milliseconds to wait from a sentence such as "Try again in 2 hours 5 minutes.", else 0. */
+export function waitInText(text: string): number {
   const wait = waitPhrase.exec(text)?.[1] ?? ''
   let total = 0
   for (const [, amount, unit = ''] of wait.matchAll(waitPart)) {
