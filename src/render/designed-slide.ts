@@ -188,15 +188,15 @@ function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, fa
   ctx.restore()
 }
 
-const BRAND_CORNERS: Partial<Record<string, [x: number, y: number, align: TextAlign]>> = {
-  'top-left': [88, 98, 'left'],
-  'top-right': [992, 98, 'right'],
-  'bottom-left': [88, 1280, 'left'],
-  'bottom-right': [992, 1280, 'right'],
-}
+const BRAND_CORNERS: ReadonlyMap<unknown, [x: number, y: number, align: TextAlign]> = new Map([
+  ['top-left', [88, 98, 'left']],
+  ['top-right', [992, 98, 'right']],
+  ['bottom-left', [88, 1280, 'left']],
+  ['bottom-right', [992, 1280, 'right']],
+])
 
 function drawBrand(ctx: SlideContext, design: SlideDesign, brand: string, family: string): void {
-  const corner = BRAND_CORNERS[design.brandPlacement ?? 'none']
+  const corner = BRAND_CORNERS.get(design.brandPlacement)
   if (!brand || !corner) return
   const [x, y, align] = corner
   ctx.save()

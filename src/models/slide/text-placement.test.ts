@@ -111,8 +111,11 @@ describe('generated slides', () => {
         expect(inArea(slide.design, 'title') && inArea(slide.design, 'body'), name).toBe(true)
         expect(validateTextFrames(slide).issues, name).toEqual([])
         expect(normalizeReferenceDesign(slide.design), name).toEqual(slide.design)
-        const { fit, requestedSize } = referenceTextSizing(ctx, slide, 'title')
+        const { fit, requestedSize, textTypography } = referenceTextSizing(ctx, slide, 'title')
         expect(fit.size / requestedSize, name).toBeGreaterThan(0.9)
+        const { titleHeight }: SlideDesign = slide.design
+        const lines = (titleHeight! * 1350) / (fit.size * textTypography.lineHeight)
+        expect(lines - fit.lines.length, `${name}: room for another line`).toBeLessThan(1)
       }
     }
   })

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import { SAFE_ZONE_PLATFORMS, type SafeZone, safeZoneRects } from './safe-zones.ts'
+import { sizingContext } from './sizing-context.ts'
 import type { Frame, SlideDesign, TextAlign, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, MIN_TEXT_FRAME, repairTextFrames } from './text-frames.ts'
 import { tiktokFrameInset } from './text-looks.ts'
@@ -135,23 +136,6 @@ export function anchorTextPosition(anchor: unknown): TextPosition {
 /*
  * Measuring
  */
-
-/**
- * Estimates widths without any font. It runs wide, so the real font always has room, and it gives
- * the interface and the service the same frames.
- */
-export function sizingContext(): MeasureContext {
-  return {
-    font: '',
-    letterSpacing: '0px',
-    measureText(text) {
-      const size = Number.parseFloat(/([\d.]+)px/.exec(this.font)?.[1] ?? '16')
-      const capitals = text.match(/[A-ZÄÖÜ]/g)?.length ?? 0
-      const spacing = Number.parseFloat(this.letterSpacing ?? '') || 0
-      return { width: (text.length * 0.58 + capitals * 0.08) * size + text.length * spacing }
-    },
-  }
-}
 
 function measure(ctx: MeasureContext, slide: PlacedSlide, role: TextRole, width: number): TextSizing {
   const { left, top, bottom } = GENERATED_TEXT_AREA

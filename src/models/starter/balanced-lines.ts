@@ -1,8 +1,8 @@
 import { roundTo } from '../core/numbers.ts'
+import { sizingContext } from '../slide/sizing-context.ts'
 import type { Slide, TextRole } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { drawnTextSizing, textAlign } from '../slide/text-sizing.ts'
-import { letterContext } from './letter-widths.ts'
 
 const NARROWEST = 0.2
 const TALL = 0.58
@@ -10,7 +10,7 @@ const TALL = 0.58
 function balanceRole(slide: Slide, role: TextRole): Slide {
   const design = slide.design!
   const [x, width] = [design[`${role}X`]!, design[`${role}Width`]!]
-  const ctx = letterContext()
+  const ctx = sizingContext()
   const fitIn = (width: number) => {
     const frame = { [`${role}Width`]: width, [`${role}Height`]: TALL }
     return drawnTextSizing(ctx, { ...slide, design: { ...design, ...frame } }, role).fit

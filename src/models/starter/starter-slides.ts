@@ -4,7 +4,6 @@ import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
-import { letterContext } from './letter-widths.ts'
 import { type SlideDesignOptions, starterSlideDesign } from './starter-design.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
 import {
@@ -170,7 +169,7 @@ export function starterSlides(
       layers: starterSlideLayers(template, index, language, brandName, pictures),
     })
     if (!fitText) return slide
-    const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true, ctx: letterContext() }))
+    const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
     return template.design ? fitted : withBodyUnderTitle(fitted)
   })
 }

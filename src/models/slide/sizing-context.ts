@@ -1,4 +1,4 @@
-import type { MeasureContext } from '../slide/text-measure.ts'
+import type { MeasureContext } from './text-measure.ts'
 
 /** Widths of kinds of letters in em, as the interface's own font has them. */
 const LETTERS: readonly [RegExp, number][] = [
@@ -11,13 +11,17 @@ const LETTERS: readonly [RegExp, number][] = [
 ]
 const OTHER_LETTER = 0.585
 
-/** How much wider or narrower the other fonts of the templates are. */
+/** How much wider or narrower the other slide fonts are. */
 const FONTS: readonly [RegExp, number][] = [
   [/Libre Baskerville/, 1.08],
+  [/Cormorant/, 0.82],
+  [/IBM Plex Mono/, 1.24],
+  [/Caveat/, 0.74],
+  [/Pinyon/, 0.78],
+  [/Bungee/, 1.27],
+  [/Oswald/, 0.8],
   [/Playfair/, 0.96],
   [/DM Serif/, 0.92],
-  [/Oswald/, 0.8],
-  [/Caveat/, 0.74],
 ]
 
 /** Letters vary by a few percent around these widths; a text that needs more room would be made smaller. */
@@ -30,13 +34,15 @@ const widthOf = (table: readonly [RegExp, number][], text: string, fallback: num
  * Measures without any font, closely enough to hug a text and to balance its lines, and alike in the
  * interface and in the service.
  */
-export function letterContext(): MeasureContext {
+export function sizingContext(): MeasureContext {
   return {
     font: '',
+    letterSpacing: '0px',
     measureText(text) {
       const size = Number.parseFloat(/([\d.]+)px/.exec(this.font)?.[1] ?? '16')
+      const spacing = Number.parseFloat(this.letterSpacing ?? '') || 0
       const em = [...text].reduce((sum, letter) => sum + widthOf(LETTERS, letter, OTHER_LETTER), 0)
-      return { width: em * size * widthOf(FONTS, this.font, 1) * RESERVE }
+      return { width: em * size * widthOf(FONTS, this.font, 1) * RESERVE + text.length * spacing }
     },
   }
 }
