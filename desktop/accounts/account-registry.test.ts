@@ -102,19 +102,20 @@ test('a login that an early version left without a profile gets one', async () =
 })
 
 for (const content of ['{"version":1,"profi', '{"version":1,"profiles":{}}']) {
-  test(`${content} is kept when new profiles are saved`, async () => {
+  test(`${content} never counts as empty, and is kept when new profiles are saved`, async () => {
     const registry = aRegistry(content)
-    await registry.add({ platform: 'tiktok' })
+    await expect(registry.list()).rejects.toThrow('Konten konnten nicht geladen werden.')
+    await Promise.all([registry.add({ platform: 'tiktok' }), registry.add({ platform: 'instagram' })])
     const kept = readdirSync(registry.folder).find((name) => name.includes('unreadable')) ?? ''
     expect(readFileSync(join(registry.folder, kept), 'utf8')).toBe(content)
-    expect(await registry.open().list()).toHaveLength(1)
+    expect(await registry.open().list()).toHaveLength(2)
   })
 }
 
 test('a file that can not be read for now stays as it is, and is read later', async () => {
   const registry = aRegistry()
   mkdirSync(registry.filePath)
-  await expect(registry.add({ platform: 'tiktok' })).rejects.toThrow('EISDIR')
+  await expect(registry.add({ platform: 'tiktok' })).rejects.toThrow('Konten konnten')
   rmSync(registry.filePath, { recursive: true })
   writeFileSync(registry.filePath, early)
   expect(await registry.list()).toHaveLength(1)

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { AccountPlatform, AccountProfile, WarmupRecord } from '../../src/models/bridge/account-types.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { readSavedJson, saveJson, setAside } from '../files/saved-json.ts'
+import { readJson, saveJson, setAside } from '../files/saved-json.ts'
 import { ACCOUNT_PARTITIONS, normalizeHandle, profilePartition, validPlatform } from './account-platforms.ts'
 import { applyWarmupUpdate, publicWarmup } from './warmup-plan.ts'
 
@@ -34,7 +35,7 @@ interface RegistryOptions {
   now?(): string
 }
 
-/** Every operation fails as long as the file can't be read. */
+/** As long as the file can't be read every operation says so; only adding a profile begins a new one. */
 export interface AccountRegistry {
   /** Of one brand, or of all. */
   list(request?: JsonRecord): Promise<AccountProfile[]>
@@ -59,11 +60,11 @@ export function createAccountRegistry({
 }: RegistryOptions): AccountRegistry {
   let reading: Promise<StoredProfile[]> | undefined
 
-  /** A file that can't be read now is tried again later: no change may replace it unseen. */
-  function profiles(): Promise<StoredProfile[]> {
-    reading ??= readProfiles(filePath).catch((error) => {
+  function keep(source: Promise<StoredProfile[]>): Promise<StoredProfile[]> {
+    reading = source.catch((cause) => {
+      // The next operation tries again: no change may replace the file unseen.
       reading = undefined
-      throw error
+      throw new AppError('Konten konnten nicht geladen werden.', { cause })
     })
     return reading
   }
@@ -71,7 +72,7 @@ export function createAccountRegistry({
   const save = (all: StoredProfile[]) => saveJson(filePath, { version: 1, profiles: all })
 
   async function open(): Promise<StoredProfile[]> {
-    const all = await profiles()
+    const all = await (reading ?? keep(readProfiles(filePath)))
     const orphans = (['instagram', 'tiktok'] as const).filter(
       (platform) =>
         !all.some((profile) => profile.legacy && profile.platform === platform) && hasLegacySession(platform),
@@ -83,6 +84,17 @@ export function createAccountRegistry({
     }
     if (orphans.length > 0) await save(all)
     return all
+  }
+
+  /** Whoever adds an account gives up on a file that makes no sense. It is kept beside the new one. */
+  async function openToAdd(): Promise<StoredProfile[]> {
+    try {
+      return await open()
+    } catch (error) {
+      if (!(error instanceof AppError && error.cause instanceof SyntaxError)) throw error
+      // Accounts that are added at the same moment share the new list.
+      return reading ? openToAdd() : keep(setAside(filePath).then(() => []))
+    }
   }
 
   async function find(id: string): Promise<{ all: StoredProfile[]; profile: StoredProfile }> {
@@ -114,7 +126,6 @@ export function createAccountRegistry({
     },
 
     async add({ platform, expectedHandle, label, workspaceId = 'main' }) {
-      const all = await open()
       if (!validPlatform(platform)) throw new Error('Nicht unterstützte Plattform.')
       const handle = normalizeHandle(expectedHandle)
       if (handle && !HANDLE.test(handle)) throw new Error('Ungültiger Konto-Handle.')
@@ -132,6 +143,7 @@ export function createAccountRegistry({
         createdAt: now(),
         ...(name ? { label: name } : {}),
       }
+      const all = await openToAdd()
       all.push(profile)
       await save(all)
       return returned(profile)
@@ -169,13 +181,11 @@ export function createAccountRegistry({
 
 const brandOf = ({ workspaceId }: Pick<StoredProfile, 'workspaceId'>) => workspaceId || 'main'
 
-/** A file that makes no sense is kept beside the new one, never overwritten. */
 async function readProfiles(file: string): Promise<StoredProfile[]> {
-  const stored = await readSavedJson(file)
+  const stored = await readJson(file)
   if (stored === undefined) return []
   const profiles = isRecord(stored) ? stored.profiles : undefined
+  if (!Array.isArray(profiles)) throw new SyntaxError('The file holds no profiles.')
   // Written by this program alone, so each record is taken as it stands.
-  if (Array.isArray(profiles)) return profiles.filter(isRecord) as unknown as StoredProfile[]
-  await setAside(file)
-  return []
+  return profiles.filter(isRecord) as unknown as StoredProfile[]
 }

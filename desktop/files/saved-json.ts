@@ -1,27 +1,17 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
-/**
- * Reads a file of the program's own. Undefined when there is none. One that can't be understood is moved aside
- * first, so that the next save never destroys what a person set up.
- */
-export async function readSavedJson(file: string): Promise<unknown> {
-  let text: string
+/** Undefined when there is no such file. Fails when it can't be read, and with a SyntaxError when it is no JSON. */
+export async function readJson(file: string): Promise<unknown> {
   try {
-    text = await readFile(file, 'utf8')
+    return JSON.parse(await readFile(file, 'utf8'))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error
   }
-  try {
-    return JSON.parse(text)
-  } catch {
-    await setAside(file)
-    return undefined
-  }
 }
 
-/** Also for files whose text is JSON but not what it should be. */
+/** Keeps a file that makes no sense beside the next one, so that no save destroys what a person set up. */
 export async function setAside(file: string): Promise<void> {
   const day = new Date().toISOString().replace(/[:.]/g, '-')
   await rename(file, `${file}.unreadable-${day}`)

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
-import { readSavedJson, saveJson, setAside } from './saved-json.ts'
+import { readJson, saveJson, setAside } from './saved-json.ts'
 
 /** The three operations of a browser extension's local storage. */
 export interface Storage {
@@ -42,13 +42,9 @@ export function createStorage(file: string): Storage {
 }
 
 async function read(file: string): Promise<JsonRecord> {
-  try {
-    const stored = await readSavedJson(file)
-    if (isRecord(stored)) return stored
-    if (stored !== undefined) await setAside(file)
-  } catch {
-    // Whatever is wrong with the file, the new one must not replace it.
-    await setAside(file).catch(() => {})
-  }
+  const stored = await readJson(file).catch(() => null)
+  if (isRecord(stored)) return stored
+  // Whatever is wrong with the file, the new one must not replace it.
+  if (stored !== undefined) await setAside(file).catch(() => {})
   return {}
 }

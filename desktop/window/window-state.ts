@@ -1,6 +1,6 @@
 import type { BaseWindow, Rectangle } from 'electron'
 import { isRecord } from '../../src/models/core/json.ts'
-import { readSavedJson, saveJson } from '../files/saved-json.ts'
+import { readJson, saveJson } from '../files/saved-json.ts'
 
 export const SMALLEST_WINDOW = { width: 900, height: 600 }
 const FIRST_WINDOW = { width: 1440, height: 920 }
@@ -11,7 +11,7 @@ export interface WindowState extends Rectangle {
 }
 
 export async function readWindowState(file: string): Promise<WindowState | undefined> {
-  const saved = await readSavedJson(file).catch(() => undefined)
+  const saved = await readJson(file).catch(() => undefined)
   if (!isRecord(saved)) return undefined
   const { x, y, width, height, maximized } = saved
   const areNumbers = [x, y, width, height].every(Number.isFinite)
