@@ -2,6 +2,7 @@ import { createAccounts } from './accounts/index.ts'
 import type { Storage } from './files/storage.ts'
 import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
+import { createResearchSession } from './research/research-session.ts'
 
 /** What the parts that work in the window are given. */
 export interface PartsContext extends Program {
@@ -18,5 +19,6 @@ export interface PartsContext extends Program {
 export async function composeParts(context: PartsContext): Promise<void> {
   const { parts, main } = context
   Object.assign(parts, createAccounts(context))
+  parts.selectResearchSession = createResearchSession(context)
   parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
 }

@@ -86,8 +86,6 @@ export interface ResearchEngine {
   heartbeat(): Promise<boolean>
   /** False when nothing was waiting or the engine may not run. */
   runUserInitiated(): Promise<unknown>
-  /** Puts the research view on the partition that belongs to the brand, or to the chosen profile. */
-  selectSession(request: { workspaceId?: string; researchProfileId?: string }): Promise<WebContentsView>
 }
 
 export interface PicturePicker {
@@ -101,6 +99,8 @@ export interface Parts {
   preview?: PublicationPreview
   proofs?: PublicationProofs
   studioMetrics?: StudioMetrics
+  /** Puts the research view where a brand, or a chosen profile of it, is signed in. */
+  selectResearchSession?: (request: JsonRecord) => Promise<WebContentsView>
   research?: ResearchEngine
   pictures?: PicturePicker
 }

@@ -90,7 +90,7 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       }
       const views = present(stack())
       const isSearching = parts.research?.isBusy() ?? false
-      if (!isSearching) await parts.research?.selectSession(recordOf(request))
+      if (!isSearching) await parts.selectResearchSession?.(recordOf(request))
       views.setBrowserVisible(true)
       if (!isSearching) await views.loadResearch(String(address))
       return browserState()

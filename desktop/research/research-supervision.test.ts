@@ -11,7 +11,6 @@ function aSupervision() {
     connect: vi.fn(async () => {}),
     heartbeat: vi.fn(async () => true),
     runUserInitiated: vi.fn(async () => false as unknown),
-    selectSession: vi.fn(),
   } satisfies ResearchEngine
   const desk = { report: vi.fn(), showResearchView: vi.fn(), parkResearchView: vi.fn() }
   const end = superviseResearch({ engine, ...desk, keepsRunning: true })
