@@ -31,11 +31,13 @@ const READ_BACK_DELAY_MS = 20_000
 
 /** From the ready runtime to the interface in its window. */
 export async function startProgram(settings: LaunchSettings, nonce: string): Promise<void> {
-  const revive = () =>
-    reviveService().then((isUp) => {
-      if (isUp) splash.close()
-      else app.quit()
-    })
+  async function revive(): Promise<void> {
+    while (!(await reviveService())) {
+      // Whoever returns to an unsaved draft needs the service after all.
+      if (await program.editor.confirmDiscard()) return app.quit()
+    }
+    splash.close()
+  }
   const program = createProgram({ settings, nonce, onServiceLost: () => void revive() })
   const splash = createSplashKeeper(program)
   const care = { service: program.service, askUser: splash.askUser, onRetry: splash.showStarting }
@@ -83,7 +85,11 @@ function createSplashKeeper(program: Program): SplashKeeper {
     return splash
   }
   return {
-    showStarting: () => open().showStarting(),
+    showStarting() {
+      if (splash) splash.showStarting()
+      // A new one begins with this.
+      else open()
+    },
     askUser: () => open().showFailure(),
     close() {
       splash?.close()

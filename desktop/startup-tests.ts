@@ -112,7 +112,8 @@ async function readPage({ appView, pageEvents }: MainWindow): Promise<JsonRecord
 
 /** Runs inside the page. */
 function describePage(): JsonRecord {
-  const text = document.body?.textContent ?? ''
+  // biome-ignore lint/performance/useDomNodeTextContent: only what a person can read tells that the page shows
+  const text = document.body?.innerText ?? ''
   return {
     heading: document.querySelector('h1')?.textContent?.trim() ?? '',
     title: document.title,

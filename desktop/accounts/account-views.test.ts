@@ -57,16 +57,14 @@ test('a page of an account never leaves its platform, nor its view', async () =>
   const view = views.viewOf(profile)
   const page = view.webContents
   await page.loadURL(HOME)
-  /** A page that is about to leave may not hear the first time. */
-  const until = (code: string, done: () => void) =>
-    vi.waitFor(async () => {
-      await page.executeJavaScript(code, true)
-      done()
-    }, 5000)
-  await until(`open('https://www.instagram.com/'); location.href = 'https://www.instagram.com/'; 0`, () => {})
-  await until(`location.href = '/away'; 0`, () => expect(platforms.requests).toContain('www.tiktok.com/away'))
+  /** The page may move on before it can answer. */
+  const act = (code: string) => page.executeJavaScript(`${code}; 0`, true).catch(() => {})
+  await act(`open('https://www.instagram.com/'); location.href = 'https://www.instagram.com/'`)
+  await act(`location.href = '/away'`)
+  await expect.poll(() => platforms.requests).toContain('www.tiktok.com/away')
   expect(page.getURL()).toBe(HOME)
-  await until(`open('${HOME}@loma'); 0`, () => expect(page.getURL()).toBe(`${HOME}@loma`))
+  await act(`open('${HOME}@loma')`)
+  await expect.poll(() => page.getURL()).toBe(`${HOME}@loma`)
   expect(stack.browserState()).toMatchObject({ surface: 'loma', url: `${HOME}@loma` })
   expect(platforms.requests.filter((request) => request.startsWith('www.instagram.com'))).toEqual([])
 })

@@ -60,6 +60,8 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     await back
     assert.equal(webContents.getURL(), `${origin}/`)
     assert.equal(webContents.navigationHistory.canGoForward(), true)
+    webContents.navigationHistory.clear()
+    assert.equal(webContents.navigationHistory.canGoForward(), false)
     webContents.close()
   },
 

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
+import { linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { desk } from './desk.ts'
 import { refusableEvent } from './event.ts'
@@ -54,12 +54,24 @@ class App extends EventEmitter {
 
   requestSingleInstanceLock(): boolean {
     const file = join(program.path('userData'), 'standin.lock')
+    const own = `${file}.${process.pid}`
+    writeFileSync(own, String(process.pid))
+    try {
+      if (!this.takeLock(file, own)) return false
+    } finally {
+      rmSync(own)
+    }
+    process.on('SIGUSR2', () => this.emit('second-instance', {}, [], process.cwd()))
+    process.on('exit', () => rmSync(file, { force: true }))
+    return true
+  }
+
+  private takeLock(file: string, own: string): boolean {
     for (;;) {
       try {
-        const handle = openSync(file, 'wx')
-        writeSync(handle, String(process.pid))
-        closeSync(handle)
-        break
+        // Whoever finds the file finds its owner in it.
+        linkSync(own, file)
+        return true
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
         const owner = Number(readFileSync(file, 'utf8'))
@@ -70,9 +82,6 @@ class App extends EventEmitter {
         rmSync(file, { force: true })
       }
     }
-    process.on('SIGUSR2', () => this.emit('second-instance', {}, [], process.cwd()))
-    process.on('exit', () => rmSync(file, { force: true }))
-    return true
   }
 
   quit(): void {

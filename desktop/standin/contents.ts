@@ -101,10 +101,17 @@ export class WebContents extends EventEmitter {
     canGoForward: (): boolean => this.historyIndex < this.historyEntries.length - 1,
     goBack: (): void => this.step(-1),
     goForward: (): void => this.step(1),
+    clear: (): void => {
+      this.historyEntries = this.historyEntries.slice(this.historyIndex, this.historyIndex + 1)
+      this.historyIndex = 0
+      this.tell('Page.resetNavigationHistory')
+    },
   }
   private readonly preferences: WebPreferences
   private readonly names: BridgeNames
-  private readonly page: Promise<Page>
+  private opened: Promise<Page> | undefined
+  /** True while the page has no process and shows nothing. */
+  private gone = false
   private readonly frames = new Map<string, Frame>()
   private readonly contexts = new Map<number, string>()
   private readonly worlds = new Map<string, Promise<number>>()
@@ -114,6 +121,8 @@ export class WebContents extends EventEmitter {
   private address = ''
   private userAgent = ''
   private load: Load | undefined
+  /** Loader of the document that finished last. */
+  private lastLoaded = ''
   /** Address of the shell's own next load; `*` for a reload or history step, whose address may be anything. */
   private ownLoad: string | undefined
   private openHandler: WindowOpenHandler | undefined
@@ -137,13 +146,22 @@ export class WebContents extends EventEmitter {
       binding: `b${secret}`,
       world: `preload-${secret}`,
     }
-    this.page = this.open()
-    this.page.catch(() => this.markDestroyed())
-    this.debugger = new Debugger(this.page)
+    this.debugger = new Debugger(() => this.page)
+    // The page opens at once; commands wait for it.
+    void this.page
+  }
+
+  private get page(): Promise<Page> {
+    if (!this.opened) {
+      this.opened = this.open()
+      this.opened.catch(() => this.markDestroyed())
+    }
+    return this.opened
   }
 
   async loadURL(url: string, { userAgent }: { userAgent?: string } = {}): Promise<void> {
     this.abortLoad()
+    this.gone = false
     const finished = new Promise<void>((resolve, reject) => {
       this.load = { url, resolve, reject }
     })
@@ -161,13 +179,17 @@ export class WebContents extends EventEmitter {
     if (load && load === this.load) {
       load.loaderId = loaderId
       if (errorText) this.failLoad(load, errorText)
-      // A load that changes only the fragment has no load event.
-      else if (!loaderId) this.finishLoad()
+      // A load that changes only the fragment has no load event; that of a quick page has come already.
+      else if (!loaderId || loaderId === this.lastLoaded) this.finishLoad()
     }
     return finished
   }
 
   reload(): void {
+    if (this.gone) {
+      this.loadURL(this.address, { userAgent: this.userAgent }).catch(() => undefined)
+      return
+    }
     this.ownLoad = '*'
     this.tell('Page.reload')
   }
@@ -234,8 +256,8 @@ export class WebContents extends EventEmitter {
 
   close(): void {
     if (this.destroyed) return
-    this.page
-      .then(({ pipe, targetId }) => pipe.send('Target.closeTarget', { targetId }))
+    this.opened
+      ?.then(({ pipe, targetId }) => pipe.send('Target.closeTarget', { targetId }))
       .catch(() => undefined)
     this.markDestroyed()
   }
@@ -256,7 +278,7 @@ export class WebContents extends EventEmitter {
     const { pipe, openPage } = await this.session.browser()
     const { targetId, sessionId } = await openPage()
     pipe.listen(sessionId, (method, params) => this.hearers[method]?.(params))
-    pipe.exited.then(() => this.markDestroyed())
+    pipe.exited.then(() => this.loseProcess())
     const send = (method: string, params?: Params) => pipe.send(method, params, sessionId)
     const { preload, additionalArguments = [], images, javascript } = this.preferences
     const documents = { resourceType: 'Document', requestStage: 'Request' }
@@ -410,8 +432,9 @@ export class WebContents extends EventEmitter {
     if (name === 'DOMContentLoaded') this.news = this.news.then(() => this.emit('dom-ready', {}))
     if (name !== 'load') return
     this.news = this.news.then(() => {
+      this.lastLoaded = loaderId
       this.emit('did-finish-load')
-      if (this.load && (!this.load.loaderId || this.load.loaderId === loaderId)) this.finishLoad()
+      if (this.load?.loaderId === loaderId) this.finishLoad()
     })
   }
 
@@ -518,6 +541,20 @@ export class WebContents extends EventEmitter {
     this.tell('Emulation.setDeviceMetricsOverride', this.metrics())
   }
 
+  /** A browser that ends by itself takes its pages along, as a crash would in Electron. */
+  private loseProcess(): void {
+    if (this.session.hasEnded) this.markDestroyed()
+    if (this.destroyed) return
+    this.opened = undefined
+    this.gone = true
+    this.worlds.clear()
+    this.historyEntries = []
+    this.historyIndex = 0
+    this.debugger.detach()
+    this.abortLoad()
+    this.emit('render-process-gone', {}, { reason: 'killed', exitCode: 1 })
+  }
+
   private markDestroyed(): void {
     if (this.destroyed) return
     this.destroyed = true
@@ -528,17 +565,17 @@ export class WebContents extends EventEmitter {
 
 /** A session of its own on the page, so that its domains and the stand-in's never mix. */
 class Debugger extends EventEmitter {
-  private readonly page: Promise<Page>
+  private readonly page: () => Promise<Page>
   private attached: Promise<{ pipe: DevtoolsPipe; sessionId: string; stop(): void }> | undefined
 
-  constructor(page: Promise<Page>) {
+  constructor(page: () => Promise<Page>) {
     super()
     this.page = page
   }
 
   attach(_protocolVersion?: string): void {
     if (this.attached) throw new Error('Another debugger is already attached to this target')
-    this.attached = this.page.then(async ({ pipe, targetId }) => {
+    this.attached = this.page().then(async ({ pipe, targetId }) => {
       const { sessionId } = (await pipe.send('Target.attachToTarget', { targetId, flatten: true })) as {
         sessionId: string
       }

@@ -74,6 +74,8 @@ export class Session extends EventEmitter {
   private running: Promise<PartitionBrowser> | undefined
   private checkPermission: PermissionCheckHandler | null = null
   private temporaryDir: string | undefined
+  /** True once the program has ended the browser. */
+  hasEnded = false
 
   constructor(partition: string) {
     super()
@@ -129,6 +131,7 @@ export class Session extends EventEmitter {
 
   /** Ends the browser in order, so that no cookie of the last seconds is lost. */
   async end(): Promise<void> {
+    this.hasEnded = true
     if (!this.running) return
     const { pipe } = await this.running
     await pipe.send('Browser.close').catch(() => undefined)
@@ -145,6 +148,10 @@ export class Session extends EventEmitter {
     if (!persistent) this.temporaryDir = mkdtempSync(join(tmpdir(), 'radarez-partition-'))
     const folder = this.temporaryDir ?? join(program.path('userData'), name)
     const pipe = new DevtoolsPipe(folder, program.switches)
+    pipe.exited.then(() => {
+      // One that ends by itself is started again with the next page.
+      if (!this.hasEnded) this.running = undefined
+    })
     const attached = new Map<string, string>()
     const waiting = new Map<string, (sessionId: string) => void>()
     const ours = new Set<string>()

@@ -1,5 +1,6 @@
 import type { WebContents, WebContentsView } from 'electron'
 import { createCrashRule } from '../crash-rule.ts'
+import { isBlank } from './addresses.ts'
 
 /** The page of a view, while there is one: a page that is closed leaves its view empty. */
 export function livePage(view: WebContentsView | undefined): WebContents | undefined {
@@ -7,21 +8,28 @@ export function livePage(view: WebContentsView | undefined): WebContents | undef
   return page?.isDestroyed() ? undefined : page
 }
 
-/** Settles as soon as the document stands, or with the load itself. */
+/** Settles as soon as the new document stands, or with the load itself. */
 export async function loadUntilDomReady(
   { webContents }: WebContentsView,
   address: string,
   load: (address: string) => Promise<void> = (target) => webContents.loadURL(target),
 ): Promise<void> {
-  let ready = () => {}
-  const domReady = new Promise<void>((resolve) => {
-    ready = resolve
-  })
-  webContents.once('dom-ready', ready)
+  const ready = Promise.withResolvers<void>()
+  let hasArrived = false
+  // The blank page of a view that was just left may still be on its way.
+  const arrive = (_event: unknown, url: string) => {
+    hasArrived ||= !isBlank(url)
+  }
+  const settle = () => {
+    if (hasArrived) ready.resolve()
+  }
+  webContents.on('did-navigate', arrive)
+  webContents.on('dom-ready', settle)
   try {
-    await Promise.race([domReady, load(address)])
+    await Promise.race([ready.promise, load(address)])
   } finally {
-    webContents.removeListener('dom-ready', ready)
+    webContents.removeListener('did-navigate', arrive)
+    webContents.removeListener('dom-ready', settle)
   }
 }
 

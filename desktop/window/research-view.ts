@@ -75,7 +75,7 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
     load(url).catch(() => {})
   })
   page.on('will-redirect', (event) => {
-    if (!isAllowedBrowserUrl(event.url)) event.preventDefault()
+    if (event.isMainFrame && !isAllowedBrowserUrl(event.url)) event.preventDefault()
   })
   page.on('did-navigate', () => {
     setError('')

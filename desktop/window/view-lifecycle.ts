@@ -197,7 +197,14 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 /** Frees what an idle platform page costs; the login lives in the partition. */
 function park(view: WebContentsView): void {
   const page = livePage(view)
-  if (page && !isBlank(page.getURL())) page.loadURL('about:blank').catch(() => {})
+  if (!page || isBlank(page.getURL())) return
+  page.loadURL('about:blank').catch(() => {})
+  // Whoever opens the view again begins afresh, instead of stepping back onto an empty page.
+  page.on('did-navigate', function beginAfresh(_event, url) {
+    if (isBlank(url)) return
+    page.removeListener('did-navigate', beginAfresh)
+    page.navigationHistory.clear()
+  })
 }
 
 function blockMedia(view: WebContentsView, blocked: boolean): void {

@@ -212,6 +212,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       lifecycle.hide({ parkAccounts: false })
       for (const view of new Set(accountViews.values())) livePage(view)?.close()
       accountViews.clear()
+      announce()
     },
 
     closePages() {

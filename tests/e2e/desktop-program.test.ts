@@ -93,6 +93,8 @@ test('platform pages open in the research browser and nowhere else', async () =>
   await inPage(`window.open('https://www.tiktok.com/search?q=tea'); window.open('https://example.com/'); 0`)
   await shows('https://www.tiktok.com/search?q=tea')
   await program.atDesk(({ desk }) => desk.clickMenu('Navigation', 'Start'))
+  // The address is there before the page is.
+  await until(() => run('research', `document.getElementById('pins')`))
   await run('research', `document.getElementById('away').click()`)
   await run('research', `document.getElementById('pins').click()`)
   await shows('https://www.pinterest.com/login/')
@@ -110,6 +112,36 @@ test('platform pages open in the research browser and nowhere else', async () =>
     `mailto:${PRODUCT_CONTACT.email}`,
   ])
   expect(platforms.requests).toEqual(['www.tiktok.com/search?q=tea', 'www.pinterest.com/login/'])
+})
+
+test('each brand is signed in for research in a place of its own, and always comes back to a page', async () => {
+  const open = (brand: string, query: string) =>
+    inPage(
+      `vazuvedDesktop.openBrowser('https://www.tiktok.com/search?q=${query}', { workspaceId: '${brand}' })`,
+    )
+  await open('main', 'tea')
+  await run('research', `document.cookie = 'owner=main'`)
+  await inPage('vazuvedDesktop.closeBrowser()')
+  // At once: the page that was left is still being given up.
+  expect(await open('main', 'cups')).toMatchObject({
+    url: 'https://www.tiktok.com/search?q=cups',
+    canGoBack: false,
+  })
+  await open('kiln', 'clay')
+  expect(await run('research', 'document.cookie')).toBe('')
+  await open('main', 'tea')
+  expect(await run('research', 'document.cookie')).toBe('owner=main')
+  await inPage('vazuvedDesktop.closeBrowser()')
+})
+
+test('an interface whose browser crashes comes back', async () => {
+  await inPage('beforeCrash = true')
+  await program.atDesk(async ({ pageAt }) => {
+    const browser = await pageAt((address) => address.startsWith('http:'))?.session.browser()
+    browser?.pipe.send('Browser.crash').catch(() => {})
+  })
+  await until(() => inPage('typeof beforeCrash === "undefined"').catch(() => false))
+  await program.opened()
 })
 
 test('an editor with unsaved changes keeps the window until its user lets go', async () => {
