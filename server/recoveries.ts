@@ -1,4 +1,5 @@
 import { removeAbandonedRuns } from './ai/codex/ended-runs.ts'
+import { removeUnusedPictures } from './ai/provider-pictures.ts'
 import type { Domains } from './compose.ts'
 import { failInterruptedCopyJobs } from './core/interrupted-copy.ts'
 import type { ServiceCore } from './core/service-core.ts'
@@ -15,6 +16,14 @@ export function startUpRepairs({ data, store, now }: ServiceCore, { mobile }: Do
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
+    {
+      failure: 'Unused AI pictures kept:',
+      run: () => {
+        // A sticker keeps what it was cut out of.
+        const sources = store.list('sticker-job').map(({ generatedPath }) => generatedPath)
+        return removeUnusedPictures(data, new Set(sources))
+      },
+    },
   ]
 }
 

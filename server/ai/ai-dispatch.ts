@@ -1,6 +1,3 @@
-import { randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type {
   AiRequest,
   DescribedAiTask,
@@ -17,6 +14,7 @@ import { aiPrompt, asRecord, knownTasks, slidesTask } from './ai-prompt.ts'
 import type { AiRouter, RoutedTextRequest } from './ai-router.ts'
 import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
+import { savePicture } from './provider-pictures.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
 import { drawStubImage } from './stub-image.ts'
 
@@ -50,6 +48,7 @@ export interface GeneratedImageRequest {
 
 /** A picture on this computer, ready to be imported. */
 export interface GeneratedImage {
+  /** Whoever imports the file removes it; one that is left goes when the service starts again. */
   path: string
   mime: 'image/png' | 'image/jpeg'
   /** In bytes. */
@@ -128,12 +127,8 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
       { signal },
     )
 
-    const folder = join(data, 'ai/provider-images')
-    const path = join(folder, `${randomUUID()}.${image.mime === 'image/png' ? 'png' : 'jpg'}`)
-    await mkdir(folder, { recursive: true })
-    await writeFile(path, image.bytes, { mode: 0o600 })
     return {
-      path,
+      path: await savePicture(data, image.bytes, image.mime),
       mime: image.mime,
       size: image.bytes.length,
       generator: 'provider-imagegen',

@@ -97,9 +97,13 @@ export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenTex
   })
 }
 
-function keyHeader(apiKey: string | null): Record<string, string> {
+export function requireVoiceKey(apiKey: string | null): string {
   if (!apiKey) throw new AppError('Für ElevenLabs ist noch kein API-Key hinterlegt.')
-  return { 'xi-api-key': apiKey }
+  return apiKey
+}
+
+function keyHeader(apiKey: string | null): Record<string, string> {
+  return { 'xi-api-key': requireVoiceKey(apiKey) }
 }
 
 function limitOf({ signal, timeoutMs = defaultTimeoutMs }: ProviderCallOptions) {

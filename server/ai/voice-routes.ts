@@ -11,7 +11,7 @@ import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ReadAiPreferences } from './ai-preferences.ts'
-import { listVoices, synthesizeVoice, voiceModels } from './provider-voice.ts'
+import { listVoices, requireVoiceKey, synthesizeVoice, voiceModels } from './provider-voice.ts'
 
 export interface VoiceRoutesOptions {
   store: DocumentStore
@@ -47,8 +47,10 @@ export function createVoiceRoutes({
   async function speak(request: IncomingMessage, input: JsonRecord): Promise<JsonRecord> {
     const { id: workspaceId } = workspaceFor(workspaceFromRequest(request, input))
     const preferences = preferencesOf(workspaceId)
+    // Said first: without a key there is no voice to choose either.
+    const apiKey = requireVoiceKey(await credentials.get('elevenlabs'))
     const { bytes, mime, model, voiceId } = await synthesizeVoice({
-      apiKey: await credentials.get('elevenlabs'),
+      apiKey,
       text: input.text,
       voiceId: input.voiceId || preferences.voiceId,
       model: input.model || preferences.voiceModel,

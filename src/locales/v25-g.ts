@@ -37,6 +37,9 @@ export default {
   'Die ChatGPT-Verbindung braucht ein App-Update. Manuelles Erstellen geht weiter.': 'The ChatGPT connection needs an app update. Manual creation still works.',
   'Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.': 'Sign in with ChatGPT to use this AI action.',
   'Dein ChatGPT-Limit ist gerade erreicht. Versuche es später erneut.': 'You’ve reached your ChatGPT limit. Try again later.',
+  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab {v0} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again after {v0}.',
+  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es am {v0}.{v1}. ab {v2} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again on {v1}/{v0} after {v2}.',
+  'Unbekannte Aktion.': 'Unknown action.',
   'ChatGPT begrenzt gerade die Anfragen. Versuche es gleich erneut.': 'ChatGPT is limiting requests right now. Try again shortly.',
   'Dieses Modell ist mit deinem ChatGPT-Plan nicht verfügbar.': 'This model isn’t available on your ChatGPT plan.',
   // The ChatGPT entry of the provider catalog

@@ -172,6 +172,7 @@ async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string
     notify('turn/completed', { turn: { id: `turn-${threadId}`, status, error } })
   if (turn.crash) process.exit(134)
   if (turn.hang) return hang()
+  if (turn.freeze) process.kill(process.pid, 'SIGSTOP')
   event({ id: 9000, method: 'item/commandExecution/requestApproval', params: { threadId } })
   for (const each of turn.events ?? []) typeof each === 'string' ? say(each) : event(each)
   if (turn.tool) notify('item/started', { item: { id: 'i0', type: turn.tool } })

@@ -15,6 +15,8 @@ export interface FakeTurn {
   delayMs?: number
   /** Never answers, ignores every polite request to end, and has a child that does the same. */
   hang?: boolean
+  /** Stops in the middle of everything, as a program does that waits for itself. */
+  freeze?: boolean
   /** Ends at once, without a word. */
   crash?: boolean
   /** What it leaves behind when it is done: a child that would run for minutes. */

@@ -75,15 +75,28 @@ export class ChatGPTError extends AppError {
   readonly timing: ImageTiming | undefined
 
   constructor(code: ChatGPTErrorCode, { message, cause, ...facts }: ErrorFacts = {}) {
-    super(message ?? errors[code].message, { code, cause })
+    const { retryAfter } = facts
+    const returns =
+      code === 'CHATGPT_PLAN_LIMIT' && retryAfter ? planReturns(new Date(retryAfter)) : undefined
+    super(message ?? returns ?? errors[code].message, { code, cause })
     this.recovery = errors[code].recovery
     this.unexpectedTool = facts.unexpectedTool
     this.model = facts.model
-    this.retryAfter = facts.retryAfter
+    this.retryAfter = retryAfter
     this.stalled = facts.stalled
     this.timedOut = facts.timedOut
     this.timing = facts.timing
   }
+}
+
+/** Tells from when a used-up plan works again, on the clock of this computer. */
+function planReturns(at: Date): string {
+  // Not a minute too early.
+  const end = new Date(Math.ceil(at.getTime() / 60_000) * 60_000)
+  const time = end.toLocaleTimeString('de-DE', { timeStyle: 'short' })
+  return end.toDateString() === new Date().toDateString()
+    ? `Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab ${time} Uhr erneut.`
+    : `Dein ChatGPT-Limit ist gerade erreicht. Versuche es am ${end.getDate()}.${end.getMonth() + 1}. ab ${time} Uhr erneut.`
 }
 
 /** The refusal of a model that the user chose for a step, with the way to choose another. */

@@ -88,7 +88,11 @@ const failures: [string, FakeTurn, object, object?][] = [
   [
     'a used-up plan',
     { error: 'usage limit, try again in 2 hours' },
-    { code: 'CHATGPT_PLAN_LIMIT', recovery: 'wait', retryAfter: expect.any(String) },
+    {
+      code: 'CHATGPT_PLAN_LIMIT',
+      recovery: 'wait',
+      message: expect.stringMatching(/Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/),
+    },
   ],
   [
     'an expired sign-in',

@@ -78,7 +78,7 @@ export function createChatGPTSignIn({ start, confirm, timeoutMs }: SignInOptions
     clearTimeout(timer)
     if (isUnderWay()) {
       if (startError) end('failed', 'CHATGPT_BINARY_MISSING')
-      else if (exitCode === 0 && (await confirm())) end('signed-in')
+      else if (exitCode === 0 && (await confirm().catch(() => false))) end('signed-in')
       else end('failed', 'CHATGPT_LOGIN_FAILED')
     }
     if (state.status === 'cancelled') state = idle

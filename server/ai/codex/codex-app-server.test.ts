@@ -79,6 +79,15 @@ for (const [what, turn, code, request] of failures) {
   })
 }
 
+test('a process that no longer reacts makes way for a new one', async () => {
+  const { server, ask, pids } = await aServer([{ freeze: true }, { answer: 'fine' }])
+  await assert.rejects(ask({ timeoutMs: 100 }), { code: 'APP_SERVER_TIMEOUT' })
+  await vi.waitFor(() => assert.equal(server.alive, false), { timeout: 8000 })
+  assert.equal(await ask(), 'fine')
+  const [frozen] = await pids()
+  await vi.waitFor(async () => assert.deepEqual(await commandsOfGroup(frozen), []), { timeout: 8000 })
+})
+
 test('a cancelled turn ends at once and is interrupted', async () => {
   const { codex, ask } = await aServer([{ delayMs: 9000 }])
   const abort = new AbortController()

@@ -270,6 +270,7 @@ function openConnection(
   const listeners = new Set<Listener>()
   let lastId = 0
   let open = true
+  let linesHeard = 0
 
   const send = (message: JsonRecord) => program.process.stdin.write(`${JSON.stringify(message)}\n`)
 
@@ -287,6 +288,7 @@ function openConnection(
   program.process.once('error', close)
   program.process.stderr.resume()
   readLines(program.process.stdout, (line) => {
+    linesHeard += 1
     const { id, method, params, result, error } = codexEvent(line) ?? {}
     if (typeof method !== 'string') {
       const request = pending.get(id)
@@ -307,8 +309,12 @@ function openConnection(
       lastId += 1
       const id = lastId
       const reply = Promise.withResolvers<JsonRecord>()
-      const timeout = new AppServerError('APP_SERVER_TIMEOUT', `codex app-server ${method}: timeout`)
-      const limit = setTimeout(() => reply.reject(timeout), limitMs).unref()
+      const heardBefore = linesHeard
+      const limit = setTimeout(() => {
+        reply.reject(new AppServerError('APP_SERVER_TIMEOUT', `codex app-server ${method}: timeout`))
+        // It hangs, and would keep every later turn waiting too.
+        if (linesHeard === heardBefore) close()
+      }, limitMs).unref()
       pending.set(id, reply)
       send({ id, method, params })
       try {
