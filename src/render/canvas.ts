@@ -27,6 +27,13 @@ export function pixelDensity(ctx: SlideContext): number {
   return Math.hypot(a, b) || 1
 }
 
+/** Shows a finished drawing. Its pixels change hands, which is half the work of copying them. */
+export function showDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
+  element.width = drawing.width
+  element.height = drawing.height
+  element.getContext('bitmaprenderer')!.transferFromImageBitmap(drawing.transferToImageBitmap())
+}
+
 /** Frees the pixels at once: some phone browsers blank canvases when too many exist. */
 export function releaseCanvas(canvas: SlideCanvasElement | null | undefined): void {
   if (!canvas) return

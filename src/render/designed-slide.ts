@@ -110,7 +110,8 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
 
 /**
  * Paints a title or body as the finished slide shows it, upright and without its plate. The
- * context's origin must be that of the composition.
+ * context's origin must be that of the composition. Outlines, shadows and swashes reach over the text's
+ * frame, so a canvas of its own needs a margin around it.
  * @public The editor shows texts that are being edited with it.
  */
 export function paintReferenceText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {

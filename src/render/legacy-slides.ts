@@ -284,7 +284,7 @@ async function drawThemeGround(
   } catch (cause) {
     throw new AppError('Das ausgewählte Bild konnte nicht geladen werden.', { code: 'slide-image', cause })
   }
-  ctx.fillStyle = theme === 'paper' ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
+  ctx.fillStyle = themeColors(theme) === PAPER ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
   ctx.fillRect(0, 0, width, height)
 }
 

@@ -1,6 +1,6 @@
 import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
-import { releaseCanvas } from './canvas.ts'
+import { releaseCanvas, showDrawing } from './canvas.ts'
 import { fontLoadRevision, subscribeFontLoads } from './page-fonts.ts'
 import { backgroundRenderKey, slideRenderKey } from './slide-render-key.ts'
 import { drawSlide } from './slide-renderer.ts'
@@ -58,13 +58,6 @@ function thumbnailScale(element: HTMLCanvasElement): number {
   const width = element.getBoundingClientRect().width || element.clientWidth
   const wanted = Math.max(160, Math.ceil((Math.max(width, 80) * 2) / 4) * 4)
   return Math.min(1, wanted / SLIDE_WIDTH)
-}
-
-/** Hands the pixels over, which is half the work of copying them. */
-function showDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
-  element.width = drawing.width
-  element.height = drawing.height
-  element.getContext('bitmaprenderer')!.transferFromImageBitmap(drawing.transferToImageBitmap())
 }
 
 /** Keeps a canvas showing the newest picture: one draw at a time, and the last change is always drawn. */

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { showDrawing } from '../../render/canvas.ts'
 import { SlideCanvas } from '../../render/SlideCanvas.tsx'
 import { drawGallerySlide } from './slides/draw-gallery-slide.ts'
 import { GALLERY_SLIDES, type GallerySlide } from './slides/gallery-slides.ts'
@@ -20,7 +21,10 @@ function useDesktopDrawing(): void {
 function PublishedPicture({ entry }: { entry: GallerySlide }) {
   const element = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
-    void drawGallerySlide(element.current!, entry)
+    const drawing = new OffscreenCanvas(1, 1)
+    void drawGallerySlide(drawing, entry).then(() => {
+      if (element.current) showDrawing(drawing, element.current)
+    })
   }, [entry])
   return <canvas ref={element} role="img" aria-label={entry.name} />
 }

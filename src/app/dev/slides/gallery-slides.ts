@@ -504,7 +504,7 @@ const LAYOUTS: GallerySlide[] = [
     bodyY: 0.35,
   }),
   designed('Plates, tilted', ['Wrong answers only', 'What is in the box?'], 'rabbit-04', {
-    ...frames([0.14, 0.14, 0.72, 0.1], [0.24, 0.78, 0.52, 0.07]),
+    ...frames([0.11, 0.15, 0.78, 0.065], [0.25, 0.79, 0.5, 0.05]),
     layout: 'centered',
     titleFontStyle: 'inter',
     bodyFontStyle: 'inter',
@@ -941,6 +941,6 @@ export const GALLERY_SLIDES: readonly GallerySlide[] = [
   ...CROPS,
   ...LAYERS,
   ...LEGACY,
-  ...FORMATS,
   ...BROKEN,
+  ...FORMATS,
 ]
