@@ -26,7 +26,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '1. Savings come first',
         'Move 20 over on payday, before the shopping.',
-        '1. Bezahl zuerst dich',
+        '1. Bezahl dich zuerst',
         'Am Zahltag 20 Euro aufs Sparkonto, vor dem Einkauf.',
         1,
       ),
@@ -91,7 +91,13 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('Hour 3: nobody needs anything from you', '', 'Stunde 3: Niemand will etwas von dir', '', 0),
       s('Day 1: a table for one. It feels great.', '', 'Tag 1: ein Tisch für eine Person. Herrlich.', '', 1),
       s('Day 5: you don’t want to fly home', '', 'Tag 5: Du willst nicht zurückfliegen', '', 0),
-      s('Send this to someone who should just book it', '', 'Schick das jemandem, der buchen sollte', '', 0),
+      s(
+        'Send this to someone who should just book it',
+        '',
+        'Schick das jemandem, der einfach buchen sollte',
+        '',
+        0,
+      ),
     ],
   },
   {
@@ -112,7 +118,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('So I set a timer: 15 minutes', '', 'Also Timer an: 15 Minuten', '', 0),
       s('After', 'Same desk. Same day.', 'Nachher', 'Derselbe Tisch. Derselbe Tag.', 1),
       s('Rule 1: the cup leaves when I leave', '', 'Regel 1: Geh ich, geht die Tasse mit', '', 1),
-      s('Rule 2: paper gets one pile', '', 'Regel 2: Papier bekommt einen Stapel', '', 1),
+      s('Rule 2: paper gets one pile', '', 'Regel 2: ein Stapel für Papier', '', 1),
       s(
         'Your turn',
         'Set a timer, then show me your after.',
@@ -241,7 +247,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     },
     slides: [
       s('Slow is a good start', '', 'Langsam ist ein guter Start', '', 1),
-      s('First tea. Then phone.', '', 'Erst Tee. Dann Handy.', '', 0),
+      s('First tea.\nThen phone.', '', 'Erst Tee.\nDann Handy.', '', 0),
       s('Open a window', '', 'Fenster auf', '', 1),
       s('Breathe out longer', '', 'Lange ausatmen', '', 0),
       s('One thing at a time', '', 'Eins nach dem anderen', '', 1),
@@ -323,7 +329,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         'Wool or cotton?',
         'Wool airs out overnight. Cotton loves the machine.',
         'Wolle oder Baumwolle?',
-        'Wolle lüftet über Nacht. Baumwolle mag die Maschine.',
+        'Wolle lüftet über Nacht aus. Baumwolle mag die Maschine.',
         1,
       ),
       s(
@@ -516,7 +522,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('Day 4: somebody ate my food. At night.', '', 'Tag 4: Jemand frisst nachts mein Futter.', ''),
       s('Day 12: we looked at each other. Briefly.', '', 'Tag 12: Wir haben uns angesehen. Kurz.', ''),
       s('Day 30: she took my blanket. I let her.', '', 'Tag 30: Sie hat jetzt meine Decke. Ist okay.', ''),
-      s('Tag the shy one in your home', '', 'Markier den scheuen Typ bei euch zu Hause', ''),
+      s('Tag the shy one in your home', '', 'Markier deinen scheuesten Mitbewohner', ''),
     ],
   },
   {
@@ -579,7 +585,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Doch, Suppe ist ein Frühstück. #frühstücksideen #einfachkochen #morgens',
     },
     slides: [
-      s('4 breakfasts that last till lunch', '', '4 Ideen, die mich bis mittags satt machen', '', 0),
+      s('4 breakfasts that last till lunch', '', '4 Frühstücke, die bis mittags reichen', '', 0),
       s(
         '1. Soup in the morning',
         'Noodles, an egg, hot broth. Ten minutes.',
@@ -588,9 +594,9 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         0,
       ),
       s(
-        '2. Walk before you eat',
-        'Half an hour outside and breakfast tastes twice as good.',
-        '2. Erst gehen, dann essen',
+        '2. Cheese rolls on a walk',
+        'Half an hour outside and they taste twice as good.',
+        '2. Käsebrot im Grünen',
         'Nach einer halben Stunde draußen schmeckt es doppelt.',
         1,
       ),

@@ -100,7 +100,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     textScale: 1.35,
     photos: photoFiles('selfgrowth-2', 'home-1', 'night-1'),
     next: planned('rabbit', 6),
-    title: { en: 'Rabbit holes for a quiet evening', de: 'Rabbit Holes für einen stillen Abend' },
+    title: { en: 'Rabbit holes for a quiet evening', de: 'Rabbit Holes für den Abend' },
     caption: {
       en: 'See you at three in the morning. #rabbithole #curious #history #nightowl',
       de: 'Bis nachher um drei Uhr früh. #rabbithole #neugierig #geschichte #nachteule',
@@ -115,7 +115,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { ...at('title', 0.1, 0.17, 0.8, 0.2), titleFontSize: 66, ...hideBody() },
     },
     slides: [
-      s('Rabbit holes for a quiet evening', '', 'Rabbit Holes für einen stillen Abend', '', null, {
+      s('Rabbit holes for a quiet evening', '', 'Rabbit Holes für den Abend', '', null, {
         layers: star({ x: 0.45, y: 0.08, w: 0.1, h: 0.08 }),
       }),
       s(
@@ -155,7 +155,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         'Left-handed snails',
         'Nearly all shells coil right. A few rare ones don’t.',
         'Linksgedrehte Schnecken',
-        'Fast alle Häuser drehen nach rechts. Ganz wenige nicht.',
+        'Fast alle Häuschen drehen rechtsherum. Ganz wenige nicht.',
         null,
         {
           design: {
@@ -212,7 +212,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       s('read this\nbefore you sleep', '', 'lies das,\nbevor du schläfst', '', 0),
       s(
         '42',
-        'The lake did not ask what she had finished that day. It lay there, as wide as in the morning, and let the moon have all the room.\n\nSo she put down her bag. Then her shoes. Then, slowly, the list in her head.\n\nNothing happened. That was the beautiful part.',
+        'The lake did not ask what she had finished that day. It lay there, as wide as in the morning, and left the moon all the room.\n\nSo she put down her bag. Then her shoes. Then, slowly, the list in her head.\n\nNothing happened. That was the best part.',
         '42',
         'Der See fragte nicht, was sie heute geschafft hatte. Er lag da, so weit wie am Morgen, und ließ dem Mond allen Platz.\n\nAlso stellte sie die Tasche ab. Dann die Schuhe. Dann, langsam, die Liste im Kopf.\n\nEs geschah nichts. Das war das Schöne.',
         0,
@@ -222,7 +222,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
             imagePlacement: 'none',
             titleTextLook: 'none',
             ...type('title', { font: 'libre-baskerville', size: 16, color: '#3a3a3a' }),
-            ...at('title', 0.44, 0.86, 0.12, 0.08),
+            ...at('title', 0.35, 0.86, 0.3, 0.08),
             bodyVisible: true,
             ...type('body', {
               font: 'libre-baskerville',
@@ -272,11 +272,11 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
     slides: (
       [
         ['Email sign-offs we all want to send', 'Grußformeln, die wir alle gern schicken würden'],
-        ['Best, considering it’s Monday,', 'Beste Grüße, dafür dass Montag ist'],
-        ['Regards, and please don’t call', 'Herzlich, aber bitte nicht anrufen'],
+        ['Best, considering it’s Monday,', 'Beste Grüße, soweit montags möglich'],
+        ['Regards, and please don’t call,', 'Herzlich, aber bitte nicht anrufen'],
         ['Yours until the next meeting,', 'Bis zum nächsten Meeting, leider'],
         ['Thanks in advance, since you never reply,', 'Danke im Voraus, du antwortest ja nie'],
-        ['Sincerely, from under a blanket', 'Hochachtungsvoll, unter der Decke'],
+        ['Sincerely, from under a blanket,', 'Hochachtungsvoll, von unter der Decke'],
         ['With the last 4 % of my battery,', 'Mit meinen letzten 4 % Akku'],
         ['Already gone in spirit,', 'Innerlich schon im Feierabend'],
       ] as const
@@ -313,7 +313,7 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
         'The letter',
         'Dear Ms Keller,\n\nI am writing to resign from my position. My last working day will be 30 June.\n\nThank you for your trust and for everything I learned here. I will hand over my projects properly.\n\nKind regards\nJana Winter',
         'Der Brief',
-        'Sehr geehrte Frau Keller,\n\nhiermit kündige ich mein Arbeitsverhältnis fristgerecht zum 30. Juni.\n\nDanke für Ihr Vertrauen und für alles, was ich hier gelernt habe. Meine Projekte übergebe ich geordnet.\n\nMit freundlichen Grüßen\nJana Winter',
+        'Sehr geehrte Frau Keller,\n\nhiermit kündige ich mein\nArbeitsverhältnis zum 30. Juni.\n\nDanke für Ihr Vertrauen und für alles, was ich hier gelernt habe. Meine Projekte übergebe ich geordnet.\n\nMit freundlichen Grüßen\nJana Winter',
         0,
         {
           design: {

@@ -256,7 +256,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         'Psalm 23:4',
         'I will fear no evil: for thou art with me.',
         'Psalm 23,4',
-        'Ich fürchte kein Unglück; denn du bist bei mir.',
+        '… fürchte ich kein Unglück; denn du bist bei mir.',
       ),
       page(
         'Matthew 28:20',

@@ -32,7 +32,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { ...at('title', 0.05, 0.68, 0.9, 0.16), titleFontSize: 68 },
     },
     slides: [
-      s('5 things that made me stronger', '', '5 Dinge, die mich stärker machten', ''),
+      s('5 things that made me stronger', '', '5 Dinge, die mich stärker gemacht haben', ''),
       s(
         '1. Train on the boring days too',
         'Ten minutes still count.',
@@ -266,7 +266,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('Day 1.\nTen minutes\nfelt long.', '', 'Tag 1.\nZehn Minuten\nwaren lang.', ''),
-      s('Day 100.\nTen minutes\nare my break.', '', 'Tag 100.\nZehn Minuten\nsind meine Pause.', '', null, {
+      s('Day 100.\nTen minutes\nfeel too short.', '', 'Tag 100.\nZehn Minuten\nsind zu kurz.', '', null, {
         design: at('title', 0.18, 0.2, 0.64, 0.16),
       }),
     ],

@@ -14,6 +14,8 @@ import {
 
 interface Recipe {
   name: [en: string, de: string]
+  /** What one portion is packed in. */
+  portion: [en: string, de: string]
   /** Worked out from the quantities. */
   figures: string
   en: string
@@ -21,7 +23,7 @@ interface Recipe {
 }
 
 /** A dish on its photo, then its recipe on the same photo. */
-function dish(photo: number, { name, figures, en, de }: Recipe) {
+function dish(photo: number, { name, portion, figures, en, de }: Recipe) {
   return [
     s(name[0], '', name[1], '', photo),
     s(name[0].slice(3), en, name[1].slice(3), de, photo, {
@@ -37,7 +39,7 @@ function dish(photo: number, { name, figures, en, de }: Recipe) {
         ...at('body', 0.07, 0.31, 0.86, 0.5),
       },
       layers: [
-        layer(`Per box, about\n${figures} protein`, `Pro Box etwa\n${figures} Eiweiß`, {
+        layer(`Per ${portion[0]}, about\n${figures} protein`, `Pro ${portion[1]} etwa\n${figures} Eiweiß`, {
           look: 'tiktok-bar',
           box: '#a8968b',
           size: 34,
@@ -117,18 +119,21 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       ...dish(1, {
         name: ['1. Egg and chickpea bowl', '1. Bowl mit Ei und Kichererbsen'],
+        portion: ['box', 'Box'],
         figures: '600 kcal · 28 g',
         en: '60 g rice (dry)\n120 g chickpeas (tin)\n2 eggs\n¼ avocado\n100 g cherry tomatoes\n\n1. Boil the rice and the eggs.\n2. Fry the chickpeas with paprika.\n3. Pack it all. Slice the avocado fresh.',
         de: '60 g Reis (trocken)\n120 g Kichererbsen (Dose)\n2 Eier\n¼ Avocado\n100 g Kirschtomaten\n\n1. Reis und Eier kochen.\n2. Kichererbsen mit Paprika anbraten.\n3. Alles einpacken. Avocado frisch schneiden.',
       }),
       ...dish(2, {
         name: ['2. Skyr berry jars', '2. Skyr im Glas mit Beeren'],
+        portion: ['jar', 'Glas'],
         figures: '350 kcal · 28 g',
         en: '200 g skyr\n80 g berries\n30 g granola\n10 g almonds\n\n1. Spoon the skyr into a jar.\n2. Add the berries and close it.\n3. Granola and almonds go on top when you eat.',
         de: '200 g Skyr\n80 g Beeren\n30 g Granola\n10 g Mandeln\n\n1. Skyr ins Glas löffeln.\n2. Beeren dazu, Deckel drauf.\n3. Granola und Mandeln erst beim Essen darüber.',
       }),
       ...dish(3, {
         name: ['3. Mix-and-match bowl', '3. Baukasten-Bowl'],
+        portion: ['bowl', 'Bowl'],
         figures: '525 kcal · 25 g',
         en: '70 g rice (dry)\n150 g chickpeas (tin)\n150 g broccoli\n100 g cherry tomatoes\n40 g skyr with lemon\n\n1. Boil the rice, steam the broccoli.\n2. Keep everything in its own bowl.\n3. Mix a new lunch every day.',
         de: '70 g Reis (trocken)\n150 g Kichererbsen (Dose)\n150 g Brokkoli\n100 g Kirschtomaten\n40 g Skyr mit Zitrone\n\n1. Reis kochen, Brokkoli dämpfen.\n2. Alles in eigenen Schalen aufheben.\n3. Jeden Tag neu mischen.',
@@ -162,7 +167,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'POV: you eat like an adult now',
         'six plates, no recipe',
-        'POV: Du isst jetzt wie Erwachsene',
+        'POV: Du isst jetzt erwachsen',
         'sechs Teller, kein Rezept',
       ),
       plate(
@@ -219,7 +224,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { imagePlacement: 'full', ...at('title', 0.12, 0.1, 0.76, 0.08), titleFontSize: 68 },
     },
     slides: [
-      s('Snacks for the four o’clock slump', '', 'Snacks für das Tief um vier', ''),
+      s('Snacks for the four o’clock slump', '', 'Snacks fürs Nachmittagstief', ''),
       s('Carrots + hummus', '', 'Möhren + Hummus', '', null, {
         layers: [snackPhoto(1)],
       }),

@@ -21,7 +21,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     title: { en: 'Things I learned too late', de: 'Was ich zu spät gelernt habe' },
     caption: {
       en: 'The empty chair made me pick up the phone. #lifelessons #growth #slowliving #selfreflection #quotes',
-      de: 'Beim leeren Stuhl habe ich angerufen. #lebensweisheit #wachstum #slowliving #selbstreflexion #zitate',
+      de: 'Beim leeren Stuhl habe ich zum Telefon gegriffen. #lebensweisheit #wachstum #slowliving #selbstreflexion #zitate',
     },
     design: {
       all: {
@@ -78,7 +78,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Getting lost taught me more than any plan did.',
         '',
-        'Beim Verlaufen habe ich mehr gelernt als nach Plan.',
+        'Verlaufen hat mir mehr beigebracht als jeder Plan.',
         '',
         null,
         { design: { ...at('title', 0.3, 0.7, 0.42, 0.12), titleFontSize: 30 } },
@@ -94,7 +94,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Calm is not boring. Calm was what I was looking for.',
         '',
-        'Ruhe ist nicht langweilig. Ruhe war das, was ich gesucht habe.',
+        'Ruhe ist nicht langweilig. Sie hat mir gefehlt.',
         '',
         null,
         { design: at('title', 0.08, 0.17, 0.42, 0.16) },
@@ -112,18 +112,11 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
           design: at('title', 0.07, 0.4, 0.4, 0.16),
         },
       ),
+      s('Some things stand because they bend.', '', 'Manches bleibt stehen, weil es sich biegt.', '', null, {
+        design: { ...at('title', 0.4, 0.17, 0.42, 0.14), titleColor: '#f8e6c4' },
+      }),
       s(
-        'Some things stay standing because they bend.',
-        '',
-        'Manches bleibt stehen, weil es sich biegt.',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.4, 0.17, 0.42, 0.14), titleColor: '#f8e6c4' },
-        },
-      ),
-      s(
-        'It was never too late. I only thought so.',
+        'It was never too late.\nI only thought so.',
         '',
         'Es war nie zu spät. Ich dachte das nur.',
         '',
@@ -204,7 +197,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '4. Clear the desk at night',
         'Laptop shut, lamp off.\nYou start without yesterday.',
-        '4. Abends Tisch frei',
+        '4. Abends aufräumen',
         'Laptop zu, Lampe aus.\nDu beginnst ohne gestern.',
       ),
       s(
@@ -238,7 +231,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     title: { en: 'Signs you should slow down', de: 'Zeichen, dass du Ruhe brauchst' },
     caption: {
       en: 'Which one was you this week? #slowdown #burnoutprevention #selfcare #wellbeing',
-      de: 'Welches warst du diese Woche? #langsamer #burnoutprävention #selbstfürsorge #wohlbefinden',
+      de: 'Welches davon kennst du gerade? #langsamer #burnoutprävention #selbstfürsorge #wohlbefinden',
     },
     design: {
       all: {

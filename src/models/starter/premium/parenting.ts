@@ -130,7 +130,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         '1️⃣ Muslins everywhere',
         'One in every room. You’ll need all of them.',
         '1️⃣ Überall Mulltücher',
-        'Eins pro Zimmer. Du brauchst sie alle.',
+        'Eins pro Zimmer.\nDu brauchst sie alle.',
       ),
       s(
         '2️⃣ Drink it while it’s hot',

@@ -82,8 +82,8 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         'Aus vielen Brunnen kommt Trinkwasser.',
       ),
       s(
-        '3. Do drink it at the bar',
-        'Standing costs less than sitting.',
+        '3. Do order at the bar',
+        'Coffee costs less standing than sitting.',
         '3. Espresso an der Theke',
         'Im Stehen zahlst du weniger.',
         null,
@@ -164,8 +164,8 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         { align: 'left', x: 0.06, y: 0.1, width: 0.72 },
         ['Monument Valley, USA', 'Monument Valley, USA'],
         [
-          'Navajo land. The towers are what wind and water left.',
-          'Land der Navajo. Wind und Wasser ließen nur die Türme stehen.',
+          'Navajo land.\nWind and water left only the towers.',
+          'Land der Navajo.\nWind und Wasser ließen nur die Türme.',
         ],
       ),
     ],

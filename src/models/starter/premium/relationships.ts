@@ -68,7 +68,7 @@ const ZODIAC: readonly [sign: string, en: string, de: string, enText: string, de
     'Gemini',
     'Zwillinge',
     'Forgave you. Then forgot what for.',
-    'Hat dir verziehen. Und dann vergessen, was.',
+    'Hat dir verziehen.\nUnd dann vergessen, was.',
   ],
   [
     'sagittarius',
@@ -102,8 +102,8 @@ const ZODIAC: readonly [sign: string, en: string, de: string, enText: string, de
     'leo',
     'Leo',
     'Löwe',
-    'Accepts apologies. Preferably with an audience.',
-    'Nimmt Entschuldigungen an. Gern vor Publikum.',
+    'Accepts apologies.\nPreferably with an audience.',
+    'Nimmt Entschuldigungen an.\nGern vor Publikum.',
   ],
   [
     'pisces',
@@ -155,7 +155,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     title: { en: 'Red flags that turned green', de: 'Red Flags, die grün waren' },
     caption: {
       en: 'The second toothbrush got me. #greenflags #dating #relationships #healthylove',
-      de: 'Bei der zweiten Zahnbürste war ich weg. #greenflags #dating #beziehung #gesundeliebe',
+      de: 'Bei der zweiten Zahnbürste war ich hin und weg. #greenflags #dating #beziehung #gesundeliebe',
     },
     design: {
       all: {
@@ -183,7 +183,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       greenFlag({
         flag: ['Never says big words', 'Sagt nie große Worte'],
         thought: ['This isn’t serious.', 'Das ist nichts Ernstes.'],
-        turnedOut: ['My scarf got its own hook.', 'Mein Schal hat jetzt einen eigenen Haken.'],
+        turnedOut: ['My scarf got its own hook.', 'Mein Schal bekam einen Haken.'],
       }),
       greenFlag({
         flag: ['Wants to take it slow', 'Will es langsam angehen'],
@@ -191,7 +191,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         turnedOut: ['There was a second toothbrush. Mine.', 'Da war eine zweite Zahnbürste. Meine.'],
       }),
       greenFlag({
-        flag: ['Phone always face down', 'Handy liegt immer verkehrt herum'],
+        flag: ['Phone always face down', 'Dreht das Handy immer um'],
         thought: ['Hiding something.', 'Da wird was versteckt.'],
         turnedOut: ['Dinner was just\nfor the two of us.', 'Das Essen gehörte\nnur uns beiden.'],
       }),
@@ -539,7 +539,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Under the lights',
         'Under the lights\n1. Open-air cinema\n2. Rooftop lemonade\n3. Dance outside\n4. Street food crawl',
         'Unter Lichtern',
-        'Unter Lichtern\n1. Freiluftkino\n2. Limo überm Dach\n3. Draußen tanzen\n4. Streetfood-Tour',
+        'Unter Lichtern\n1. Freiluftkino\n2. Limo auf dem Dach\n3. Draußen tanzen\n4. Streetfood-Tour',
         null,
         { design: at('body', 0.08, 0.43, 0.86, 0.24) },
       ),
@@ -547,13 +547,13 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         'Near water',
         'Near water\n5. Rent a boat\n6. Skip stones\n7. Sunrise swim\n8. Watch the ducks',
         'Am Wasser',
-        'Am Wasser\n5. Boot leihen\n6. Steine flitschen\n7. Früh schwimmen\n8. Enten zusehen',
+        'Am Wasser\n5. Boot leihen\n6. Steine hüpfen lassen\n7. Schwimmen um sechs\n8. Enten zusehen',
         null,
         { design: at('body', 0.08, 0.08, 0.86, 0.24) },
       ),
       s(
         'Staying in',
-        'Staying in\n9. Swap favourite records\n10. Cook without recipe\n11. Build a fort\n12. Letters, one hour',
+        'Staying in\n9. Swap favourite records\n10. Cook without a recipe\n11. Build a fort\n12. Write love letters',
         'Zu Hause',
         'Zu Hause\n9. Lieblingsplatten tauschen\n10. Ohne Rezept kochen\n11. Höhle bauen\n12. Briefe schreiben',
         null,

@@ -154,9 +154,9 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         },
       ),
       s(
-        '4. Film photography\n36 shots. So you choose.',
+        '4. Film photography\n36 shots. Make them count.',
         '',
-        '4. Analog fotografieren\n36 Bilder. Also wählst du.',
+        '4. Analog fotografieren\n36 Bilder. Jedes zählt.',
         '',
         null,
         {
@@ -204,7 +204,11 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       collage(0, 'Study methods\nand what for', 'Lernmethoden\nund wofür'),
       collage(1, 'Teach it out loud\nfor\nreally getting it', 'Laut erklären\nfür\nechtes Verstehen'),
       collage(2, 'Question cards\nfor\nremembering it', 'Karteikarten\nfür\nlanges Behalten'),
-      collage(3, '25 minutes on, 5 off\nfor\ngetting started', '25 Minuten, 5 Pause\nfür\nden Anfang'),
+      collage(
+        3,
+        '25 minutes on, 5 off\nfor\ngetting started',
+        '25 Minuten, 5 Pause\nfür\nleichteres Anfangen',
+      ),
       collage(4, 'Mind maps\nfor\nthe big picture', 'Mindmaps\nfür\nden Überblick'),
     ],
   },
