@@ -21,7 +21,7 @@ export function startUpRepairs({ data, store, now }: ServiceCore, { mobile }: Do
       run: () => {
         // A sticker keeps what it was cut out of.
         const sources = store.list('sticker-job').map(({ generatedPath }) => generatedPath)
-        return removeUnusedPictures(data, new Set(sources))
+        return removeUnusedPictures(data, sources)
       },
     },
   ]

@@ -35,13 +35,15 @@ function invalidImage(): AppError {
 
 /** A picture to draw after, as every provider takes it: captured originals can be WebP. */
 export async function readReferenceImage(path: string): Promise<string> {
-  const bytes = await readFile(path)
-  const type = imageTypeOf(bytes)
-  if (type === 'png' || type === 'jpeg') return dataAddress(bytes, type)
-  return dataAddress(
-    await sharp(bytes).flatten({ background: '#fff' }).jpeg({ quality: 92 }).toBuffer(),
-    'jpeg',
-  )
+  try {
+    const bytes = await readFile(path)
+    const type = imageTypeOf(bytes)
+    if (type === 'png' || type === 'jpeg') return dataAddress(bytes, type)
+    const jpeg = sharp(bytes).flatten({ background: '#fff' }).jpeg({ quality: 92 })
+    return dataAddress(await jpeg.toBuffer(), 'jpeg')
+  } catch (cause) {
+    throw new AppError('Das Referenzbild ist ungültig.', { cause })
+  }
 }
 
 function dataAddress(bytes: Buffer, type: string): string {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { textForm } from '../../src/models/core/text.ts'
 
 const folderOf = (data: string) => join(data, 'ai/provider-images')
 const unusedAfterMs = 600_000
@@ -13,11 +14,13 @@ export async function savePicture(data: string, bytes: Buffer, mime: string): Pr
   return path
 }
 
-/** Removes pictures that were imported or given up, but none that a record still names as its source. */
-export async function removeUnusedPictures(data: string, named: ReadonlySet<unknown>): Promise<void> {
+/** Removes pictures that were imported or given up. `sources` are the paths that records still name. */
+export async function removeUnusedPictures(data: string, sources: readonly unknown[]): Promise<void> {
+  // By name: the data directory may have moved since.
+  const kept = new Set(sources.map((path) => basename(textForm(path))))
   for (const name of await readdir(folderOf(data)).catch(() => [])) {
     const path = join(folderOf(data), name)
-    if (named.has(path) || Date.now() - (await stat(path)).mtimeMs < unusedAfterMs) continue
+    if (kept.has(name) || Date.now() - (await stat(path)).mtimeMs < unusedAfterMs) continue
     await rm(path, { force: true })
   }
 }
