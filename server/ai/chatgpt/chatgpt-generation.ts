@@ -34,6 +34,11 @@ const retryDelayMs = 2000
 const maxPromptLength = 200_000
 const maxImages = 12
 
+interface PlanGeneration extends Pick<ChatGPTPlan, 'generate' | 'generateImage'> {
+  /** The program that is kept running knows the account of its start only; the next request starts another. */
+  forgetAccount(): void
+}
+
 /** Checked answers and pictures on the user's ChatGPT plan. */
 export function createPlanGeneration({
   data,
@@ -41,11 +46,13 @@ export function createPlanGeneration({
   env,
   requireSignIn,
   signInLost,
-}: GenerationOptions): Pick<ChatGPTPlan, 'generate' | 'generateImage'> {
+}: GenerationOptions): PlanGeneration {
   const cancelled = () => new ChatGPTError('CHATGPT_CANCELLED')
   const slots = createRunSlots(() => textSlots, cancelled)
   const appServer = env.RADAREZ_CODEX_WARM === '0' ? null : createCodexAppServer()
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
+
+  const forgetAccount = () => appServer?.stop()
 
   /** Runs the program, and remembers when the plan refuses the sign-in. */
   async function onPlan<T>(work: (program: CodexRuntime) => Promise<T>): Promise<T> {
@@ -54,7 +61,10 @@ export function createPlanGeneration({
       return await work(program)
     } catch (cause) {
       const error = cause instanceof AppError ? cause : new ChatGPTError('CHATGPT_FAILED', { cause })
-      if (error.code === 'CHATGPT_NOT_SIGNED_IN') signInLost()
+      if (error.code === 'CHATGPT_NOT_SIGNED_IN') {
+        signInLost()
+        forgetAccount()
+      }
       throw error
     }
   }
@@ -77,6 +87,8 @@ export function createPlanGeneration({
   }
 
   return {
+    forgetAccount,
+
     async generate(request, options = {}) {
       const { prompt, images = [] } = request
       if (!prompt.trim() || prompt.length > maxPromptLength) {

@@ -83,6 +83,20 @@ test('a sign-in shows its page and code, and ends with the account', async () =>
   log.mockRestore()
 })
 
+test('whoever signs in next gets answers of their own account', async () => {
+  const { codex, plan, reaches } = await aPlan()
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  for (const programs of [1, 2]) {
+    await plan.startLogin('browser')
+    await reaches('signed-in')
+    await plan.generate({ prompt: 'x' })
+    await plan.generate({ prompt: 'x' })
+    assert.equal((await codex.calls('app-server')).length, programs)
+    await plan.logout()
+  }
+  log.mockRestore()
+})
+
 test('the sign-in is looked at once a minute, and at once when its file changes', async () => {
   const { data, codex, plan } = await aPlan()
   const checks = async () => (await codex.calls('login status')).length

@@ -49,6 +49,7 @@ export function createChatGPTCodex({
     },
     async confirm() {
       found.forget()
+      forgetAccount()
       const { signedIn } = await found.look({ force: true })
       if (signedIn) tell(onSignedIn)
       return signedIn
@@ -69,6 +70,14 @@ export function createChatGPTCodex({
     return program
   }
 
+  const { forgetAccount, ...plan } = createPlanGeneration({
+    data,
+    codexHome,
+    env,
+    requireSignIn,
+    signInLost: found.forget,
+  })
+
   return {
     status,
     quickStatus: found.quickStatus,
@@ -83,10 +92,11 @@ export function createChatGPTCodex({
       const limits = { timeoutMs: 15_000, maxLength: 16_000 }
       await readProgramOutput(binary, ['logout', ...signInSettings], { env, ...limits })
       found.forget()
+      forgetAccount()
       tell(onSignedOut)
       return status({ force: true })
     },
-    ...createPlanGeneration({ data, codexHome, requireSignIn, signInLost: found.forget, env }),
+    ...plan,
   }
 }
 
