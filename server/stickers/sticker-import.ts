@@ -29,18 +29,22 @@ export interface StickerAsset {
   createdAt: string
 }
 
-export type ImportStickerAsset = (sticker: StickerSource) => Promise<StickerAsset>
+/** `alongside` writes what must be stored with the sticker or not at all. */
+export type ImportStickerAsset = (
+  sticker: StickerSource,
+  alongside?: (asset: StickerAsset) => void,
+) => Promise<StickerAsset>
 
 interface StickerImportOptions {
   data: string
-  store: Pick<DocumentStore, 'put'>
+  store: Pick<DocumentStore, 'put' | 'transaction'>
   media: { write(name: string, bytes: Buffer): Promise<unknown> }
   now: () => string
 }
 
 /** Takes a checked sticker into the brand's media, with a receipt that says where it came from. */
 export function createStickerImport({ data, store, media, now }: StickerImportOptions): ImportStickerAsset {
-  return async (sticker) => {
+  return async (sticker, alongside) => {
     const { path, name, workspaceId, generator, provider, model, width, height } = sticker
     const bytes = await readFile(path)
     const id = randomUUID()
@@ -66,7 +70,7 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
       },
     }
     await writeFileAtomically(join(data, 'ai', `native-image-${id}.json`), JSON.stringify(receipt, null, 2))
-    return store.put('asset', {
+    const asset: StickerAsset = {
       id,
       url,
       name: clipText(name, 150) || 'Sticker',
@@ -78,6 +82,11 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
       height,
       workspaceId,
       createdAt,
+    }
+    return store.transaction(() => {
+      store.put('asset', asset)
+      alongside?.(asset)
+      return asset
     })
   }
 }

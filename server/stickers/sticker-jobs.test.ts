@@ -36,10 +36,12 @@ function setUp(cutout: CutoutSticker = async () => Promise.reject(new Error('kei
         pictures.push({ prompt, give, signal })
         signal.addEventListener('abort', () => reject(new Error('aborted')))
       }),
-    async importAsset(sticker) {
+    async importAsset(sticker, alongside) {
       imported.push(sticker)
       await saving.until
-      return { ...sticker, id: 'asset', url: '/media/asset.png' } as unknown as StickerAsset
+      const asset = { ...sticker, id: 'asset', url: '/media/asset.png' } as unknown as StickerAsset
+      alongside?.(asset)
+      return asset
     },
   })
   const job = (id: string) => store.get<StickerJob>('sticker-job', id)

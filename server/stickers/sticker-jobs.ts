@@ -136,17 +136,19 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     // From here on a cancel comes too late: it would leave a picture behind that belongs to no job.
     importing.add(job.id)
     try {
-      const asset = await importAsset({ ...png, name, workspaceId, generator, provider, model })
-      const { id, url, width, height } = asset
       const { transparentRatio, opaqueRatio, borderTransparentRatio } = png
-      finish(job, {
-        status: 'completed',
-        asset: { id, url, name: asset.name, width, height },
-        generatedPath: picture.path,
-        cutoutPath,
-        alpha: { transparentRatio, opaqueRatio, borderTransparentRatio },
-        error: null,
-      })
+      const source = { ...png, name, workspaceId, generator, provider, model }
+      // In one write: after a crash, no job may ask for a sticker again that is there.
+      await importAsset(source, ({ id, url, name, width, height }) =>
+        finish(job, {
+          status: 'completed',
+          asset: { id, url, name, width, height },
+          generatedPath: picture.path,
+          cutoutPath,
+          alpha: { transparentRatio, opaqueRatio, borderTransparentRatio },
+          error: null,
+        }),
+      )
     } finally {
       importing.delete(job.id)
     }
