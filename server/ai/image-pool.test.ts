@@ -21,6 +21,7 @@ test('a hundred images arrive although every third is refused at first, without 
   const pauses: number[] = []
   const limits = new Set<number>()
   let inFlight = 0
+  let most = 0
   let mostAfterRefusal = 0
 
   const images = await Promise.all(
@@ -28,7 +29,7 @@ test('a hundred images arrive although every third is refused at first, without 
       requestWithSlot({
         limiter,
         async request() {
-          inFlight++
+          most = Math.max(most, ++inFlight)
           if (limits.size && limiter.active <= limiter.limit) {
             mostAfterRefusal = Math.max(mostAfterRefusal, inFlight)
           }
@@ -48,7 +49,7 @@ test('a hundred images arrive although every third is refused at first, without 
 
   expect(images.filter(({ bytes }) => bytes.length > 0)).toHaveLength(100)
   expect(fakes.requests).toHaveLength(134)
-  expect(limiter.peak).toBe(8)
+  expect(most).toBe(8)
   expect([...limits]).toEqual([3])
   expect(mostAfterRefusal).toBe(3)
   expect(pauses.every((ms) => ms >= 5000 && ms <= 15_000)).toBe(true)

@@ -4,6 +4,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { createRunSlots, type RunSlots } from './run-slots.ts'
 
 // How many images of one creation are asked for at a time, and how often one is tried again. A provider that
 // asks us to slow down gets fewer requests for the rest of the creation, and longer pauses. One that names the
@@ -43,16 +44,13 @@ const finalStatuses: ReadonlySet<unknown> = new Set([400, 401, 402, 403, 404])
 
 /** Hands out slots in the order in which they are asked for. */
 export interface ImageLimiter {
-  /** Waits for a slot and returns its release, which may be called more than once. */
-  acquire(signal?: AbortSignal): Promise<() => void>
+  acquire: RunSlots['acquire']
   /** Lowers the limit for good; requests in flight finish. Returns the limit that now holds. */
   throttle(limit?: number): number
   /** Hands out no further slot until the time is over. A later call replaces an earlier one. */
   pause(ms: number): void
   readonly limit: number
   readonly active: number
-  /** The most slots that were ever in use at once. */
-  readonly peak: number
 }
 
 /** A limit between 1 and 8, and 8 for what can't be read. */
@@ -63,45 +61,10 @@ export function clampImagePoolLimit(value: unknown): number {
 
 export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT): ImageLimiter {
   let limit = clampImagePoolLimit(initialLimit)
-  let active = 0
-  let peak = 0
-  const waiters: (() => void)[] = []
   let paused: NodeJS.Timeout | undefined
-
-  const isFree = () => active < limit && !paused
-  function admit(): void {
-    while (isFree() && waiters.length) waiters.shift()?.()
-  }
-
-  function grant(): () => void {
-    active++
-    peak = Math.max(peak, active)
-    let released = false
-    return () => {
-      if (released) return
-      released = true
-      active--
-      admit()
-    }
-  }
-
+  const slots = createRunSlots(() => (paused ? 0 : limit), aborted)
   return {
-    acquire(signal) {
-      if (signal?.aborted) return Promise.reject(aborted())
-      if (isFree() && !waiters.length) return Promise.resolve(grant())
-      return new Promise((resolve, reject) => {
-        const wake = () => {
-          signal?.removeEventListener('abort', giveUp)
-          resolve(grant())
-        }
-        const giveUp = () => {
-          waiters.splice(waiters.indexOf(wake), 1)
-          reject(aborted())
-        }
-        waiters.push(wake)
-        signal?.addEventListener('abort', giveUp, { once: true })
-      })
-    },
+    acquire: slots.acquire,
     throttle(lower = BACKOFF_IMAGE_POOL_LIMIT) {
       limit = Math.max(1, Math.min(limit, lower))
       return limit
@@ -110,17 +73,14 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
       clearTimeout(paused)
       paused = setTimeout(() => {
         paused = undefined
-        admit()
+        slots.admit()
       }, ms)
     },
     get limit() {
       return limit
     },
     get active() {
-      return active
-    },
-    get peak() {
-      return peak
+      return slots.used
     },
   }
 }

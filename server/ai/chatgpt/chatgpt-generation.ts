@@ -13,7 +13,7 @@ import {
   isCodexEffort,
   isCodexModel,
 } from '../codex/codex-models.ts'
-import { createRunSlots } from '../codex/run-slots.ts'
+import { createRunSlots } from '../run-slots.ts'
 import { ChatGPTError, imageRunError, routedModelError } from './chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanCallOptions, PlanImageRequest, PlanTextRequest } from './chatgpt-plan.ts'
 import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'

@@ -3,6 +3,7 @@ import { mkdir, rm, stat } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { clampImagePoolLimit } from '../image-pool.ts'
+import { createRunSlots } from '../run-slots.ts'
 import { CodexImageError, codexEvents, codexFailureError, isFatalCodexEvent } from './codex-errors.ts'
 import { codexExecArgs, codexIsolation } from './codex-exec.ts'
 import { CODEX_MODEL, type CodexEffort } from './codex-models.ts'
@@ -10,7 +11,6 @@ import { type CodexPicture, readPicture } from './codex-picture.ts'
 import { type CodexRun, startCodexRun } from './codex-run.ts'
 import { keepFailedRun } from './ended-runs.ts'
 import { type ImageTiming, watchImageRun } from './image-run-watch.ts'
-import { createRunSlots } from './run-slots.ts'
 
 const IMAGE_STALL_MS = 60_000
 const IMAGE_HARD_TIMEOUT_MS = 120_000

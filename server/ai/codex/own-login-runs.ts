@@ -11,6 +11,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { contentLanguageInstruction } from '../../../src/models/language/content-language.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
+import { createRunSlots } from '../run-slots.ts'
 import {
   CodexFailure,
   codexEvent,
@@ -23,7 +24,6 @@ import { CODEX_FAST_SERVICE_TIER } from './codex-models.ts'
 import { type BoundedRunEnd, lastMessage, runCodex } from './codex-run.ts'
 import { codexBinary, type OwnLogin, subscriptionEnv } from './own-login.ts'
 import { redactSecrets } from './redact-secrets.ts'
-import { createRunSlots } from './run-slots.ts'
 
 interface OwnLoginRunsOptions {
   /** The data directory. */

@@ -1,6 +1,9 @@
 export interface RunSlots {
   /** Waits in order of arrival. Call the returned function when done; calling it again changes nothing. */
   acquire(signal?: AbortSignal): Promise<() => void>
+  /** Looks at the line again, which is only needed after the limit has risen. */
+  admit(): void
+  readonly used: number
 }
 
 /** Bounds how many runs go on at once. `limit` may change meanwhile: runs under way are never stopped. */
@@ -18,6 +21,10 @@ export function createRunSlots(limit: () => number, cancelled: () => Error): Run
   }
 
   return {
+    admit,
+    get used() {
+      return used
+    },
     async acquire(signal) {
       if (signal?.aborted) throw cancelled()
       const turn = Promise.withResolvers<void>()
