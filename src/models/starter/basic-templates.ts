@@ -247,7 +247,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     },
     slides: [
       s('Slow is a good start', '', 'Langsam ist ein guter Start', '', 1),
-      s('First tea.\nThen phone.', '', 'Erst Tee.\nDann Handy.', '', 0),
+      s('Tea before phone', '', 'Tee vor dem Handy', '', 0),
       s('Open a window', '', 'Fenster auf', '', 1),
       s('Breathe out longer', '', 'Lange ausatmen', '', 0),
       s('One thing at a time', '', 'Eins nach dem anderen', '', 1),

@@ -32,7 +32,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { ...at('title', 0.05, 0.68, 0.9, 0.16), titleFontSize: 68 },
     },
     slides: [
-      s('5 things that made me stronger', '', '5 Dinge, die mich stärker gemacht haben', ''),
+      s('5 things that made me stronger', '', '5 Dinge, die mich stärker machen', ''),
       s(
         '1. Train on the boring days too',
         'Ten minutes still count.',
@@ -61,7 +61,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Write every set down',
         'I log mine in {brand}.',
         '3. Schreib jeden Satz auf',
-        'Meine stehen in {brand}.',
+        'Dafür nehme ich {brand}.',
         null,
         {
           design: {
@@ -145,7 +145,7 @@ export const FITNESS_TEMPLATES: readonly PremiumTemplate[] = [
         '4. Make it a streak',
         'Two weeks of ticks in {brand} are hard to break.',
         '4. Mach eine Serie daraus',
-        'Zwei Wochen Häkchen in {brand} gibt man ungern auf.',
+        'Jeden Tag ein Häkchen. Das Zählen übernimmt {brand}.',
       ),
     ],
   },
