@@ -3,7 +3,7 @@ import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { withinTime } from '../bounded.ts'
 import { isPublishing, type Parts } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
-import { livePage, loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
+import { forgiveOvertaken, livePage, loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { accountOrigin, profileViewKey } from './account-platforms.ts'
 import { installPermissionRule } from './browser-identity.ts'
@@ -161,9 +161,5 @@ export function fence(page: WebContents, isAllowed: (address: string) => boolean
 
 /** A page that moves on by itself while it loads has not failed. */
 export async function loadAccountPage(view: WebContentsView, address: string): Promise<void> {
-  try {
-    await withinTime(loadUntilDomReady(view, address), LOAD_LIMIT_MS, NOT_BUILT)
-  } catch (error) {
-    if ((error as { code?: string }).code !== 'ERR_ABORTED') throw error
-  }
+  await withinTime(loadUntilDomReady(view, address), LOAD_LIMIT_MS, NOT_BUILT).catch(forgiveOvertaken)
 }

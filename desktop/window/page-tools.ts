@@ -33,6 +33,11 @@ export async function loadUntilDomReady(
   }
 }
 
+/** A load that gave way to the next one has not failed. */
+export function forgiveOvertaken(error: unknown): void {
+  if ((error as { code?: string }).code !== 'ERR_ABORTED') throw error
+}
+
 /** A page that keeps crashing is left alone. */
 export function reloadAfterCrash(page: WebContents, reload: () => void = () => page.reload()): void {
   const nextDelay = createCrashRule()

@@ -2,7 +2,7 @@ import type { BaseWindow, WebContentsView } from 'electron'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type AccountViews, isPublishing, type Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
-import { livePage, loadUntilDomReady } from './page-tools.ts'
+import { forgiveOvertaken, livePage, loadUntilDomReady } from './page-tools.ts'
 import { createResearchView, type ResearchView } from './research-view.ts'
 import { createViewLifecycle, type Surface, type ViewLifecycle } from './view-lifecycle.ts'
 
@@ -195,7 +195,8 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       }
     },
 
-    loadResearch: (address) => loadUntilDomReady(research.view, address, research.load),
+    loadResearch: (address) =>
+      loadUntilDomReady(research.view, address, research.load).catch(forgiveOvertaken),
 
     researchPartition: () => partition,
 

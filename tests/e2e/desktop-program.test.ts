@@ -127,7 +127,8 @@ test('each brand is signed in for research in a place of its own, and always com
     url: 'https://www.tiktok.com/search?q=cups',
     canGoBack: false,
   })
-  await open('kiln', 'clay')
+  // Whoever is quicker than the page sees the last one, and no error.
+  await Promise.all([open('kiln', 'pots'), open('kiln', 'clay')])
   expect(await run('research', 'document.cookie')).toBe('')
   await open('main', 'tea')
   expect(await run('research', 'document.cookie')).toBe('owner=main')
