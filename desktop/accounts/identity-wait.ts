@@ -24,5 +24,6 @@ export async function waitForIdentity(options: WaitOptions): Promise<Inspection>
   }
 }
 
-/** Such a result says nothing about the account. */
-export const isInconclusive = ({ error }: Pick<Inspection, 'error'>): boolean => error === NOT_BUILT
+/** Such a result says nothing about the account: its page did not build itself, or was taken away. */
+export const isInconclusive = ({ error, status }: Pick<Inspection, 'error' | 'status'>): boolean =>
+  error === NOT_BUILT || status === 'disconnected'

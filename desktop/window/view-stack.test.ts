@@ -29,7 +29,7 @@ for (const [width, besideGuide] of [
 
 test('an account is looked at once more before its page is given up', async () => {
   const check = Promise.withResolvers<null>()
-  const recheckOpened = vi.fn(() => check.promise)
+  const recheckOpened = vi.fn((): Promise<null> | null => check.promise)
   const stack = aStack(1000, {
     accounts: { recheckOpened } as Partial<AccountController> as AccountController,
   })
@@ -40,6 +40,9 @@ test('an account is looked at once more before its page is given up', async () =
   stack.setShownView(view)
   expect(stack.browserState()).toMatchObject({ surface: 'profile', browserVisible: true })
 
+  stack.setBrowserVisible(false)
+  recheckOpened.mockReturnValue(null)
+  // The interface says so again with every change of its page.
   stack.setBrowserVisible(false)
   expect(stack.browserState()).toMatchObject({ surface: 'app', url: '' })
   await new Promise((resolve) => setTimeout(resolve, 50))

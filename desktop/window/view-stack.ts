@@ -70,6 +70,8 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
   const { window, appView, parts, announce } = options
   const accountViews: AccountViews = new Map()
   let isGuideOpen = false
+  /** Accounts that are looked at once more, after their user has left them. Their pages have to stay until then. */
+  let rechecks = 0
   let error = ''
   let connected = false
   let partition = options.researchPartition
@@ -104,7 +106,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     focusApp: () => livePage(appView)?.focus(),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
-    keepLoaded: () => isGuideOpen,
+    keepLoaded: () => isGuideOpen || rechecks > 0,
     onAccountParked: options.onAccountParked,
   })
 
@@ -141,13 +143,16 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       return
     }
     const recheck = parts.accounts?.recheckOpened()
-    // The page has to stay until the account has been looked at once more.
-    lifecycle.hide({ parkAccounts: !recheck })
-    recheck
-      ?.catch(() => {})
-      .then(() => {
-        if (!window.isDestroyed() && !lifecycle.state().browserVisible) lifecycle.hide()
-      })
+    if (recheck) {
+      rechecks++
+      recheck
+        .catch(() => {})
+        .then(() => {
+          rechecks--
+          if (!window.isDestroyed() && !lifecycle.state().browserVisible) lifecycle.hide()
+        })
+    }
+    lifecycle.hide()
     announce()
   }
 
