@@ -4,7 +4,7 @@ import { isRecord } from '../../src/models/core/json.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { AccountController } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
-import { livePage } from '../window/page-tools.ts'
+import { addressOf } from '../window/page-tools.ts'
 import type { Finding } from './account-inspection.ts'
 import { ACCOUNT_LOGIN_URLS, ACCOUNT_ORIGINS, accountOrigin, validPlatform } from './account-platforms.ts'
 import { brandOf, createPreflight, type PreflightOptions } from './account-preflight.ts'
@@ -61,8 +61,6 @@ export function createAccountController(options: ControllerOptions): AccountCont
     options.setVisible(view, profile.id)
     return view
   }
-
-  const addressOf = (view: WebContentsView) => livePage(view)?.getURL() ?? ''
 
   /** Checks that arrive while an empty view loads wait for the same load. */
   async function fillView({ id, platform }: AccountProfile, view: WebContentsView): Promise<void> {

@@ -2,7 +2,7 @@ import { WebContentsView } from 'electron'
 import type { AccountSetup, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
 import { isBlank, parsePublicAddress } from '../window/addresses.ts'
-import { livePage, reloadAfterCrash } from '../window/page-tools.ts'
+import { addressOf, livePage, reloadAfterCrash } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { fence } from './account-views.ts'
 import { WARMUP_PLAN, warmupPageUrl } from './warmup-plan.ts'
@@ -45,7 +45,7 @@ interface GuidedSetupOptions {
 export function createGuidedSetup({ stack, parts, announce }: GuidedSetupOptions): AccountSetup {
   const { accountViews, lifecycle } = stack
   const mailView = () => accountViews.get(PROTON_VIEW_KEY)
-  const mailAddress = () => livePage(mailView())?.getURL() ?? ''
+  const mailAddress = () => addressOf(mailView())
 
   function createMailView(): WebContentsView {
     const view = new WebContentsView({

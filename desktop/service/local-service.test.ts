@@ -70,13 +70,12 @@ test('a service that was left running serves the next start, which then answers 
 
 test('an idle service that would not trust this start is replaced', async () => {
   const place = await aPlace()
-  const older = aProgram(place, 'first', { version: '0.0.1' })
+  const isReady = Promise.withResolvers<void>()
+  const log = (_stream: string, text: string) => text.includes('ready at') && isReady.resolve()
+  const older = aProgram(place, 'first', { version: '0.0.1', log })
   // It never becomes healthy for a program of another version, but it runs.
   const attempt = older.ensure()
-  await vi.waitFor(
-    async () => expect((await fetch(`http://127.0.0.1:${place.port}/api/health`)).ok).toBe(true),
-    5000,
-  )
+  await isReady.promise
   const { pid } = noted(place.dataDir)
 
   const next = aProgram(place, 'second')

@@ -8,6 +8,31 @@ export function livePage(view: WebContentsView | undefined): WebContents | undef
   return page?.isDestroyed() ? undefined : page
 }
 
+const leavingPages = new WeakSet<WebContents>()
+
+/** Frees what an idle platform page costs; the login lives in the partition. */
+export function park(view: WebContentsView): void {
+  const page = livePage(view)
+  if (!page || isBlank(addressOf(view))) return
+  leavingPages.add(page)
+  page
+    .loadURL('about:blank')
+    .catch(() => {})
+    .finally(() => leavingPages.delete(page))
+  // Whoever opens the view again begins afresh, instead of stepping back onto an empty page.
+  page.on('did-navigate', function beginAfresh(_event, url) {
+    if (isBlank(url)) return
+    page.removeListener('did-navigate', beginAfresh)
+    page.navigationHistory.clear()
+  })
+}
+
+/** What the view shows. Empty as soon as its page is being given up. */
+export function addressOf(view: WebContentsView | undefined): string {
+  const page = livePage(view)
+  return page && !leavingPages.has(page) ? page.getURL() : ''
+}
+
 /** Settles as soon as the new document stands, or with the load itself. */
 export async function loadUntilDomReady(
   { webContents }: WebContentsView,

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { BaseWindow, WebContentsView } from 'electron'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
+import { addressOf } from './page-tools.ts'
 import { createViewLifecycle, type ViewLifecycle } from './view-lifecycle.ts'
 
 const server = createServer((_request, response) =>
@@ -70,6 +71,8 @@ test('the user sees one view; the others go, and idle pages are given up when th
   expect(lifecycle.state()).toMatchObject({ foreground: 'one', browserVisible: true })
   lifecycle.hide()
   expect(stack()).toBe('research app')
+  // Whoever comes back at once needs a new page.
+  expect(addressOf(one())).toBe('')
   await Promise.all([isParked(one()), isParked(research)])
   expect(onAccountParked).toHaveBeenCalledTimes(2)
 })

@@ -1,7 +1,6 @@
 import type { View, WebContentsView } from 'electron'
 import type { AccountViews } from '../parts.ts'
-import { isBlank } from './addresses.ts'
-import { livePage } from './page-tools.ts'
+import { livePage, park } from './page-tools.ts'
 
 const MEDIA_WORLD = 85
 
@@ -192,19 +191,6 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 
     state: () => ({ foreground, browserVisible: foreground !== 'app', view: viewInFront() }),
   }
-}
-
-/** Frees what an idle platform page costs; the login lives in the partition. */
-function park(view: WebContentsView): void {
-  const page = livePage(view)
-  if (!page || isBlank(page.getURL())) return
-  page.loadURL('about:blank').catch(() => {})
-  // Whoever opens the view again begins afresh, instead of stepping back onto an empty page.
-  page.on('did-navigate', function beginAfresh(_event, url) {
-    if (isBlank(url)) return
-    page.removeListener('did-navigate', beginAfresh)
-    page.navigationHistory.clear()
-  })
 }
 
 function blockMedia(view: WebContentsView, blocked: boolean): void {
