@@ -7,6 +7,8 @@ export interface DraftPayload extends JsonRecord {
   id?: string | null
   /** Tells apart drafts that were never saved: random, since it must outlive the page. */
   localKey?: string
+  /** Kept while it was on its way to a service that answered until then. */
+  sent?: boolean
   slides?: unknown
 }
 
@@ -18,6 +20,8 @@ export interface UnsavedDraft {
 
 const KEY = 'radarez:unsaved-drafts:v1'
 const MAX_ENTRIES = 20
+/** The clocks of a phone and its computer may differ a little. */
+const CLOCK_TOLERANCE_MS = 5000
 
 type MaybeStorage = ScopedStorage | null | undefined
 
@@ -40,9 +44,20 @@ export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, 
   return write(storage, [{ key, payload, at }, ...others].slice(0, MAX_ENTRIES))
 }
 
-export function unsavedFor(storage: MaybeStorage, draftId: string | null | undefined): DraftPayload | null {
+/** The edits kept for a draft, unless `stored`, the service's copy, was worked on since. */
+export function unsavedFor(
+  storage: MaybeStorage,
+  draftId: string | null | undefined,
+  stored?: Pick<Draft, 'updatedAt'>,
+): DraftPayload | null {
   if (!draftId) return null
-  return unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))?.payload ?? null
+  const kept = unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))
+  return kept && !isOutdated(kept.at, stored) ? kept.payload : null
+}
+
+/** Whether a draft was saved elsewhere after edits of it were kept here. */
+export function isOutdated(keptAt: number, stored: Pick<Draft, 'updatedAt'> | undefined): boolean {
+  return stored !== undefined && Date.parse(stored.updatedAt) > keptAt + CLOCK_TOLERANCE_MS
 }
 
 /** With a time, edits that were kept after it stay. */
@@ -58,7 +73,7 @@ export function dropUnsaved(
 /** Saves what was kept, oldest first, and answers with the drafts that the service took. */
 export async function retryUnsavedDrafts(
   storage: MaybeStorage,
-  persist: (payload: DraftPayload) => Promise<Draft>,
+  persist: (payload: DraftPayload, keptAt: number) => Promise<Draft>,
 ): Promise<Draft[]> {
   const saved: Draft[] = []
   for (const entry of unsavedDrafts(storage).reverse()) {
@@ -66,7 +81,7 @@ export async function retryUnsavedDrafts(
     // Saved or kept again meanwhile: an older copy must not overwrite newer work.
     if (!unsavedDrafts(storage).some(isEntry)) continue
     try {
-      saved.push(await persist(entry.payload))
+      saved.push(await persist(entry.payload, entry.at))
       remove(storage, isEntry)
     } catch {
       // Stays for the next pass.

@@ -54,6 +54,21 @@ test('a person sees their slideshows, and at once those that another window save
   await page.getByRole('button', { name: 'Cold water' }).waitFor({ timeout: 2000 })
 })
 
+test('two windows edit one slideshow in turns, and both edits stay', async () => {
+  await saveDraft('Tea')
+  const [first, second] = [await open(), await open()]
+  for (const page of [first, second]) await page.getByRole('button', { name: 'Tea' }).click()
+  await first.getByRole('textbox', { name: 'Heading' }).fill('Green tea')
+  const heading = second.getByRole('textbox', { name: 'Heading' })
+  await expect.poll(() => heading.inputValue(), { timeout: 5000 }).toBe('Green tea')
+
+  await second.getByRole('textbox', { name: 'Text', exact: true }).fill('At dawn')
+  await expect
+    .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).inputValue(), { timeout: 5000 })
+    .toBe('At dawn')
+  expect(await first.getByRole('textbox', { name: 'Heading' }).inputValue()).toBe('Green tea')
+})
+
 test('every page is reached by rail, keyboard and address, and the way back is kept', async () => {
   const page = await open()
   const current = page.getByRole('navigation', { name: 'Main navigation' }).locator('[aria-current=page]')
@@ -197,5 +212,35 @@ test('an edit survives the service being away, and the window being closed meanw
     return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
   }
   await expect.poll(storedTitles, { timeout: 5000 }).toEqual(['Green tea at dawn'])
+  await second.stop()
+})
+
+test('an edit made while the service was away never replaces what was saved since', async () => {
+  const first = await startService()
+  const address = { env: { PORT: new URL(first.url).port }, data: first.data }
+  const { body: draft } = await first.request('/api/drafts', {
+    body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] },
+  })
+  const profile = await newProfile()
+  const { page } = await openPage(first.url, { profile })
+  await page.getByRole('button', { name: 'Tea' }).click()
+  await first.kill()
+  await page.getByRole('textbox', { name: 'Heading' }).fill('Green tea')
+  await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
+  await page.close({ runBeforeUnload: true })
+
+  const second = await startService(address)
+  await second.request('/api/drafts', { body: { ...draft, slides: [{ title: 'From the phone', body: '' }] } })
+  await profile.addInitScript(() => {
+    const kept = localStorage.getItem('radarez:unsaved-drafts:v1') ?? '[]'
+    const entries = JSON.parse(kept).map((entry: { at: number }) => ({ ...entry, at: entry.at - 60_000 }))
+    localStorage.setItem('radarez:unsaved-drafts:v1', JSON.stringify(entries))
+  })
+  await openPage(second.url, { profile })
+  const storedTitles = async () => {
+    const { body } = await second.request('/api/state')
+    return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title).sort()
+  }
+  await expect.poll(storedTitles, { timeout: 5000 }).toEqual(['From the phone', 'Green tea'])
   await second.stop()
 })

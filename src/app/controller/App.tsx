@@ -7,6 +7,7 @@ import { useAppState } from './app-store.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
+import { followStoredDraft } from './follow-stored-draft.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
 import { saveKeptEdits } from './kept-edits.ts'
 import { openDraftAtStart } from './open-draft-at-start.ts'
@@ -37,6 +38,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
     if (loaded) openDraftAtStart(app)
   }, [app, loaded])
   useEffect(() => keepDraftSaved(app), [app])
+  useEffect(() => followStoredDraft(app), [app])
   useEffect(() => followCreation(app), [app])
   useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
   usePageHistory(app)

@@ -104,6 +104,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     editor: createEditorContext(draftId ?? requestId()),
     draftId,
     savedSignature: null,
+    storedAt: '',
     saving: 0,
     uploading: 0,
     draftTitle: '',

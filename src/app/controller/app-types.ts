@@ -102,6 +102,8 @@ export interface OpenDraft {
   draftId: string | null
   /** What is stored; null for a draft that never was. */
   savedSignature: string | null
+  /** `updatedAt` of the stored draft that the editor last took or gave; empty while there is none. */
+  storedAt: string
   /** Saves on their way. */
   saving: number
   /** Image uploads on their way. */

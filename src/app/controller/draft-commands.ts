@@ -33,7 +33,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     replaceEditor(app, draft.id, storedFields(app, draft))
     app.update({ dialog: { kind: 'none' } })
     changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
-    const kept = unsavedFor(device, draft.id)
+    const kept = unsavedFor(device, draft.id, draft)
     if (kept) loadKeptEdits(app, draft, kept)
   }
 
@@ -115,11 +115,12 @@ export function replaceEditor(
   return draft.editor
 }
 
-function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {
+export function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {
   const { brandForm } = app.get()
   const slides = openStoredSlides(stored.slides)
   const positions = createDraftPositions(deviceStorage(app.workspace.id))
   return {
+    storedAt: stored.updatedAt,
     draftTitle: stored.title || '',
     topic: stored.idea || stored.title || '',
     format: stored.format,

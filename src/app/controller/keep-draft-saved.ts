@@ -30,7 +30,7 @@ export function keepDraftSaved(app: AppController): () => void {
   }
   // A page that goes takes its requests with it.
   const leavePage = () => {
-    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
+    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app, { sent: !autosaver.state.failed })
     rememberView(app)
     saveNow()
   }

@@ -1,5 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { type DraftPayload, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
+import { type DraftPayload, isOutdated, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
+import { requestId } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
 import { deviceStorage } from './saving-commands.ts'
@@ -15,11 +16,18 @@ export function saveKeptEdits(app: AppController): () => void {
     if (saving) return
     saving = true
     try {
-      const persist = (payload: DraftPayload) => {
+      const persist = async (payload: DraftPayload, keptAt: number) => {
         // The open draft saves itself: an older copy sent beside it could arrive last.
         const isOpen = payload.id === app.get().draft.editor.draftId
         if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
-        return apiRequest<Draft>('drafts', payload, { workspaceId })
+        const stored = app.get().brandState?.drafts.find(({ id }) => id === payload.id)
+        if (!stored || !isOutdated(keptAt, stored)) {
+          return apiRequest<Draft>('drafts', payload, { workspaceId })
+        }
+        // Someone went on with the slideshow since. Edits that it never got become one of their own.
+        return payload.sent
+          ? stored
+          : apiRequest<Draft>('drafts', { ...payload, id: requestId() }, { workspaceId })
       }
       app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(workspaceId), persist))
     } finally {

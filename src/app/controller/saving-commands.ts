@@ -40,6 +40,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
         changeDraft(app, editor, {
           // Of what was sent: whatever was typed since then is still to be saved.
           savedSignature: draftSignature(payload),
+          storedAt: saved.updatedAt,
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),
         })
@@ -81,9 +82,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
 }
 
 /** Leaves what is unsaved on this device, at once. False when the browser refuses to keep it. */
-export function keepOpenDraft(app: AppController): boolean {
+export function keepOpenDraft(app: AppController, { sent = false } = {}): boolean {
   const state = app.get()
-  const payload = { ...draftPayload(state), id: state.draft.editor.draftId }
+  const payload = { ...draftPayload(state), id: state.draft.editor.draftId, ...(sent && { sent }) }
   return stashUnsavedDraft(deviceStorage(app.workspace.id), payload)
 }
 
