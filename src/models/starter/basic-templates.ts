@@ -174,7 +174,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         '5. Skipping the vet',
         'Cats hide pain well. Go once a year.',
         '5. Den Tierarzt ausgelassen',
-        'Katzen verstecken Schmerzen. Geh einmal im Jahr.',
+        'Katzen verstecken Schmerzen. Geh einmal im Jahr hin.',
         0,
       ),
       s('Which one did you make?', '', 'Welcher war deiner?', '', 1),
@@ -400,7 +400,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('6:10', 'Ten minutes of stretching on the rug.', '6:10', 'Zehn Minuten Dehnen auf dem Teppich.', 1),
       s('6:25', 'Three things for today, on paper.', '6:25', 'Drei Dinge für heute, auf Papier.', 0),
       s('6:40', 'Coffee on the sofa. Nothing else.', '6:40', 'Kaffee auf dem Sofa. Sonst nichts.', 1),
-      s('Start with 6:05. The rest can grow.', '', 'Fang mit 6:05 an. Der Rest darf wachsen.', '', 0),
+      s('Start with 6:05. The rest can grow.', '', 'Fang mit 6:05 an.\nDer Rest wächst.', '', 0),
     ],
   },
   {
