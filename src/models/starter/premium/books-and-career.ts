@@ -153,7 +153,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'Left-handed snails',
-        'Nearly all shells coil right. A few rare ones don’t.',
+        'Nearly all shells coil right.\nA few rare ones don’t.',
         'Linksgedrehte Schnecken',
         'Fast alle Häuschen drehen rechtsherum. Ganz wenige nicht.',
         null,
@@ -162,7 +162,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
             ...darkText,
             ...at('title', 0.1, 0.12, 0.8, 0.1),
             titleFontSize: 40,
-            bodyFontSize: 20,
+            bodyFontSize: 25,
             bodyY: 0.24,
           },
           layers: star({ x: 0.465, y: 0.06, w: 0.07, h: 0.05 }, true),

@@ -105,7 +105,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('title', 0.12, 0.14, 0.76, 0.055),
         titleFontSize: 60,
         bodyVisible: true,
-        ...classic('body', { size: 30, weight: 600 }),
+        ...classic('body', { size: 38, weight: 600 }),
         ...at('body', 0.12, 0.24, 0.76, 0.05),
       },
     },

@@ -73,7 +73,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Besuch die Menschen, die du liebst, solange der Stuhl besetzt ist.',
         '',
         null,
-        { design: { ...at('title', 0.42, 0.17, 0.42, 0.16), titleFontSize: 30 } },
+        { design: { ...at('title', 0.42, 0.17, 0.42, 0.16) } },
       ),
       s(
         'Getting lost taught me more than any plan did.',
@@ -81,7 +81,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Verlaufen hat mir mehr beigebracht als jeder Plan.',
         '',
         null,
-        { design: { ...at('title', 0.3, 0.7, 0.42, 0.12), titleFontSize: 30 } },
+        { design: { ...at('title', 0.3, 0.7, 0.42, 0.12) } },
       ),
       s(
         'Small steps look like nothing until you turn around.',
