@@ -3,6 +3,8 @@ import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
+import { structuredBrandProfileTask } from './brand-website/brand-profile-task.ts'
+import { createBrandWebsite } from './brand-website/index.ts'
 import { createBrands } from './brands/index.ts'
 import { createCollections } from './collections/index.ts'
 import {
@@ -58,12 +60,18 @@ export function compose(core: ServiceCore) {
     photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
-      modules: [structuredTranslationTask, structuredStoryboardTask],
+      modules: [structuredBrandProfileTask, structuredTranslationTask, structuredStoryboardTask],
       // By task name, for tasks whose prompt the dispatch writes.
       described: { 'creator-plan': creatorPlanTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
       offline: [offlineCreatorPlan, offlineStoryboardAnswers],
     },
+  })
+  const brandWebsite = createBrandWebsite({
+    workspaceFor: brands.workspaceFor,
+    media: media.store,
+    generate: ai.generateSelected,
+    now: core.now,
   })
   const drafts = createDrafts({
     core,
@@ -97,6 +105,7 @@ export function compose(core: ServiceCore) {
     priority,
     ai,
     brands,
+    brandWebsite,
     media,
     drafts,
     decks,

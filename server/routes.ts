@@ -20,6 +20,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
   const {
     ai,
     brands,
+    brandWebsite,
     collections,
     creation,
     decks,
@@ -69,6 +70,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       conceptLabels: research.conceptLabels,
     }),
     brands.routes,
+    brandWebsite.routes,
     ...ai.routes,
     createActivityRoutes({
       store,

@@ -7,6 +7,7 @@ import { translate } from './translate.ts'
 
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
+  'server/brand-website/stub-brand-profile.ts',
   'src/app/dev/',
   'src/models/creator/editorial-lexicon.ts',
   'src/models/design-check/call-to-action.ts',

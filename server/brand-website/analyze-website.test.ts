@@ -1,0 +1,158 @@
+import sharp from 'sharp'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { PublicFetch } from '../core/public-fetch.ts'
+import { analyzeWebsite, readWebsiteInput } from './analyze-website.ts'
+import { structuredBrandProfileTask } from './brand-profile-task.ts'
+
+type Site = Record<string, { type?: string; body: string | Buffer; url?: string }>
+
+let site: Site
+let saved: Buffer[]
+let askForProfile: (request: object) => Promise<unknown>
+
+const fetchPublic: PublicFetch = async (address, { contentType }) => {
+  const found = site[address]
+  if (!found) throw new AppError('Die Website ist gerade nicht erreichbar.', { code: 'unreachable' })
+  const { type = 'text/html', body, url = address } = found
+  if (!contentType.test(type)) throw new AppError('', { code: 'wrong-type' })
+  return { url, contentType: type, bytes: Buffer.from(body) }
+}
+const analyze = (url: string) =>
+  analyzeWebsite(url, {
+    fetchPublic,
+    askForProfile: (request) => askForProfile(request),
+    saveImage: async (png) => `/media/${saved.push(png)}.png`,
+    now: () => 'now',
+  })
+const square = (side: number, background: string) =>
+  sharp({ create: { width: side, height: side, channels: 3, background } })
+    .png()
+    .toBuffer()
+
+beforeEach(async () => {
+  saved = []
+  askForProfile = async () => {
+    throw new AppError('Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.')
+  }
+  site = {
+    'https://teehaus.de/': {
+      url: 'https://www.teehaus.de/',
+      body: `<!doctype html><html lang="de-AT"><head><title>Teehaus – Ruhe in jeder Tasse</title>
+        <meta name="description" content="Handverlesener Tee &amp; mehr"><meta name=theme-color content="#1a73e8">
+        <link rel="manifest" href="/app.webmanifest"><link rel="shortcut icon" href="/i.png" sizes="16x16 32x32">
+        <link rel="icon" href="https://evil.example.com/logo.png" sizes="512x512">
+        <style>:root{--brand-dark: #0a7d3c; --gap: #ff0000}</style><script>ignore("me")</script></head>
+        <body><a class="header-logo"><svg viewBox="0 0 10 10"><rect width="10" height="10" fill="#c02020"/></svg></a>
+        <h1>Tee, der <b>bleibt</b></h1><p>${'Ein langer Text über Tee. '.repeat(5)}</p>
+        <a href="/ueber-uns?x=1">Wir</a><a href="https://other.de/team">Andere</a></body></html>`,
+    },
+    'https://www.teehaus.de/ueber-uns': { body: '<h2>Wer wir sind</h2>' },
+    'https://www.teehaus.de/app.webmanifest': {
+      type: 'application/manifest+json',
+      body: '{"name":"Teehaus App","icons":[{"src":"/big.png","sizes":"512x512"}]}',
+    },
+    'https://www.teehaus.de/big.png': { type: 'image/png', body: await square(512, '#1a73e8') },
+    'https://www.teehaus.de/i.png': { type: 'image/png', body: 'no picture' },
+    'https://evil.example.com/logo.png': { type: 'image/png', body: await square(512, '#00ff00') },
+  }
+})
+afterEach(() => vi.unstubAllEnvs())
+
+test('a website gives name, colours and logos even when no AI answers', async () => {
+  const result = await analyze('teehaus.de')
+  expect(result).toMatchObject({
+    website: 'https://www.teehaus.de/',
+    language: 'de',
+    proposal: {
+      name: 'Teehaus App',
+      benefit: 'Handverlesener Tee & mehr.',
+      logo: '/media/1.png',
+      colors: ['#1a73e8', '#0a7d3c'],
+      topics: [],
+    },
+    logos: [
+      { kind: 'manifest', width: 512, source: 'https://www.teehaus.de/big.png' },
+      { kind: 'logo-svg', width: 512 },
+    ],
+    ai: { status: 'failed', message: 'Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.' },
+    notices: [],
+  })
+  expect(saved).toHaveLength(2)
+})
+
+test('the AI sums up what visitors read, and its words become the proposal', async () => {
+  let request: object = {}
+  askForProfile = async (asked) => {
+    request = asked
+    return structuredBrandProfileTask({ task: 'brand-profile' })!.validate({
+      description: '"Tee für ruhige Abende #tee"',
+      audience: 'Menschen mit wenig Zeit.',
+      tone: 'ruhig',
+      topics: ['Tee', 'tee', 'Rituale'],
+      productName: 'Teehaus',
+    })
+  }
+  expect(await analyze('https://teehaus.de')).toMatchObject({
+    ai: { status: 'ok' },
+    proposal: {
+      name: 'Teehaus',
+      benefit: 'Tee für ruhige Abende. Zielgruppe: Menschen mit wenig Zeit. Ton: ruhig.',
+      topics: ['Tee', 'Rituale'],
+    },
+  })
+  expect(request).toMatchObject({ headings: ['Tee, der bleibt', 'Wer wir sind'] })
+  expect(JSON.stringify(request)).not.toContain('ignore')
+})
+
+test('demonstrations get a profile made of the page itself', async () => {
+  vi.stubEnv('RADAREZ_HOOK_LAB_STUB', '1')
+  const { proposal } = await analyze('teehaus.de')
+  expect(proposal).toMatchObject({
+    topics: [
+      'Tee, der bleibt',
+      'Wer wir sind',
+      'Vorher und nachher',
+      'Häufige Fehler',
+      'Hinter den Kulissen',
+    ],
+  })
+})
+
+for (const [typed, code] of [
+  ['', 'invalid'],
+  ['http://teehaus.de', 'insecure'],
+  ['ftp://teehaus.de', 'insecure'],
+  ['localhost', 'not-public'],
+  ['192.168.0.1', 'not-public'],
+  ['drucker.local', 'not-public'],
+  ['teehaus', 'invalid'],
+  ['teehaus.de:8443', 'invalid'],
+] as const) {
+  test(`"${typed}" is refused as ${code}`, () => {
+    expect(() => readWebsiteInput(typed)).toThrow(expect.objectContaining({ code, status: 422 }))
+  })
+}
+
+test('a site that says nothing is refused, and a hostile one holds nobody up', async () => {
+  site['https://teehaus.de/'] = { body: '<p>Bald mehr' }
+  await expect(analyze('teehaus.de')).rejects.toMatchObject({ code: 'no-text' })
+  await expect(analyze('weg.de')).rejects.toMatchObject({ code: 'unreachable' })
+  for (const piece of [
+    '<div>',
+    '<script',
+    '<!--',
+    '<svg><a class=logo>',
+    '<style>--brand',
+    '--brand',
+    '<a href=/team',
+  ]) {
+    const body = `<meta name=description content=x>${piece.repeat(800_000 / piece.length)}`
+    site['https://teehaus.de/'] = { body }
+    const start = performance.now()
+    expect(await analyze('teehaus.de')).toMatchObject({
+      notices: ['Kein Logo gefunden. Der Anfangsbuchstabe bleibt.'],
+    })
+    expect({ piece, isQuick: performance.now() - start < 3000 }).toEqual({ piece, isQuick: true })
+  }
+})
