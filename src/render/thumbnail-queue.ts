@@ -1,21 +1,10 @@
 import { hasCoarsePointer, releaseCanvas, type SlideCanvasElement } from './canvas.ts'
 
-/** Each render needs a canvas of the slide's full size, so only a few may run side by side. */
+/** Each render holds canvases and photos of its own, so only a few may run side by side. */
 const THUMBNAIL_CONCURRENCY = 2
-
-/** So long after its last movement the page counts as resting. */
-const SCROLL_REST_MS = 80
 
 const waiting: (() => Promise<void>)[] = []
 let running = 0
-let lastScrollAt = Number.NEGATIVE_INFINITY
-
-if (typeof document !== 'undefined') {
-  const noteScroll = () => {
-    lastScrollAt = performance.now()
-  }
-  document.addEventListener('scroll', noteScroll, { capture: true, passive: true })
-}
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
@@ -27,22 +16,17 @@ function nextFrame(): Promise<unknown> {
 
 let turn: Promise<unknown> = Promise.resolve()
 
-/** Each render starts in a frame of its own, and none while the page scrolls: that would make it stutter. */
-async function pageIsFree(): Promise<void> {
+/** Each render starts in a frame of its own, so that scrolling stays smooth while pictures appear. */
+function ownFrame(): Promise<unknown> {
   turn = turn.then(nextFrame)
-  await turn
-  for (;;) {
-    const restMs = lastScrollAt + SCROLL_REST_MS - performance.now()
-    if (restMs <= 0) return
-    await pause(restMs)
-  }
+  return turn
 }
 
 function startWaiting(): void {
   while (running < THUMBNAIL_CONCURRENCY && waiting.length > 0) {
     const render = waiting.shift()!
     running++
-    void pageIsFree()
+    void ownFrame()
       .then(render)
       .finally(() => {
         running--
