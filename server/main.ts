@@ -7,6 +7,7 @@ import { compose } from './compose.ts'
 import { AUTOMATION_TICK_MS, createAutomationTick, FIRST_AUTOMATION_TICK_MS } from './core/automation-tick.ts'
 import { createChangeHub } from './core/change-events.ts'
 import { openDocumentStore } from './core/document-store.ts'
+import { requireFreePort } from './core/free-port.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
 import { findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
@@ -19,6 +20,7 @@ const data = resolveRuntimeDataRoot({ root, environment: process.env })
 const port = Number(process.env.PORT || 4318)
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
+await requireFreePort(port)
 for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
 
 const store = openDocumentStore({

@@ -136,7 +136,7 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
 /** When a record last changed, as ISO time. The phone's records count milliseconds. */
 function stampOf(record: JsonRecord): string {
   const stamp = record.updatedAt ?? record.completedAt ?? record.createdAt
-  return typeof stamp === 'number' ? new Date(stamp).toISOString() : String(stamp ?? '')
+  return String((typeof stamp === 'number' ? new Date(stamp).toJSON() : stamp) ?? '')
 }
 
 function workItem({ kind, label, route, status: statusOf }: WorkKind, record: JsonRecord): ActivityItem {

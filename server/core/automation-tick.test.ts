@@ -19,7 +19,10 @@ function tick({ maintenance = false, creation = false, broken = false }: Situati
     },
     processPass: async () => done.push('run'),
     backgroundSnapshot: async () => done.push('results'),
-    workspaceIds: () => ['main'],
+    workspaceIds: () => {
+      if (broken) throw new Error('no brands')
+      return ['main']
+    },
     log: (line) => done.push(line),
   })()
   return done
@@ -29,7 +32,12 @@ test('planning goes on in every situation that allows it', () => {
   expect(tick({})).toEqual(['slots', 'run', 'results'])
   expect(tick({ creation: true })).toEqual(['slots'])
   expect(tick({ maintenance: true })).toEqual([])
-  expect(tick({ broken: true })).toEqual(['slots', 'Automation schedule failed: no disk', 'run', 'results'])
+  expect(tick({ broken: true })).toEqual([
+    'slots',
+    'Automation schedule failed: no disk',
+    'run',
+    'Results snapshot failed: no brands',
+  ])
 })
 
 test('an update waits for what must not be cut off, and then has two minutes', () => {

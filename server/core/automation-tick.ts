@@ -24,18 +24,19 @@ export function createAutomationTick({
   workspaceIds,
   log = console.error,
 }: AutomationTickOptions): () => void {
-  const report = (prefix: string) => (error: unknown) =>
-    log(`${prefix} ${error instanceof Error ? error.message : String(error)}`)
+  async function attempt(failure: string, work: () => unknown): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      log(`${failure} ${error instanceof Error ? error.message : String(error)}`)
+    }
+  }
+
   return () => {
     if (maintenanceActive()) return
-    try {
-      schedulePass()
-    } catch (error) {
-      report('Automation schedule failed:')(error)
-    }
+    attempt('Automation schedule failed:', schedulePass)
     // Slots are recorded either way; only the heavy work waits for the creation.
-    if (creationBusy()) return
-    processPass().catch(report('Automation run failed:'))
-    backgroundSnapshot(workspaceIds()).catch(report('Results snapshot failed:'))
+    attempt('Automation run failed:', () => creationBusy() ?? processPass())
+    attempt('Results snapshot failed:', () => creationBusy() ?? backgroundSnapshot(workspaceIds()))
   }
 }

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { startService } from '../../tests/support/start-service.ts'
 
@@ -33,4 +34,16 @@ test('a service killed in the middle of 1,000 saves keeps every one it has confi
   expect(confirmed.length).toBeLessThan(1000)
   await restarted.stop()
   await rm(data, { recursive: true, force: true })
+})
+
+test('a second start on the same port leaves the work of the first one alone', async () => {
+  const service = await startService()
+  const database = new DatabaseSync(join(service.data, 'library.sqlite'))
+  database.exec(`INSERT INTO docs VALUES ('copy-job', 'd1', '{"id":"d1","status":"running"}')`)
+  const { port } = new URL(service.url)
+  await expect(startService({ data: service.data, env: { PORT: port } })).rejects.toThrow(`Port ${port}`)
+  const job = database.prepare(`SELECT value FROM docs WHERE kind = 'copy-job'`).get()
+  expect(job).toEqual({ value: '{"id":"d1","status":"running"}' })
+  database.close()
+  await service.stop()
 })

@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { Worker } from 'node:worker_threads'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from './document-store.ts'
 
@@ -117,11 +119,40 @@ test('writes of another process are noticed once', () => {
 
 test('one unreadable row is kept and named once, and the others are still listed', () => {
   store.put('draft', { id: 'good' })
-  store.database.exec(`INSERT INTO docs VALUES ('draft', 'torn', '{"id":')`)
+  store.database.exec(`INSERT INTO docs VALUES ('draft', 'torn', '{"id":'), ('draft', 'void', 'null')`)
   expect(store.list('draft')).toEqual([{ id: 'good' }])
   expect(store.list('draft')).toEqual([{ id: 'good' }])
-  expect(logged).toEqual(['Unreadable document skipped and kept: draft torn'])
-  expect(() => store.get('draft', 'torn')).toThrow()
+  expect(logged).toEqual([
+    'Unreadable document skipped and kept: draft torn',
+    'Unreadable document skipped and kept: draft void',
+  ])
+  expect(() => store.get('draft', 'torn')).toThrow('Dieser Eintrag ist beschädigt')
+})
+
+test('damaged settings make room for new ones at the next start, and are kept', () => {
+  store.database.exec(`INSERT INTO docs VALUES ('settings', 'main', '{"brand":"Tee')`)
+  store.close()
+  store = open()
+  expect(store.get('settings', 'main')).toBeNull()
+  const kept = store.database.prepare(`SELECT value FROM docs WHERE id LIKE 'main damaged %'`).all()
+  expect(kept).toEqual([{ value: '{"brand":"Tee' }])
+})
+
+test('a change waits for another program that is writing', async () => {
+  store.put('draft', { id: 'd1', saves: 1 })
+  const writer = new Worker(
+    `const { DatabaseSync } = require('node:sqlite')
+    const { parentPort, workerData } = require('node:worker_threads')
+    const database = new DatabaseSync(workerData)
+    database.exec("BEGIN IMMEDIATE; INSERT INTO docs VALUES ('draft', 'd2', '{}')")
+    parentPort.postMessage('writing')
+    setTimeout(() => database.exec('COMMIT'), 100)`,
+    { eval: true, workerData: file },
+  )
+  await once(writer, 'message')
+  store.transaction(() => store.put('draft', { ...store.get('draft', 'd1'), id: 'd1', saves: 2 }))
+  expect(store.get('draft', 'd1')).toEqual({ id: 'd1', saves: 2 })
+  await once(writer, 'exit')
 })
 
 test('the publish copy of a draft survives a save that does not send it', () => {

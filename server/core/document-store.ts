@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import { DatabaseSync } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows } from './document-rows.ts'
+import { openDatabase, parseDocument, setDamagedBasicsAside } from './open-database.ts'
 
 /** Kinds whose loss would repeat a post, a payment or a wait: they reach the disk before the write returns. */
 const DURABLE_KINDS: ReadonlySet<string> = new Set([
@@ -99,21 +100,8 @@ export function openDocumentStore({
   recordChange = () => {},
   log = console.error,
 }: DocumentStoreOptions): CoreStore {
-  const database = new DatabaseSync(file)
-  database.exec(`
-    PRAGMA busy_timeout = 5000;
-    PRAGMA journal_mode = WAL;
-    PRAGMA synchronous = NORMAL;
-    PRAGMA cache_size = -65536;
-    PRAGMA mmap_size = 268435456;
-    PRAGMA temp_store = MEMORY;
-    CREATE TABLE IF NOT EXISTS docs (
-      kind TEXT NOT NULL,
-      id TEXT NOT NULL,
-      value TEXT NOT NULL,
-      PRIMARY KEY (kind, id)
-    );
-  `)
+  const database = openDatabase(file)
+  for (const name of setDamagedBasicsAside(database)) log(`Damaged document replaced and kept: ${name}`)
   const selectOne = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
   const selectKind = database.prepare('SELECT id, value FROM docs WHERE kind = ?')
   const upsert = database.prepare(
@@ -142,7 +130,10 @@ export function openDocumentStore({
       createDocumentRows(() => readKind(kind)),
     ]),
   )
-  const purgedPublications = new Set([...readKind('publication-purge-tombstone')].map(({ id }) => id))
+  // Their ids suffice: even a damaged one keeps its publication away.
+  const purgedPublications = new Set(
+    selectKind.all('publication-purge-tombstone').map(({ id }) => String(id)),
+  )
 
   function dataVersion(): number {
     const [version] = selectDataVersion.get() as unknown as [number]
@@ -153,13 +144,14 @@ export function openDocumentStore({
   function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
     for (const row of selectKind.iterate(kind)) {
       const id = String(row.id)
-      try {
-        yield { id, document: JSON.parse(String(row.value)) }
-      } catch {
-        const name = `${kind} ${id}`
-        if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
-        unreadable.add(name)
+      const document = parseDocument(row.value)
+      if (document) {
+        yield { id, document }
+        continue
       }
+      const name = `${kind} ${id}`
+      if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
+      unreadable.add(name)
     }
   }
 
@@ -235,7 +227,8 @@ export function openDocumentStore({
   function runTransaction<T>(work: () => T, durable: boolean): T {
     const state = { durable, sawDurableWrite: false }
     let result: T
-    database.exec('BEGIN')
+    // Waits for other writers now: after a first read, SQLite would refuse the first write at once.
+    database.exec('BEGIN IMMEDIATE')
     transaction = state
     try {
       result = work()
@@ -266,7 +259,11 @@ export function openDocumentStore({
   return {
     get<T extends object = JsonRecord>(kind: string, id: string): T | null {
       const row = selectOne.get(kind, id)
-      return row ? (JSON.parse(String(row.value)) as T) : null
+      if (!row) return null
+      const document = parseDocument(row.value)
+      // Not null: whoever finds nothing may make it anew, or send a post a second time.
+      if (!document) throw new AppError('Dieser Eintrag ist beschädigt und kann nicht gelesen werden.')
+      return document as T
     },
 
     list,

@@ -20,7 +20,7 @@ export const refuseUnknownRequests: RouteHandler = (request, response, { path })
 /** The built interface. Every address that names no file opens its start page. */
 export function createInterfaceRoute(folder: string, files: StaticFiles): RouteHandler {
   return async (request, response, { path }) => {
-    const named = resolve(join(folder, decodeURIComponent(path)))
+    const named = resolve(join(folder, decodedPath(path)))
     const info = named.startsWith(folder + sep) ? await fileInfo(named) : null
     if (info) {
       await files.serve(request, response, named, path, info)
@@ -31,6 +31,14 @@ export function createInterfaceRoute(folder: string, files: StaticFiles): RouteH
     if (!startInfo) throw new AppError('Die Oberfläche ist noch nicht gebaut. „npm start“ baut sie.')
     await files.serve(request, response, startPage, '/index.html', startInfo)
     return true
+  }
+}
+
+function decodedPath(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch (cause) {
+    throw new AppError('Ungültige Adresse.', { cause })
   }
 }
 

@@ -28,7 +28,8 @@ export interface MaintenanceGate {
   enter(work: RunningWork): boolean
 }
 
-export function createMaintenanceGate(clock: () => number = Date.now): MaintenanceGate {
+/** The default clock only runs forward: a computer whose time is set back must not stay closed. */
+export function createMaintenanceGate(clock = () => performance.now()): MaintenanceGate {
   let until = 0
   return {
     active: () => clock() < until,

@@ -3,6 +3,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import { json } from './reply.ts'
+import { storageProblem } from './storage-problems.ts'
 
 /** What the road has found out about a request. */
 export interface RouteContext {
@@ -122,6 +123,7 @@ class RequestContext implements RouteContext {
   }
 
   get url(): URL {
+    if (!URL.canParse(this.#target, this.#base)) throw new AppError('Ungültige Adresse.')
     this.#url ??= new URL(this.#target, this.#base)
     return this.#url
   }
@@ -138,7 +140,10 @@ function allowOrigin(response: ServerResponse, origin: string | undefined, heade
 const publishingPath =
   /^\/api\/(?:publications|youtube-publications|channel-posts|youtube-music|mobile-publications|mobile-commands)(?=\/|$)/
 
-function answerError(request: IncomingMessage, response: ServerResponse, error: unknown): void {
+function answerError(request: IncomingMessage, response: ServerResponse, cause: unknown): void {
+  // Whoever hung up in the middle of a request hears no answer.
+  if (request.destroyed && !request.complete) return
+  const error = storageProblem(cause) ?? cause
   const { code, message, details } = describe(error)
   const status = errorStatus(error, code)
   const path = (request.url ?? '').split('?', 1)[0] ?? ''
@@ -146,8 +151,8 @@ function answerError(request: IncomingMessage, response: ServerResponse, error: 
   if (family) {
     const label = `${request.method} ${family}${path.slice(family.length).replace(/^\/[\w-]{8,}(?=\/|$)/, '/:id')}`
     logPublishFailure(label, error, status)
-  } else if (error instanceof Error && !(error instanceof AppError)) {
-    console.error(`[failed] ${request.method} ${path}`, error.stack?.slice(0, 1000))
+  } else if (cause instanceof Error && !(cause instanceof AppError)) {
+    console.error(`[failed] ${request.method} ${path}`, cause.stack?.slice(0, 1000))
   }
   if (response.headersSent) {
     response.destroy()

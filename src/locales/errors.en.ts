@@ -183,6 +183,11 @@ export default {
   'Das optimierte Bild hat nicht das gespeicherte Format.': 'The optimized image is not in the saved format.',
   'mediaDir und cacheDir sind erforderlich.': 'mediaDir and cacheDir are required.',
   'Ungültiger Medienname.': 'Invalid media name.',
+  // Stored documents
+  'Dieser Eintrag ist beschädigt und kann nicht gelesen werden.': 'This entry is damaged and can’t be read.',
+  'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.': 'This computer has no free space left. Nothing was saved.',
+  'Der Datenordner von Radarez ist schreibgeschützt. Es wurde nichts gespeichert.': 'Radarez can’t write to its data folder. Nothing was saved.',
+  'Ein anderes Programm schreibt gerade in deine Daten. Bitte gleich erneut versuchen.': 'Another program is writing to your data. Please try again in a moment.',
   // Phone access
   'Die Anfrage ist zu groß.': 'The request is too large.',
   'Ungültige Adresse.': 'Invalid address.',

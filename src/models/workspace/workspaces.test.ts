@@ -52,6 +52,10 @@ test('a new brand needs nothing but a name', () => {
   })
 })
 
+test('a brand that was stored without a name still shows', () => {
+  expect(publicWorkspace({ id: 'acme', name: ' ' }).name).toBe('Workspace')
+})
+
 test('a stored brand keeps its id and what was not sent', () => {
   const stored = workspaceMetadata({ name: 'Main', topics: 'Tee', cta: 'Los', channels: { tiktok: 'p1' } })
   const saved = workspaceMetadata({ cta: '', channels: { youtube: 'UC1' } }, stored, { now: 'later' })

@@ -254,6 +254,8 @@ export function syncBrandNames<T extends Pick<Workspace, 'name' | 'brand'>>(
 
 /** A stored brand as the interface sees it. */
 export function publicWorkspace(value: Partial<Workspace>): Workspace {
-  const fresh = workspaceMetadata({ ...value }, value)
+  // A blank name is refused when it is sent; one that is stored must not hide every other brand.
+  const { name, ...stored } = value
+  const fresh = workspaceMetadata({ ...stored, ...(textForm(name).trim() ? { name } : {}) }, stored)
   return { ...fresh, updatedAt: value.updatedAt ?? value.createdAt ?? fresh.updatedAt }
 }

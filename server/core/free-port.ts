@@ -1,0 +1,17 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+
+/**
+ * Asked before any data is touched: a second start on the same port would otherwise "repair" what the first one is
+ * still working on, and only then find out that it can't listen.
+ */
+export async function requireFreePort(port: number): Promise<void> {
+  const probe = createServer().listen(port, '127.0.0.1')
+  try {
+    await once(probe, 'listening')
+  } catch (cause) {
+    throw new Error(`Port ${port} can't be used. Does Radarez run already?`, { cause })
+  }
+  probe.close()
+  await once(probe, 'close')
+}

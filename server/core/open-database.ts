@@ -1,0 +1,56 @@
+import { DatabaseSync } from 'node:sqlite'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+
+/** The library's file, ready for documents. */
+export function openDatabase(file: string): DatabaseSync {
+  try {
+    const database = new DatabaseSync(file)
+    database.exec(`
+      PRAGMA busy_timeout = 5000;
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      PRAGMA cache_size = -65536;
+      PRAGMA mmap_size = 268435456;
+      PRAGMA temp_store = MEMORY;
+      CREATE TABLE IF NOT EXISTS docs (
+        kind TEXT NOT NULL,
+        id TEXT NOT NULL,
+        value TEXT NOT NULL,
+        PRIMARY KEY (kind, id)
+      );
+    `)
+    return database
+  } catch (cause) {
+    throw new Error(`${file} can't be opened: ${cause instanceof Error ? cause.message : cause}`, { cause })
+  }
+}
+
+/** Null for a row that holds no document. */
+export function parseDocument(value: unknown): JsonRecord | null {
+  try {
+    const document: unknown = JSON.parse(String(value))
+    return isRecord(document) ? document : null
+  } catch {
+    return null
+  }
+}
+
+/** Without these no start succeeds. Each is made anew when it is missing. */
+const basics = [
+  ['settings', 'main'],
+  ['settings', 'bridge'],
+  ['workspace', 'main'],
+  ['mobile-access', 'main'],
+] as const
+
+/** Gives damaged basics another id, under which they are kept, and returns their names. */
+export function setDamagedBasicsAside(database: DatabaseSync): string[] {
+  const select = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
+  const rename = database.prepare('UPDATE docs SET id = ? WHERE kind = ? AND id = ?')
+  const damaged = basics.filter(([kind, id]) => {
+    const row = select.get(kind, id)
+    return row && parseDocument(row.value)?.id !== id
+  })
+  for (const [kind, id] of damaged) rename.run(`${id} damaged ${new Date().toISOString()}`, kind, id)
+  return damaged.map(([kind, id]) => `${kind} ${id}`)
+}

@@ -1,0 +1,21 @@
+import { DatabaseSync } from 'node:sqlite'
+import { expect, test } from 'vitest'
+import { storageProblem } from './storage-problems.ts'
+
+test('a full disk is named, and other errors keep their own words', () => {
+  const database = new DatabaseSync(':memory:')
+  database.exec('CREATE TABLE docs (value TEXT); PRAGMA max_page_count = 2')
+  const save = () => database.exec(`INSERT INTO docs VALUES ('${'x'.repeat(20_000)}')`)
+  let refusal: unknown
+  try {
+    save()
+  } catch (error) {
+    refusal = error
+  }
+  expect(storageProblem(refusal)).toMatchObject({
+    status: 507,
+    message: expect.stringContaining('kein Speicherplatz'),
+  })
+  expect(storageProblem(Object.assign(new Error(), { code: 'EROFS' }))?.message).toContain('schreibgeschützt')
+  expect(storageProblem(new Error('no such table'))).toBeNull()
+})

@@ -1,0 +1,30 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord } from '../../src/models/core/json.ts'
+
+/** By the codes of the file system and of SQLite. */
+const problems = [
+  {
+    codes: ['ENOSPC', 'EDQUOT', 13],
+    status: 507,
+    message: 'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.',
+  },
+  {
+    codes: ['EACCES', 'EPERM', 'EROFS', 8],
+    status: 500,
+    message: 'Der Datenordner von Radarez ist schreibgeschützt. Es wurde nichts gespeichert.',
+  },
+  {
+    codes: [5, 6],
+    status: 503,
+    message: 'Ein anderes Programm schreibt gerade in deine Daten. Bitte gleich erneut versuchen.',
+  },
+]
+
+/** What a person can do about a disk that refuses; null for every other error. */
+export function storageProblem(error: unknown): AppError | null {
+  if (!isRecord(error)) return null
+  // SQLite keeps details in the higher bits.
+  const code = error.code === 'ERR_SQLITE_ERROR' ? Number(error.errcode) & 255 : error.code
+  const problem = problems.find(({ codes }) => codes.some((known) => known === code))
+  return problem ? new AppError(problem.message, { status: problem.status, cause: error }) : null
+}
