@@ -39,6 +39,7 @@ interface DraftDeckProps {
 // News of one slideshow must not draw hundreds of others again.
 const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckProps) {
   const { t } = useLocale()
+  const title = draftDisplayTitle({ ...draft })
   return (
     <DeckCard
       picture={<DraftArtwork draft={draft} />}
@@ -53,7 +54,8 @@ const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckP
         )
       }
       progress={status?.state === 'running' ? status.progress : null}
-      title={draftDisplayTitle({ ...draft })}
+      title={title}
+      openLabel={t('Entwurf öffnen: {v0}', { v0: title })}
       meta={t('{count} Slides · {date}', {
         count: draft.slides.length,
         date: displayRelativeDate(draft.updatedAt),
