@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,13 +8,13 @@ import { program } from './program.ts'
 import { endSessions } from './session.ts'
 import { windowNews, windows } from './views.ts'
 
-function isAlive(pid: number): boolean {
+/** Whether the process still is a program on the stand-in, and not one that got its number since. */
+function isProgram(pid: number): boolean {
   try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    // The process exists but belongs to somebody else.
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    const command = execFileSync('ps', ['-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
+    return command.includes('standin/register.js')
+  } catch {
+    return false
   }
 }
 
@@ -75,7 +76,7 @@ class App extends EventEmitter {
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
         const owner = Number(readFileSync(file, 'utf8'))
-        if (owner && isAlive(owner)) {
+        if (isProgram(owner)) {
           process.kill(owner, 'SIGUSR2')
           return false
         }
