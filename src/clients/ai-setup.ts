@@ -1,6 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
+import { runsOnPhone } from './desktop-bridge.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
@@ -79,6 +80,8 @@ async function loadProviders(): Promise<void> {
 }
 
 async function loadKeys(): Promise<void> {
+  // The computer's door for phones doesn't even know the way to the keys.
+  if (runsOnPhone()) return announce({ keys: 'mac-only', keysError: '' })
   const read = await readJson<ProviderCredentials>('/api/ai/credentials', KEYS_TIMEOUT_MS)
   if (!read.ok) {
     const keys = read.status === 403 ? 'mac-only' : read.timedOut ? 'timeout' : 'error'

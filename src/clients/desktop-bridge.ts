@@ -18,3 +18,8 @@ export function runsInDesktop(): boolean {
   const bridge = desktopBridge()
   return bridge !== undefined && !bridge.__mobileAccessShim
 }
+
+/** True on a phone that was paired with the computer. */
+export function runsOnPhone(): boolean {
+  return desktopBridge()?.__mobileAccessShim === true
+}

@@ -2,6 +2,7 @@ import './AppScreens.css'
 import { X } from 'lucide'
 import { lazy, type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -112,7 +113,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onDraft={commands.openDraft}
           onCreate={create}
           onTrash={commands.trashDraft}
-          onPurge={commands.purgeDrafts}
+          onPurge={runsOnPhone() ? undefined : commands.purgeDrafts}
           pendingTrash={pendingTrash}
         />
       )

@@ -103,7 +103,8 @@ export interface ContentHubProps {
   onDraft: OpenDraft
   onCreate: (idea?: string) => void
   onTrash: (draft: Draft, trashed?: boolean) => Promise<void>
-  onPurge: (ids: string[]) => Promise<boolean>
+  /** Missing on a phone, which can't delete for good. */
+  onPurge: ((ids: string[]) => Promise<boolean>) | undefined
   /** The draft on its way into or out of the trash; "all" while several are deleted. */
   pendingTrash: string | null
   onResult: OpenPublication

@@ -73,7 +73,7 @@ export default function ContentHub(props: DraftsProps) {
           ]}
           onChange={fromStart(setView)}
         />
-        {view === 'trash' && trashed.length > 0 && (
+        {view === 'trash' && trashed.length > 0 && onPurge && (
           <EmptyTrash ids={trashed.map(({ id }) => id)} onPurge={onPurge} busy={pendingTrash !== null} />
         )}
         {view === 'active' && active.length > 0 && (
@@ -180,7 +180,15 @@ export default function ContentHub(props: DraftsProps) {
   )
 }
 
-function EmptyTrash({ ids, onPurge, busy }: Pick<DraftsProps, 'onPurge'> & { ids: string[]; busy: boolean }) {
+function EmptyTrash({
+  ids,
+  onPurge,
+  busy,
+}: {
+  ids: string[]
+  onPurge: NonNullable<DraftsProps['onPurge']>
+  busy: boolean
+}) {
   const { t } = useLocale()
   const [asks, setAsks] = useState(false)
   const text =

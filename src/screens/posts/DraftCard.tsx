@@ -119,10 +119,12 @@ function TrashedActions({
       <Button size="compact" disabled={pendingTrash} onClick={() => void onTrash(draft, false)}>
         {t(pendingTrash ? 'Wird bearbeitet …' : 'Wiederherstellen')}
       </Button>
-      <Button size="compact" look="danger" disabled={pendingTrash} onClick={() => setAsksToDelete(true)}>
-        {t('Endgültig löschen')}
-      </Button>
-      {asksToDelete && (
+      {onPurge && (
+        <Button size="compact" look="danger" disabled={pendingTrash} onClick={() => setAsksToDelete(true)}>
+          {t('Endgültig löschen')}
+        </Button>
+      )}
+      {onPurge && asksToDelete && (
         <ConfirmDialog
           title={t('Endgültig löschen?')}
           confirmLabel={t('Endgültig löschen')}
