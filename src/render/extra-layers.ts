@@ -1,26 +1,14 @@
 import { isRecord } from '../models/core/json.ts'
 import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
+import { layerTextSizing } from '../models/slide/layer-sizing.ts'
 import { MAX_LAYERS, normalizeClientLayer } from '../models/slide/layers.ts'
-import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import { textLayerStyle } from '../models/slide/slide-schema.ts'
-import type { IconLayer, LineLayer, SlideLayer, TextLayer, TextLook } from '../models/slide/slide-types.ts'
-import {
-  lookLineHeight,
-  normalizeLookAmount,
-  normalizeTextLook,
-  tiktokFrameInset,
-} from '../models/slide/text-looks.ts'
-import {
-  FONT_SIZE_RANGE,
-  fittedText,
-  fontDescription,
-  setCanvasLetterSpacing,
-  type TextFit,
-  lines as wrappedLines,
-} from '../models/slide/text-measure.ts'
-import { type ColoredPiece, lineRuns } from '../models/slide/text-spans.ts'
-import { fontFamily, typography } from '../models/slide/typography.ts'
+import type { IconLayer, LineLayer, SlideLayer, TextLayer } from '../models/slide/slide-types.ts'
+import { normalizeTextLook } from '../models/slide/text-looks.ts'
+import { fontDescription, setCanvasLetterSpacing } from '../models/slide/text-measure.ts'
+import { lineRuns } from '../models/slide/text-spans.ts'
+import { typography } from '../models/slide/typography.ts'
 import type { SlideContext } from './canvas.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { loadRenderImage } from './render-images.ts'
@@ -35,8 +23,6 @@ import {
   setTextShadow,
 } from './text-lines.ts'
 
-const MOST_LINES = 30
-
 function anchorX(align: TextLayer['align'], width: number, inset = 0): number {
   return align === 'center' ? width / 2 : align === 'right' ? width - inset : inset
 }
@@ -45,20 +31,9 @@ function anchorX(align: TextLayer['align'], width: number, inset = 0): number {
  * Text
  */
 
-interface LayerLines {
-  lines: readonly string[]
-  size: number
-  family: string
-  overflows: boolean
-}
-
-function drawTextLayerLines(
-  ctx: SlideContext,
-  layer: TextLayer,
-  { lines, size, family, overflows }: LayerLines,
-  width: number,
-  height: number,
-): void {
+/** Paints a text layer without a look into (0, 0) to (width, height); its fonts must have loaded. */
+export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: number, height: number): void {
+  const { lines, size, family, overflows } = layerTextSizing(ctx, layer, { width, height })
   const style = textLayerStyle(layer)
   const runs = lineRuns(layer.text, lines)
   ctx.save()
@@ -87,88 +62,29 @@ function drawTextLayerLines(
   ctx.restore()
 }
 
-/** Paints a text layer without a look into (0, 0) to (width, height); its fonts must have loaded. */
-export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: number, height: number): void {
-  const { family } = typography(layer.font, 'body')
-  const { text, size, weight } = layer
-  const { lineHeight, letterSpacing } = textLayerStyle(layer)
-  const leading = lineHeight - 1
-  const smallest = FONT_SIZE_RANGE.min
-  if (isNativeMacApp()) {
-    const fit = fittedText(ctx, text, width, size, smallest, weight, family, height, leading, letterSpacing)
-    drawTextLayerLines(ctx, layer, { ...fit, family }, width, height)
-    return
-  }
+/** Paints a text layer that has a look into (0, 0) to (width, height); its fonts must have loaded. */
+export function drawLayerLookText(ctx: SlideContext, layer: TextLayer, width: number, height: number): void {
+  const sizing = layerTextSizing(ctx, layer, { width, height })
+  const { look, lines, size, lineHeight, inset, lookAmount: amount } = sizing
+  const { align, color, boxColor } = layer
   ctx.save()
-  ctx.font = fontDescription(weight, size, family)
-  setCanvasLetterSpacing(ctx, letterSpacing * size)
-  const lines = wrappedLines(ctx, text, width).slice(0, MOST_LINES)
-  ctx.restore()
-  const overflows = lines.length * size * lineHeight > height
-  drawTextLayerLines(ctx, layer, { lines, size, family, overflows }, width, height)
-}
-
-export interface LayerLookLayout {
-  look: TextLook | null
-  family: string
-  weight: number
-  lineHeight: number
-  inset: number
-  align: TextLayer['align']
-  fit: TextFit
-  runs: ColoredPiece[][] | null
-  lookAmount: number
-  x: number
-}
-
-export function layerLookLayout(
-  ctx: SlideContext,
-  layer: TextLayer,
-  width: number,
-  height: number,
-): LayerLookLayout {
-  const { text, size, weight, align } = layer
-  const look = normalizeTextLook(layer.look)
-  const family = fontFamily(layer.font)
-  const lookAmount = normalizeLookAmount(layer.lookAmount) ?? 1
-  const lineHeight = lookLineHeight(look) ?? 1.2
-  const inset = Math.min(width * 0.2, tiktokFrameInset(look, size, lookAmount))
-  const smallest = FONT_SIZE_RANGE.min
-  const fit = fittedText(ctx, text, width - 2 * inset, size, smallest, weight, family, height, lineHeight - 1)
-  const runs = lineRuns(text, fit.lines)
-  const x = anchorX(align, width, inset)
-  return { look, family, weight, lineHeight, inset, align, fit, runs, lookAmount, x }
-}
-
-/** Paints a text layer that has a look into (0, 0) to (width, height); answers its layout. */
-export function drawLayerLookText(
-  ctx: SlideContext,
-  layer: TextLayer,
-  width: number,
-  height: number,
-): LayerLookLayout {
-  const layout = layerLookLayout(ctx, layer, width, height)
-  const { look, family, weight, lineHeight, align, fit, runs, lookAmount, x } = layout
-  if (!look) return layout
-  ctx.save()
-  clipOverflow(ctx, fit.overflows, { x: 0, y: 0, width, height })
-  ctx.font = fontDescription(weight, fit.size, family)
+  clipOverflow(ctx, sizing.overflows, { x: 0, y: 0, width, height })
+  ctx.font = fontDescription(layer.weight, size, sizing.family)
   drawLookLines(ctx, {
-    lines: fit.lines.slice(0, MOST_LINES),
-    runs,
-    size: fit.size,
-    x,
+    lines,
+    runs: lineRuns(layer.text, lines),
+    size,
+    x: anchorX(align, width, inset),
     top: 0,
     lineHeight,
-    color: layer.color,
+    color,
     look,
-    boxColor: layer.boxColor,
+    boxColor,
     align,
-    amount: lookAmount,
+    amount,
     frame: { x: 0, width },
   })
   ctx.restore()
-  return layout
 }
 
 /*

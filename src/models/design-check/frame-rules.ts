@@ -1,17 +1,14 @@
 import { isFiniteNumber, roundTo } from '../core/numbers.ts'
+import { layerTextSizing } from '../slide/layer-sizing.ts'
 import {
   EDITOR_MIN_READABLE_SIZE,
   inspectSlideReadability,
   type ReadabilityCheck,
 } from '../slide/readability.ts'
-import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../slide/render-formats.ts'
 import { moveIntoSafeZone, type SafeZonePlatform, safeZoneConflicts } from '../slide/safe-zones.ts'
-import { textLayerStyle } from '../slide/slide-schema.ts'
-import type { Frame, SlideDesign, TextLayer } from '../slide/slide-types.ts'
+import type { Frame, SlideDesign } from '../slide/slide-types.ts'
 import { repairTextFrames, textFramesOverlap } from '../slide/text-frames.ts'
-import { fittedText, type MeasureContext, type TextFit } from '../slide/text-measure.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
-import { fontFamily } from '../slide/typography.ts'
 import { editText, type LintIssue, makeIssue, type SlideUnderCheck } from './issues.ts'
 import { frameFix, framePatch, type LintFix, limitsFor, type SlidePatch } from './repairs.ts'
 import {
@@ -28,28 +25,9 @@ const PLATFORM_LABELS: Record<SafeZonePlatform, string> = {
   shorts: 'Shorts',
 }
 
-/** The size at which a layer's whole text fits its frame. */
-function fitLayer(ctx: MeasureContext, layer: TextLayer, size: number): TextFit {
-  const { lineHeight, letterSpacing } = textLayerStyle(layer)
-  const [width, height] = [layer.width * SLIDE_WIDTH, layer.height * SLIDE_HEIGHT]
-  const family = fontFamily(layer.font)
-  return fittedText(
-    ctx,
-    layer.text,
-    width,
-    size,
-    8,
-    layer.weight,
-    family,
-    height,
-    lineHeight - 1,
-    letterSpacing,
-  )
-}
-
 /** Where layers keep their size and are cut off, the size that shows the whole text. */
 function smallerLayerFix({ ctx, native }: SlideUnderCheck, { id, layer }: LayerTextItem): LintFix | null {
-  const fit = native ? null : fitLayer(ctx, layer, layer.size)
+  const fit = native ? null : layerTextSizing(ctx, layer, { native: true })
   if (!fit || fit.overflows || fit.size >= layer.size) return null
   const changes = { size: Math.max(2, Math.floor(fit.size)) }
   return { label: 'Text verkleinern', patch: { layer: { id, changes } } }
@@ -62,7 +40,7 @@ function largerTextFix({ ctx, slide }: SlideUnderCheck, item: TextItem): LintFix
   const label = 'Text vergrößern'
   if (item.base) return { label, patch: { design: { [`${item.kind}FontSize`]: size } } }
   // Larger than its frame, the text would be cut off and the next repair would make it small again.
-  const fits = fitLayer(ctx, item.layer, size).size === size
+  const fits = layerTextSizing(ctx, { ...item.layer, size }, { native: true }).size === size
   return fits ? { label, patch: { layer: { id: item.id, changes: { size } } } } : null
 }
 

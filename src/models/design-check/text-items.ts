@@ -1,4 +1,5 @@
 import { isRecord } from '../core/json.ts'
+import { layerTextSizing } from '../slide/layer-sizing.ts'
 import { normalizeClientLayers } from '../slide/layers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../slide/render-formats.ts'
 import { textLayerStyle } from '../slide/slide-schema.ts'
@@ -13,17 +14,10 @@ import type {
   TextRole,
 } from '../slide/slide-types.ts'
 import { isTextRoleVisible } from '../slide/text-frames.ts'
-import { normalizeTextLook, tiktokFrameInset } from '../slide/text-looks.ts'
-import {
-  fittedText,
-  fontDescription,
-  lines,
-  type MeasureContext,
-  setCanvasLetterSpacing,
-} from '../slide/text-measure.ts'
+import { normalizeTextLook } from '../slide/text-looks.ts'
+import { fontDescription, type MeasureContext, setCanvasLetterSpacing } from '../slide/text-measure.ts'
 import { drawnTextSizing, referenceTextBoxes, textAlign, textColor } from '../slide/text-sizing.ts'
 import { plainText } from '../slide/text-spans.ts'
-import { fontFamily } from '../slide/typography.ts'
 
 /** The slide as the check reads it: a stored one may hold anything, which the readers below allow for. */
 export type CheckedSlide = Partial<Slide>
@@ -71,9 +65,6 @@ export interface CheckText {
 const ROLES: readonly TextRole[] = ['title', 'body']
 /** A text layer with at least this outline, as a share of its size, is readable on any ground. */
 const OUTLINED = 0.05
-const SMALLEST_FITTED_SIZE = 8
-const MAX_LAYER_LINES = 30
-const LOOK_LINE_HEIGHT = 1.3
 
 function hasText(text: unknown): boolean {
   return plainText(text).trim() !== ''
@@ -154,7 +145,7 @@ export function targetLabel(item: Pick<TextItem, 'id' | 'kind'>, slide: CheckedS
 
 /** The lines of a text as they are drawn, in pixels of the 1080-wide canvas. */
 interface DrawnLines {
-  lines: string[]
+  lines: readonly string[]
   size: number
   lineHeight: number
   weight: number
@@ -170,34 +161,6 @@ function drawnRole(ctx: MeasureContext, slide: CheckedSlide, role: TextRole): Dr
   const { weight, family, lineHeight } = textTypography
   const align = textAlign(slide.design ?? {}, role)
   return { lines: fit.lines, size: fit.size, lineHeight, weight, family, letterSpacing: 0, inset, align }
-}
-
-function drawnLayer(ctx: MeasureContext, { layer, look }: LayerTextItem, native: boolean): DrawnLines {
-  const { text, size, weight, align } = layer
-  const { letterSpacing, lineHeight: ownLineHeight } = textLayerStyle(layer)
-  const width = layer.width * SLIDE_WIDTH
-  const family = fontFamily(layer.font)
-  const lineHeight = look ? LOOK_LINE_HEIGHT : ownLineHeight
-  const inset = look ? Math.min(width * 0.2, tiktokFrameInset(look, size, layer.lookAmount)) : 0
-  const style = { lineHeight, weight, family, letterSpacing, inset, align }
-  if (native || look) {
-    const fit = fittedText(
-      ctx,
-      text,
-      width - 2 * inset,
-      size,
-      SMALLEST_FITTED_SIZE,
-      weight,
-      family,
-      layer.height * SLIDE_HEIGHT,
-      lineHeight - 1,
-      letterSpacing,
-    )
-    return { ...style, lines: fit.lines, size: fit.size }
-  }
-  ctx.font = fontDescription(weight, size, family)
-  setCanvasLetterSpacing(ctx, letterSpacing * size)
-  return { ...style, lines: lines(ctx, text, width).slice(0, MAX_LAYER_LINES), size }
 }
 
 function inkInFrame(ctx: MeasureContext, box: Frame, drawn: DrawnLines): Frame {
@@ -227,7 +190,9 @@ export function textInkBox(
 ): Frame | null {
   if (!item.box) return null
   try {
-    const drawn = item.base ? drawnRole(ctx, slide, item.kind) : drawnLayer(ctx, item, native)
+    const drawn = item.base
+      ? drawnRole(ctx, slide, item.kind)
+      : { ...item.layer, ...layerTextSizing(ctx, item.layer, { native }) }
     return inkInFrame(ctx, item.box, drawn)
   } catch {
     return item.box

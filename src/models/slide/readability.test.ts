@@ -39,6 +39,9 @@ test('a text that shrinks is small, one that does not fit is cut off', () => {
     size: 36,
     overflows: true,
   })
+  const captions = [textLayer({ text: long, height: 0.1, look: 'tiktok-box' })]
+  const [caption] = inspectSlideReadability(ctx, { layers: captions }, { native: false })
+  expect(caption, 'a text with a look fits its frame everywhere').toMatchObject({ overflows: false })
   const manyLines = [textLayer({ text: 'a\n'.repeat(30), size: 2, height: 0.5 })]
   expect(inspectSlideReadability(ctx, { layers: manyLines }, { native: false })[0]).toMatchObject({
     overflows: true,

@@ -1,26 +1,15 @@
+import { layerTextSizing } from './layer-sizing.ts'
 import { normalizeClientLayers } from './layers.ts'
 import { isNativeMacApp } from './native-app.ts'
-import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
-import { textLayerStyle } from './slide-schema.ts'
 import type { Frame, Slide, TextLayer, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, textFramesOverlap } from './text-frames.ts'
-import {
-  fittedText,
-  fontDescription,
-  lines,
-  type MeasureContext,
-  setCanvasLetterSpacing,
-} from './text-measure.ts'
+import type { MeasureContext } from './text-measure.ts'
 import { drawnTextSizing, referenceTextBoxes, textFontId } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
 import { fontFamily, type Typography, typography } from './typography.ts'
 
 /** Drawn text below this many pixels of the 1080-wide canvas counts as small. Only advice. */
 export const EDITOR_MIN_READABLE_SIZE = 24
-
-const SMALLEST_LAYER_SIZE = 8
-/** A text layer that isn't fitted is cut off after this many lines. */
-const MAX_LAYER_LINES = 30
 
 type InspectedSlide = Partial<Slide>
 
@@ -94,28 +83,6 @@ export function readabilityFonts(
   return [...roles, ...layers.map((layer) => ({ family: fontFamily(layer.font), weight: layer.weight }))]
 }
 
-/** Without fitting, a layer keeps its size and what doesn't fit is cut off. */
-function measureLayer(
-  ctx: MeasureContext,
-  layer: TextLayer,
-  native: boolean,
-): { size: number; overflows: boolean } {
-  const { text, size, weight } = layer
-  const { lineHeight, letterSpacing } = textLayerStyle(layer)
-  const family = fontFamily(layer.font)
-  const width = layer.width * SLIDE_WIDTH
-  const height = layer.height * SLIDE_HEIGHT
-  if (native) {
-    const smallest = SMALLEST_LAYER_SIZE
-    return fittedText(ctx, text, width, size, smallest, weight, family, height, lineHeight - 1, letterSpacing)
-  }
-  ctx.font = fontDescription(weight, size, family)
-  setCanvasLetterSpacing(ctx, letterSpacing * size)
-  const count = lines(ctx, text, width).length
-  setCanvasLetterSpacing(ctx, 0)
-  return { size, overflows: count > MAX_LAYER_LINES || count * size * lineHeight > height }
-}
-
 /** Measures every text that shows on a slide: its drawn size, and whether it is cut off or covered. */
 export function inspectSlideReadability(
   ctx: MeasureContext | null | undefined,
@@ -142,7 +109,7 @@ export function inspectSlideReadability(
       check(role, ROLE_LABELS[role], drawnTextSizing(ctx, slide, role).fit),
     ),
     ...(drawsLayers ? visibleTextLayers(slide) : []).map(({ layer, label }) =>
-      check(layer.id, label, measureLayer(ctx, layer, native)),
+      check(layer.id, label, layerTextSizing(ctx, layer, { native })),
     ),
   ]
 
