@@ -63,10 +63,11 @@ export function InfoTip({
     setPinned(false)
   }
   const closeSoon = () => after(leaveDelayMs, closeNow)
-  const isLink = (target: EventTarget | null) => target !== null && target === link.current
+  const isInside = (target: EventTarget | null) =>
+    target instanceof Element && target.closest(`#${CSS.escape(tipId)}`) !== null
 
   const closed = (reason: PopoverCloseReason) => {
-    if (reason === 'escape' && isLink(document.activeElement)) {
+    if (reason === 'escape' && isInside(document.activeElement)) {
       ignoreNextFocus.current = true
       button.current?.focus()
     }
@@ -119,7 +120,7 @@ export function InfoTip({
         onPointerEnter={() => after(hoverDelayMs, () => setOpen(true))}
         onPointerLeave={() => !pinned && closeSoon()}
         onFocus={focused}
-        onBlur={(event: FocusEvent) => !pinned && !isLink(event.relatedTarget) && closeSoon()}
+        onBlur={(event: FocusEvent) => !pinned && !isInside(event.relatedTarget) && closeSoon()}
         onKeyDown={buttonKey}
       >
         <Icon icon={Info} size={14} />

@@ -18,6 +18,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { ToastItem } from '../../kit/toasts.tsx'
 import { makeStatus, STATUS_STATES } from '../../models/status/status.ts'
+import { ActivitySample } from './ActivitySample.tsx'
 import { sampleDraft } from './sample-drafts.ts'
 
 /** One look at the most common controls and their states. */
@@ -73,6 +74,9 @@ export function ControlsBoard() {
         </div>
       </div>
       <div>
+        <Part title="Activity">
+          <ActivitySample />
+        </Part>
         <Part title="Toasts">
           <Toasts />
         </Part>
