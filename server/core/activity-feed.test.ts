@@ -18,7 +18,12 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   const items = feed({
     'adaptation-job': [{ id: 'c1', status: 'running', phase: 'images', updatedAt: minutesAgo(1) }],
     job: [
-      { id: 'capture', adaptationId: 'c1', status: 'running', updatedAt: minutesAgo(1) },
+      ...Array.from({ length: 9 }, (_, index) => ({
+        id: `capture ${index}`,
+        adaptationId: 'c1',
+        status: 'done',
+        updatedAt: minutesAgo(1),
+      })),
       { id: 'search', keyword: 'Tee', status: 'done', measured: 3, updatedAt: minutesAgo(5) },
       { id: 'old', status: 'done', updatedAt: minutesAgo(25 * 60) },
     ],

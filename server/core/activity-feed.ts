@@ -38,7 +38,7 @@ export interface ActivityItem {
   signature: string
 }
 
-/** What the feed has to ask others about a record before it shows it. Null leaves the record out. */
+/** What the feed has to ask others about a record before it shows it. */
 export interface ActivityReaders {
   /** Settles an idea job whose work no longer lives. */
   ideas: (job: JsonRecord) => JsonRecord
@@ -51,7 +51,9 @@ interface WorkKind {
   label: string
   route: ActivityItem['route']
   status: (record: JsonRecord) => StatusRecord
-  read?: (record: JsonRecord, readers: ActivityReaders) => JsonRecord | null
+  /** Whether a person waits for this record; all of them when absent. */
+  shows?: (record: JsonRecord) => boolean
+  read?: (record: JsonRecord, readers: ActivityReaders) => JsonRecord
 }
 
 const publishingMethods = ['publishPublication', 'prepareAndPublishPublication']
@@ -84,7 +86,7 @@ const workKinds: readonly WorkKind[] = [
     route: 'discover',
     status: researchStatus,
     // Captures for a creation are part of that creation's ticket.
-    read: (job) => (job.adaptationId ? null : job),
+    shows: (job) => !job.adaptationId,
   },
   {
     kind: 'adaptation-job',
@@ -99,7 +101,7 @@ const workKinds: readonly WorkKind[] = [
     label: 'Vom Handy',
     route: 'published-library',
     status: mobileCommandStatus,
-    read: (command) => (publishingMethods.includes(String(command.method)) ? command : null),
+    shows: (command) => publishingMethods.includes(String(command.method)),
   },
 ]
 
@@ -119,10 +121,9 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
       .slice(0, perKind)
   const work = workKinds.flatMap((workKind) =>
-    recent(workKind.kind).flatMap((record) => {
-      const shown = workKind.read ? workKind.read(record, readers) : record
-      return shown ? [workItem(workKind, shown)] : []
-    }),
+    recent(workKind.kind, workKind.shows).map((record) =>
+      workItem(workKind, workKind.read?.(record, readers) ?? record),
+    ),
   )
   const runs = recent('automation-run', ({ state }) => runStates.includes(String(state))).map((run) =>
     runItem(

@@ -1,6 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   belongsToWorkspace,
   publicWorkspace,
@@ -135,8 +137,8 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     if (download) return json(response, 200, await savePostImages(post))
     const noted = {
       ...post,
-      format: String(input.format ?? post.format ?? '').slice(0, 100),
-      notes: String(input.notes ?? '').slice(0, 3000),
+      format: clipText(textForm(input.format ?? post.format), 100),
+      notes: clipText(textForm(input.notes), 3000),
     }
     json(response, 200, store.put('post', noted))
   }
