@@ -116,6 +116,9 @@ test('the underline follows the title and stays on the slide', () => {
   expect(
     creatorPresentationLineLayer({ titleX: 0.1, titleWidth: 0.52, titleY: 0.8, titleHeight: 0.2 }, 2),
   ).toMatchObject({ x: 0.2, y: 0.94 })
+  const short = { titleX: 0.35, titleWidth: 0.2, titleY: 0.4 }
+  expect(creatorPresentationLineLayer({ ...short, align: 'center' }, 0)!.x).toBeCloseTo(0.29)
+  expect(creatorPresentationLineLayer(short, 0)!.x).toBeCloseTo(0.35)
 })
 
 const accents = [

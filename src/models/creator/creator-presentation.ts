@@ -9,6 +9,7 @@ import {
   safeFrameColumn,
   type TextPosition,
 } from '../slide/text-placement.ts'
+import { textAlign } from '../slide/text-sizing.ts'
 import type { GeneratedIconName, IconSpec } from './icon-layers.ts'
 
 // How a generated slide looks when it is first made. Previews and the service build on the same rules.
@@ -309,10 +310,13 @@ export function creatorPresentationLineLayer(design: Readonly<SlideDesign>, inde
   if (design.titleUnderline || design.titleVisible === false) return null
   const { titleX, titleY, titleWidth } = design
   const width = clamp(design.underlineWidth || 0.32, 0.08, 0.8)
+  const indent = ((titleWidth ?? 0) - width) / 2
+  // Longer than a short title, the line stands out on both sides of a centred one.
+  const left = textAlign(design, 'title') === 'center' ? indent : Math.max(0, indent)
   return {
     id: `generated-underline-${index + 1}`,
     type: 'line',
-    x: isFiniteNumber(titleX) ? titleX + Math.max(0, ((titleWidth ?? 0) - width) / 2) : 0.34,
+    x: isFiniteNumber(titleX) ? clamp(titleX + left, 0, 1 - width) : 0.34,
     y: isFiniteNumber(titleY) ? Math.min(0.94, titleY + (design.titleHeight || 0.2) + 0.018) : 0.52,
     width,
     height: 0.02,
