@@ -3,7 +3,7 @@ export default {
   'Der Kanal {channel} ist nur in der Mac-App verfügbar.': 'The channel {channel} is only available in the Mac app.',
   'Keine Verbindung zur Plattform. Es wurde nichts gesendet. Prüfe dein Internet und starte den Kanal neu.': 'No connection to the platform. Nothing was sent. Check your internet and restart the channel.',
   'Die Anmeldung ist abgelaufen. Verbinde das Konto neu.': 'The sign-in has expired. Reconnect the account.',
-  'Wir konnten nicht sicher erkennen, was passiert ist. Prüfe den Beitrag im Konto, bevor du etwas erneut startest.': "We couldn't tell for sure what happened. Check the post in the account before you start anything again.",
+  'Wir konnten nicht sicher erkennen, was passiert ist. Prüfe den Beitrag im Konto, bevor du etwas erneut startest.': "It's unclear what happened. Check the post in the account before you start anything again.",
   'Die Plattform hat keinen Link zum Beitrag geliefert. Prüfe den Beitrag im Konto; nicht erneut senden.': "The platform didn't provide a link to the post. Check the post in the account; don't send it again.",
   'Von dir abgebrochen. Es wurde nichts gesendet.': 'Cancelled by you. Nothing was sent.',
   'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.': 'Test run: everything checked up to sending. Nothing was sent.',

@@ -43,7 +43,7 @@ export default {
   'Idee & Stil': 'Idea & style',
   'Worum geht es in deiner Slideshow?': 'What is your slideshow about?',
   'Zum Beispiel: 5 Bibelverse für schwere Tage': 'For example: 5 Bible verses for hard days',
-  'Selbst wählen': 'Choose yourself',
+  'Selbst wählen': 'Choose your own',
   'Aufbau & Schrift': 'Structure & type',
   'Aufbau und Schrift kommen aus der Vorlage.': 'Structure and type come from the template.',
   'Die Notiz hat kein Foto.': 'The note has no photo.',

@@ -61,7 +61,7 @@ export default {
   'Namen speichern': 'Save name',
   'Marke erstellen': 'Create brand',
   'Verbinde die Kanäle für diese Marke.': 'Connect the channels for this brand.',
-  'Nur die aktive Marke ist geöffnet. Du kannst Konten jederzeit später verbinden.': 'Only the active brand is open. You can connect accounts at any time later.',
+  'Nur die aktive Marke ist geöffnet. Du kannst Konten jederzeit später verbinden.': 'Only the active brand is open. You can connect accounts later at any time.',
   'Name ändern': 'Change name',
   'TikTok & Instagram': 'TikTok & Instagram',
   'YouTube': 'YouTube',

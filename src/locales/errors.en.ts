@@ -227,7 +227,7 @@ export default {
   'Der native Auftrag wurde vor dem Entwurfsspeichern übernommen.': 'The native job was taken over before the draft was saved.',
   'Der native Auftrag wurde nach dem Entwurfsspeichern übernommen.': 'The native job was taken over after the draft was saved.',
   // Images through the ChatGPT plan
-  'Für native Bilder ist die bestehende ChatGPT-Anmeldung erforderlich; kein API-Fallback.': 'The existing ChatGPT sign-in is required for native images; there is no API fallback.',
+  'Für native Bilder ist die bestehende ChatGPT-Anmeldung erforderlich; kein API-Fallback.': 'Native images need your existing ChatGPT sign-in; there is no API fallback.',
   'Ein Bildbrief fehlt.': 'An image brief is missing.',
   'Das Originalbild muss ein absoluter Pfad sein.': 'The original image must be an absolute path.',
   'Das Originalbild ist nicht verfügbar.': 'The original image is unavailable.',
@@ -485,7 +485,7 @@ export default {
   'Der Sticker-Bildbrief darf höchstens {v0} Zeichen enthalten.': 'The sticker image brief can contain at most {v0} characters.',
   'Zu viele Sticker-Aufträge warten bereits.': 'Too many sticker requests are already waiting.',
   // Research yielding to creation
-  'Die laufende Recherche hat die Übergabe für die Slideshow-Erstellung nicht bestätigt.': 'The running research did not confirm that it made way for the slideshow creation.',
+  'Die laufende Recherche hat die Übergabe für die Slideshow-Erstellung nicht bestätigt.': 'The running research did not confirm that it has paused for the slideshow.',
   // Brands
   'Ungültiger Workspace.': 'Invalid workspace.',
   'Ungültige Workspace-ID.': 'Invalid workspace ID.',

@@ -44,7 +44,7 @@ export default {
   'Optional und sinnvoll, wenn dein Abo-Limit oft erreicht ist oder du ein bestimmtes Modell willst. Keys bleiben im Schlüsselbund deines Macs.': "Optional – useful if you often hit your plan limit or want a specific model. Keys stay in your Mac's keychain.",
   'Aufgabenverteilung': 'Task routing',
   'Legt fest, welcher Anbieter Texte schreibt, Bilder analysiert und Bilder erzeugt. Der Standard passt für fast alle.': 'Sets which provider writes text, analyzes images and generates images. The default suits almost everyone.',
-  'KI-Bilder kosten am meisten Limit oder Guthaben. Ist es aufgebraucht, kannst du Vorlagenfotos, Pinterest oder eigene Fotos nehmen.': "AI images use the most of your limit or credit. When it's used up, you can take template photos, Pinterest or your own photos.",
+  'KI-Bilder kosten am meisten Limit oder Guthaben. Ist es aufgebraucht, kannst du Vorlagenfotos, Pinterest oder eigene Fotos nehmen.': "AI images use the most of your limit or credit. When it's used up, you can use template photos, Pinterest or your own photos.",
   // Info tips of the design check
   'Am Rand liegen bei TikTok, Instagram und Shorts Buttons und Beschreibung. Text in dieser Zone wird verdeckt.': 'TikTok, Instagram and Shorts place buttons and the description along the edge. Text in this zone gets covered.',
   'Wortlimit': 'Word limit',
@@ -126,7 +126,7 @@ export default {
   'Links das Original, rechts deine Version. Markierte Slides sind noch zu nah am Original – schreib sie neu.': 'The original is on the left, your version on the right. Marked slides are still too close to the original – rewrite them.',
   'Fertig machen': 'Finish it',
   'Klicke auf „Im Editor öffnen“, prüfe Texte und Bilder und veröffentliche.': 'Click “Open in editor”, check text and images, and publish.',
-  'Übernimm die Idee und den Aufbau, nie Texte oder Bilder 1:1.': 'Borrow the idea and the structure, never the text or images 1:1.',
+  'Übernimm die Idee und den Aufbau, nie Texte oder Bilder 1:1.': 'Borrow the idea and the structure, never the exact text or images.',
   // Guide automation
   'Automation mit Autopilot morgens und abends': 'Automation with Autopilot, morning and evening',
   'Jeden Tag zwei fertige Beiträge – zur Freigabe oder automatisch gepostet.': 'Two finished posts every day – for your approval or posted automatically.',
@@ -174,7 +174,7 @@ export default {
   'Das Video ist bei YouTube, wird aber noch verarbeitet. Das dauert meist ein paar Minuten.': 'The video is on YouTube but still being processed. This usually takes a few minutes.',
   'Der Beitrag ist öffentlich. Mit „Beitrag öffnen“ siehst du ihn auf der Plattform.': 'The post is public. “Open post” shows it on the platform.',
   'Hier fehlt etwas, das nur du lösen kannst, zum Beispiel eine Anmeldung. Die Karte sagt dir den nächsten Schritt.': 'Something is missing here that only you can solve, such as a sign-in. The card tells you the next step.',
-  'Radarez konnte den Upload nicht sicher bestätigen. Schau auf der Plattform nach, bevor du erneut sendest – so vermeidest du doppelte Posts.': "Radarez couldn't confirm the upload for sure. Look on the platform before you send again – that way you avoid double posts.",
+  'Radarez konnte den Upload nicht sicher bestätigen. Schau auf der Plattform nach, bevor du erneut sendest – so vermeidest du doppelte Posts.': "Radarez couldn't confirm the upload. Look on the platform before you send again, so nothing is posted twice.",
   '„Erneut veröffentlichen“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.': '“Publish again” always creates a new post; the old one stays in the history.',
   // Guide image-limit
   'Was tun, wenn ein Limit erreicht ist': 'What to do when you reach a limit',

@@ -13,7 +13,7 @@ export default {
   // Brief fields
   'Brief': 'Brief',
   'Leer lassen für das Thema des Originals': 'Leave empty to use the topic of the original',
-  'Für wen?': 'For whom?',
+  'Für wen?': 'Who is it for?',
   'Zum Beispiel: junge Eltern mit wenig Zeit': 'For example: young parents with little time',
   'Idee für den Einstieg': 'Idea for the opener',
   'Leer lassen, dann schlägt die KI einen vor': 'Leave empty and the AI suggests one',
