@@ -53,9 +53,6 @@ for (const { seen, gives } of [
     settings.noteUiLocale(speaking(seen))
     expect(store.get('workspace', 'old')).toMatchObject({ contentLanguage: gives })
 
-    const { stateRevision } = store.revisions()
-    settings.noteUiLocale(speaking(seen))
-    expect(store.revisions().stateRevision).toBe(stateRevision)
     settings.noteUiLocale(speaking(seen === 'de' ? 'en' : 'de'))
     expect(store.get('workspace', 'old')).toMatchObject({ contentLanguage: gives })
   })
@@ -69,5 +66,11 @@ test('background work follows the language that was seen last', () => {
   expect(settings.contentLanguageFor(brand)).toBe('de')
   expect(settings.contentLanguageFor(brand, 'fr')).toBe('fr')
   expect(start().requestUiLocale()).toBe('de')
+
+  // Else pages in two languages would make each other read the state again, without end.
+  const { stateRevision } = store.revisions()
+  settings.noteUiLocale(speaking('en'))
+  settings.noteUiLocale(speaking('de'))
+  expect(store.revisions().stateRevision).toBe(stateRevision)
   expect(settings.draftContentLanguage({ language: 'pt-BR' })).toBe('pt')
 })

@@ -18,7 +18,7 @@ import {
   type Workspace,
   workspaceMetadata,
 } from '../../src/models/workspace/workspaces.ts'
-import type { DocumentStore } from '../core/document-store.ts'
+import type { CoreStore, DocumentStore } from '../core/document-store.ts'
 import { requestLocale } from '../core/reply.ts'
 
 export type GlobalSettings = JsonRecord & { id: 'main' }
@@ -43,7 +43,7 @@ export interface BrandSettings {
 }
 
 interface BrandSettingsOptions {
-  store: DocumentStore
+  store: DocumentStore & Pick<CoreStore, 'putRow'>
   /** The interface language that the service was started with. */
   startLocale: Locale
   /** The AI choice to store in place of one that this build doesn't offer. */
@@ -100,7 +100,8 @@ export function createBrandSettings({
       if (!locale || locale === notedLocale) return
       if (!globalSettings().contentLanguageMigration) migrateBrandLanguages(store, locale, now())
       const settings = globalSettings()
-      if (settings.lastUiLocale !== locale) store.put('settings', { ...settings, lastUiLocale: locale })
+      // Told to nobody: a German and an English page would make each other read the state again, without end.
+      if (settings.lastUiLocale !== locale) store.putRow('settings', { ...settings, lastUiLocale: locale })
       lastUiLocale = locale
       notedLocale = locale
     },

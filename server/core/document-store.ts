@@ -69,7 +69,7 @@ export interface Revisions {
 /** The whole store, for the service core. Domains receive the part of it that is `DocumentStore`. */
 export interface CoreStore extends DocumentStore {
   /** Writes or deletes a row without raising counters; follow it with `noteWrite`. */
-  putRow(kind: string, document: { id: string }): void
+  putRow<T extends { id: string }>(kind: string, document: T): void
   removeRow(kind: string, id: string): void
   noteWrite(kind: string, document: object | null): void
   /** From now on a publication with this id can never be written again. */
