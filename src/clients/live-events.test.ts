@@ -17,10 +17,14 @@ class Stream extends EventTarget {
   }
 }
 
+let page: EventTarget & { hidden: boolean }
+
 beforeEach(() => {
   Stream.opened = []
+  page = Object.assign(new EventTarget(), { hidden: false })
+  vi.stubGlobal('document', page)
   vi.stubGlobal('EventSource', Stream)
-  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { document: page }))
   vi.resetModules()
 })
 afterEach(() => {
@@ -60,4 +64,20 @@ test('one stream serves all listeners and follows the brand; a broken listener h
   for (const end of ends) end()
   expect(Stream.opened[1]?.closed).toBe(true)
   expect(changesConnected()).toBe(false)
+})
+
+test('a tab in the background leaves its connection to the others until it is looked at again', async () => {
+  const { changesConnected, subscribeChanges } = await import('./live-events.ts')
+  const heard: string[] = []
+  subscribeChanges((frame) => heard.push(frame))
+  Stream.opened[0]?.send('hello', '{}')
+  page.hidden = true
+  page.dispatchEvent(new Event('visibilitychange'))
+  expect(Stream.opened[0]?.closed).toBe(true)
+  expect(changesConnected()).toBe(false)
+
+  page.hidden = false
+  page.dispatchEvent(new Event('visibilitychange'))
+  Stream.opened[1]?.send('hello', '{}')
+  expect(heard).toEqual(['hello', 'hello'])
 })

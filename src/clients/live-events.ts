@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { runsInDesktop } from './desktop-bridge.ts'
 import { activeWorkspaceId, WORKSPACE_CHANGED } from './workspace-scope.ts'
 
 /** `hello` opens every connection; `change` names the kinds of documents that were written. */
@@ -25,7 +26,7 @@ export function changesConnected(): boolean {
 }
 
 function ensureStream(): void {
-  if (typeof EventSource === 'undefined' || listeners.size === 0) return
+  if (typeof EventSource === 'undefined' || listeners.size === 0 || isSetAside()) return
   const workspaceId = activeWorkspaceId()
   if (stream?.workspaceId === workspaceId) return
   closeStream()
@@ -42,6 +43,14 @@ function ensureStream(): void {
   source.addEventListener('error', () => {
     if (isCurrent()) connected = false
   })
+}
+
+/**
+ * A browser opens six connections to the service for all its tabs together. Were each tab to keep one, the seventh
+ * would never load, so only those that are looked at do; the others go on polling.
+ */
+function isSetAside(): boolean {
+  return typeof document !== 'undefined' && document.hidden && !runsInDesktop()
 }
 
 function closeStream(): void {
@@ -74,5 +83,9 @@ if (typeof window !== 'undefined') {
   window.addEventListener(WORKSPACE_CHANGED, () => {
     closeStream()
     ensureStream()
+  })
+  window.document?.addEventListener('visibilitychange', () => {
+    if (isSetAside()) closeStream()
+    else ensureStream()
   })
 }
