@@ -2,7 +2,7 @@ import type { Warmup, WarmupDay, WarmupRecord } from '../../src/models/bridge/ac
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
-import { textForm } from '../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { TIKTOK_ORIGIN } from '../window/addresses.ts'
 
 // Five days in which the owner of a new TikTok account gets to know it. People do every step themselves.
@@ -42,10 +42,7 @@ const WARMUP_DAYS = WARMUP_PLAN.length
 const ITEM_COUNT = WARMUP_PLAN.reduce((count, { items }) => count + items.length, 0)
 
 function cleanKeyword(value: unknown): string {
-  const words = textForm(value)
-    .replace(/[\u0000-\u001f\u007f]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const words = oneLine(textForm(value).replace(/[\u0000-\u001f\u007f]/g, ' '))
   return clipText(words, KEYWORD_LENGTH)
 }
 

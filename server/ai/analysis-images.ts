@@ -1,8 +1,8 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
-import sharp from 'sharp'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { imageTypeOf } from '../core/image-type.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 
 const maxFileBytes = 16_000_000
 
@@ -39,6 +39,7 @@ export async function readReferenceImage(path: string): Promise<string> {
     const bytes = await readFile(path)
     const type = imageTypeOf(bytes)
     if (type === 'png' || type === 'jpeg') return dataAddress(bytes, type)
+    const sharp = await loadSharp()
     const jpeg = sharp(bytes).flatten({ background: '#fff' }).jpeg({ quality: 92 })
     return dataAddress(await jpeg.toBuffer(), 'jpeg')
   } catch (cause) {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import sharp from 'sharp'
+import { loadSharp } from '../core/load-sharp.ts'
 import type { GeneratedImage } from './ai-dispatch.ts'
 
 const maxDelayMs = 20_000
@@ -31,6 +31,7 @@ export async function drawStubImage({
   const folder = join(data, 'ai/remix-stub')
   const path = join(folder, `${randomUUID()}.${isSticker ? 'png' : 'jpg'}`)
   await mkdir(folder, { recursive: true })
+  const sharp = await loadSharp()
   const picture = sharp(Buffer.from(svg))
   await (isSticker ? picture.png() : picture.jpeg({ quality: 86 })).toFile(path)
   const mime = isSticker ? 'image/png' : 'image/jpeg'

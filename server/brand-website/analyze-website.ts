@@ -19,10 +19,10 @@ import {
   type PageFacts,
   readManifest,
   readPage,
-  tidyText,
 } from './page-facts.ts'
 import { distinctColors, isBrandColor } from './site-colors.ts'
 import { stubBrandProfile } from './stub-brand-profile.ts'
+import { tidyText } from './tidy-text.ts'
 
 const messages = {
   invalid: 'Gib eine vollständige Website ein, zum Beispiel https://deinemarke.de.',

@@ -6,7 +6,7 @@ import {
   contentLanguageInstruction,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
-import { tidyText } from './page-facts.ts'
+import { tidyText } from './tidy-text.ts'
 
 export const PROFILE_TASK = 'brand-profile'
 

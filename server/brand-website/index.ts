@@ -4,7 +4,6 @@ import { type Workspace, workspaceFromRequest } from '../../src/models/workspace
 import { createPublicFetch } from '../core/public-fetch.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
-import { analyzeWebsite } from './analyze-website.ts'
 import { PROFILE_TASK } from './brand-profile-task.ts'
 
 interface BrandWebsiteOptions {
@@ -24,6 +23,8 @@ export function createBrandWebsite({ workspaceFor, media, generate, now }: Brand
       if (path !== '/api/brand/analyze' || request.method !== 'POST') return false
       const input = await body(request, 4000)
       const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
+      // Loaded when first asked for, so that the service starts without a parser for web pages.
+      const { analyzeWebsite } = await import('./analyze-website.ts')
       const analysis = await analyzeWebsite(input.url, {
         fetchPublic,
         async saveImage(png) {

@@ -1,5 +1,6 @@
 import type { Sharp } from 'sharp'
 import { trimLogoPixels } from '../../src/models/slide/logo-trim.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 import { type LogoKind, MAX_SVG_LENGTH } from './page-facts.ts'
 import { hexOf } from './site-colors.ts'
 
@@ -48,7 +49,7 @@ export function pngFromIco(bytes: Buffer): Buffer | null {
 /** Turns any picture that sites use for their logo into a small PNG without a margin. */
 export async function normalizeLogoImage(bytes: Buffer, contentType: string): Promise<LogoImage> {
   if (bytes.length > MAX_LOGO_BYTES) throw new Error('image-too-large')
-  const { default: sharp } = await import('sharp')
+  const sharp = await loadSharp()
   const { source, isSvg } = readable(bytes, contentType)
   const limits = { limitInputPixels: maxPixels, pages: 1, failOn: 'error' } as const
   const { width, height, format } = await sharp(source, limits).metadata()

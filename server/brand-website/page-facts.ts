@@ -1,9 +1,9 @@
 import { type ChildNode, type Document, DomHandler, type Element, isComment, isTag, isText } from 'domhandler'
 import { Parser } from 'htmlparser2'
-import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeHex } from './site-colors.ts'
+import { tidyText } from './tidy-text.ts'
 
 export type LogoKind =
   'manifest' | 'apple-touch-icon' | 'svg-icon' | 'logo-svg' | 'logo-img' | 'icon' | 'og-image' | 'favicon'
@@ -49,11 +49,6 @@ const brandVariable =
 
 const unreadElements = ['script', 'style', 'noscript', 'svg', 'template']
 const logoWrappers = ['a', 'div', 'span', 'header', 'figure', 'i', 'picture']
-
-/** One line without doubled blanks. */
-export function tidyText(value: unknown, limit = 500): string {
-  return clipText(textForm(value).replace(/\s+/g, ' ').trim(), limit)
-}
 
 const chunkLength = 16_384
 /** Browsers show no deeper nesting either, and the parser's time grows with its square. */

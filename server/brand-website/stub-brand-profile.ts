@@ -1,5 +1,5 @@
 import { type BrandProfile, type ProfileRequest, validateBrandProfile } from './brand-profile-task.ts'
-import { tidyText } from './page-facts.ts'
+import { tidyText } from './tidy-text.ts'
 
 const commonTopics = {
   de: ['Einblicke', 'Tipps', 'Vorher und nachher', 'Häufige Fehler', 'Hinter den Kulissen'],

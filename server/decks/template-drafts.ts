@@ -4,7 +4,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
-import { textForm } from '../../src/models/core/text.ts'
+import { oneLine } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../src/models/decks/slide-format.ts'
 import {
@@ -121,7 +121,7 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
     const collected = collectionPhotos(input.collectionId, workspace.id)
     const template = normalizeTemplateReference(input.template)
     if (!template) throw new AppError('Wähle eine Vorlage.', { code: 'template-missing' })
-    const topic = clipText(textForm(input.topic).replace(/\s+/g, ' ').trim(), 500)
+    const topic = clipText(oneLine(input.topic), 500)
     if (topic.length < 3) {
       throw new AppError('Beschreibe zuerst kurz deine Idee.', { code: 'topic-missing' })
     }

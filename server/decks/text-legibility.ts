@@ -1,4 +1,3 @@
-import sharp from 'sharp'
 import {
   contrastRatio,
   LIGHT_INK,
@@ -13,6 +12,7 @@ import { isColor } from '../../src/models/slide/colors.ts'
 import { regionLuminance } from '../../src/models/slide/contrast-sampling.ts'
 import { OVERLAY_STEPS, overlayAlpha, overlayStep } from '../../src/models/slide/photo-overlay.ts'
 import type { Slide, SlideDesign } from '../../src/models/slide/slide-types.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 
 // Makes generated texts readable on their photos, by the rule that the editor's design check measures with and by
 // the gentlest of its own repairs that works.
@@ -60,8 +60,9 @@ export async function legibleSlides(
   return repaired
 }
 
-function photoPixels(bytes: Uint8Array, focal: SlideDesign['imageFocal']): Promise<Uint8Array> {
+async function photoPixels(bytes: Uint8Array, focal: SlideDesign['imageFocal']): Promise<Uint8Array> {
   const position = focal === 'center' ? 'centre' : focal
+  const sharp = await loadSharp()
   return sharp(bytes)
     .autoOrient()
     .resize({ ...sample, fit: 'cover', position })

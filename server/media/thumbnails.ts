@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import type { FileVersion } from '../core/http-cache.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 import { readLocalMedia } from './local-media.ts'
 
 const THUMB_WIDTHS = [360, 720] as const
@@ -91,8 +92,7 @@ export function createThumbnailer({
   async function make(source: string, file: string, width: ThumbWidth): Promise<Buffer> {
     const made = await readIfThere(file)
     if (made) return made
-    // Loaded with the first picture, so that the service starts without it.
-    const { default: sharp } = await import('sharp')
+    const sharp = await loadSharp()
     // No picture is read twice, so keeping decoded ones would only take memory.
     sharp.cache(false)
     const bytes = await sharp(await readLocalMedia(source), { limitInputPixels: maxPixels })

@@ -1,5 +1,5 @@
-import sharp from 'sharp'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 import type { CutoutSticker } from './cutout-program.ts'
 import type { ImportStickerAsset, StickerAsset } from './sticker-import.ts'
 import { validateCutoutPNG } from './sticker-png.ts'
@@ -13,6 +13,7 @@ const clear = { r: 0, g: 0, b: 0, alpha: 0 }
 
 /** Takes the transparent surroundings of a cut-out away, but for a small margin. Returns the new file. */
 export async function trimStickerPNG(path: string, trimmedPath: string): Promise<string> {
+  const sharp = await loadSharp()
   const trimmed = await sharp(path)
     .ensureAlpha()
     .trim({ background: clear, threshold: 8 })

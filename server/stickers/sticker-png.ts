@@ -1,9 +1,9 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { crc32 } from 'node:zlib'
-import sharp from 'sharp'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { imageTypeOf } from '../core/image-type.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 
 export const stickerLimits = Object.freeze({
   maxFileBytes: 12 * 1024 * 1024,
@@ -175,6 +175,7 @@ async function readSmallFile(path: string, refusal: string): Promise<Buffer> {
 
 async function decodePng(bytes: Buffer, refusal: string): Promise<RgbaPicture> {
   if (!hasIntactChunks(bytes)) throw new AppError(refusal)
+  const sharp = await loadSharp()
   try {
     const { data, info } = await sharp(bytes, { limitInputPixels: stickerLimits.maxPixels })
       .toColourspace('srgb')

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import { clamp } from '../../src/models/core/numbers.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 import type { GenerateSticker } from './sticker-jobs.ts'
 
 const size = 512
@@ -16,6 +16,7 @@ export function createStubStickers(data: string): GenerateSticker {
     const folder = join(data, 'ai/sticker-stub')
     const path = join(folder, `${randomUUID()}.png`)
     await mkdir(folder, { recursive: true })
+    const sharp = await loadSharp()
     await sharp(pixels, { raw: { width: size, height: size, channels: 4 } })
       .png()
       .toFile(path)

@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { workspaceFetch } from './workspace-scope.ts'
@@ -37,16 +38,10 @@ export interface WebsiteAnalysis extends JsonRecord {
   notices?: string[]
 }
 
-function plainValue(value: unknown): string {
-  return String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-}
-
 /** Items of a list, or of a text with one item per line or comma; empty and repeated ones are gone. */
 export function listValue(value: unknown): string[] {
   const items = Array.isArray(value) ? value : String(value ?? '').split(/[\n,]/)
-  return [...new Set(items.map(plainValue).filter(Boolean))]
+  return [...new Set(items.map(oneLine).filter(Boolean))]
 }
 
 function isListKey(key: ReviewKey): boolean {
@@ -65,7 +60,7 @@ export function reviewFields(brand: JsonRecord = {}, proposal: JsonRecord = {}):
 function reviewRow(key: ReviewKey, brand: JsonRecord, proposal: JsonRecord): ReviewRow {
   const current = currentValue(brand, key)
   const proposed = key === 'language' ? normalizeContentLanguage(proposal.language) : proposal[key]
-  const next = isListKey(key) ? listValue(proposed) : plainValue(proposed)
+  const next = isListKey(key) ? listValue(proposed) : oneLine(proposed)
   const found = next.length > 0
   const hadValue = comparable(key, current) !== ''
   const changed = found && comparable(key, next) !== comparable(key, current)
@@ -75,7 +70,7 @@ function reviewRow(key: ReviewKey, brand: JsonRecord, proposal: JsonRecord): Rev
 }
 
 function comparable(key: ReviewKey, value: unknown): string {
-  return isListKey(key) ? listValue(value).join('\n').toLowerCase() : plainValue(value)
+  return isListKey(key) ? listValue(value).join('\n').toLowerCase() : oneLine(value)
 }
 
 export function initialLogo(analysis: WebsiteAnalysis | null | undefined): string | null {
@@ -100,7 +95,7 @@ export function applyReview(
 function patchFor(key: ReviewKey, value: unknown): JsonRecord {
   switch (key) {
     case 'name': {
-      const name = plainValue(value).slice(0, 100)
+      const name = oneLine(value).slice(0, 100)
       return name ? { brand: name, name } : {}
     }
     case 'colors': {
@@ -125,9 +120,9 @@ function patchFor(key: ReviewKey, value: unknown): JsonRecord {
           .slice(0, 1000),
       }
     case 'cta':
-      return { cta: plainValue(value).slice(0, 100) }
+      return { cta: oneLine(value).slice(0, 100) }
     case 'website':
-      return { website: plainValue(value).slice(0, 300) }
+      return { website: oneLine(value).slice(0, 300) }
   }
 }
 

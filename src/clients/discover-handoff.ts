@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { oneLine, textForm } from '../models/core/text.ts'
 
 /** A search that a post or a result hands to the Discover page. */
 export interface DiscoverHandoff {
@@ -15,11 +16,7 @@ const QUERY_LENGTH = { min: 3, max: 80 }
 export function discoverHandoffFor(post: JsonRecord, draft?: JsonRecord | null): DiscoverHandoff | null {
   const automation = isRecord(draft?.automation) ? draft.automation : {}
   const topic = [draft?.idea, automation.topic, post.title, post.hook].find(Boolean)
-  const query = String(topic ?? '')
-    .replace(/#\S*/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, QUERY_LENGTH.max)
+  const query = oneLine(textForm(topic).replace(/#\S*/g, ' ')).slice(0, QUERY_LENGTH.max)
   if (query.length < QUERY_LENGTH.min) return null
   const hooks: Record<string, string> = { question: 'question', number: 'list' }
   return { query, hook: hooks[String(post.hookKind)] ?? null }

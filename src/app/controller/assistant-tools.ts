@@ -1,7 +1,9 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { clipText } from '../../models/core/clip-text.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { oneLine } from '../../models/core/text.ts'
 import {
   IDEA_MAX_LENGTH,
   TEMPLATE_SLIDE_LIMIT,
@@ -156,8 +158,5 @@ function describeSlide({ title, body, image, layers }: Slide, index: number): Js
 
 /** One line of at most `length` characters. */
 function clip(value: unknown, length: number): string {
-  return String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, length)
+  return clipText(oneLine(value), length)
 }

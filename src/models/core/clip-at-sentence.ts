@@ -1,6 +1,7 @@
+import { oneLine } from './text.ts'
 /** Shortens a text for display: to whole sentences where that keeps at least half, else to whole words and "…". */
 export function clipAtSentence(text: string, max = 120): string {
-  const plain = text.replace(/\s+/g, ' ').trim()
+  const plain = oneLine(text)
   if (plain.length <= max) return plain
   const start = plain.slice(0, max + 1)
   const sentences = /^.*[.!?](?=\s)/.exec(start)?.[0]

@@ -10,3 +10,8 @@ export function textForm(value: unknown): string {
     return ''
   }
 }
+
+/** Any value as text without line breaks and doubled blanks. */
+export function oneLine(value: unknown): string {
+  return textForm(value).replace(/\s+/g, ' ').trim()
+}

@@ -2,6 +2,7 @@ import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { oneLine } from '../core/text.ts'
 import { creatorFormatValues } from './creator-formats.ts'
 
 // Three drafts of one idea that differ only in how their first slide opens.
@@ -57,9 +58,7 @@ export function hookStylePrompt(value: unknown): string {
 
 /** The title of a variant's draft, within the limit of draft titles. */
 export function variantTitle(idea: unknown, hookStyleId: unknown, language = 'de'): string {
-  const text = String(idea ?? '')
-    .trim()
-    .replace(/\s+/g, ' ')
+  const text = oneLine(idea)
   const style = hookStyle(hookStyleId)
   const suffix = style ? ` · ${language === 'de' ? style.label : style.labelEn}` : ''
   return clipText(text, TITLE_LIMIT - suffix.length) + suffix

@@ -2,7 +2,7 @@ import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine } from '../core/text.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
@@ -66,7 +66,6 @@ export interface SlideFormat extends FormatContent {
   updatedAt: string
 }
 
-const oneLine = (value: unknown) => textForm(value).replace(/\s+/g, ' ').trim()
 const plainLine = (value: unknown, length: number) => clipText(oneLine(value), length)
 /** Slide texts keep their colours, and are never cut inside a colour mark. */
 const slideLine = (value: unknown, length: number) => clipTextSpans(oneLine(value), length, length)

@@ -1,7 +1,7 @@
 import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine } from '../core/text.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
@@ -96,7 +96,7 @@ interface NewDeck {
 export function templateSlides({ look, texts, photos, language }: NewDeck): Slide[] {
   const { titleOnly, limits } = look
   const short = budgetDeckText(
-    texts.map(({ title, body }) => ({ title: oneLine(title), body: titleOnly ? '' : oneLine(body) })),
+    texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
   const slides = short.map(({ title, body }, index): Slide => {
@@ -113,7 +113,7 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
   return unifyTextStyles(slides.map(showTitle)).map((slide) => fitDesignToSafeArea(slide, { hug: true }))
 }
 
-const oneLine = (text: unknown) => clipText(textForm(text).replace(/\s+/g, ' ').trim(), 2000)
+const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
 
 /** The first and the last look stay at the ends; those between them take turns. */
 function lookOf(look: readonly LookSlide[], index: number, count: number): LookSlide {

@@ -1,5 +1,6 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { oneLine } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 
 /** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
@@ -102,10 +103,7 @@ function layersOf(slide: JsonRecord): JsonRecord[] {
 }
 
 function withoutMarks(text: unknown): string {
-  return plainText(text)
-    .replace(/[*_`#]/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
+  return oneLine(plainText(text).replace(/[*_`#]/g, ''))
 }
 
 function isBlank(value: unknown): boolean {

@@ -1,3 +1,4 @@
+import { oneLine } from '../core/text.ts'
 import { parseWebAddress, type WebAddress } from '../core/web-address.ts'
 
 /** A link that someone pasted, as far as it can be used. */
@@ -114,9 +115,7 @@ const IDEA_WORDS = new Set(
 
 /** What the text of the start field asks for: analyse a link, search a niche or make an idea. */
 export function detectStartIntent(input: unknown): StartIntent {
-  const text = String(input ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const text = oneLine(input)
   if (!text) return { kind: 'empty', text }
   const link = parseSocialLink(text)
   if (link) return { kind: 'link', text, link }

@@ -1,5 +1,5 @@
 import { clipText } from '../core/clip-text.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 
 const PIN_HOST =
@@ -39,7 +39,7 @@ const RESERVED = [
 ]
 
 export function searchUrl(query: unknown): string {
-  const words = clipText(textForm(query).replace(/\s+/g, ' ').trim(), 120)
+  const words = clipText(oneLine(query), 120)
   if (!words) throw new Error('Gib einen Suchbegriff ein.')
   return `${MAIN_HOST}/search/pins/?q=${encodeURIComponent(words.toWellFormed())}`
 }

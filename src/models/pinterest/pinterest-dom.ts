@@ -1,4 +1,5 @@
 import { clipText } from '../core/clip-text.ts'
+import { oneLine } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { isLoginUrl, isPinImage, pinAddress, pinIdFrom, resized } from './pinterest-address.ts'
 
@@ -76,7 +77,7 @@ function pinOf(id: string, image: string, { alt, width, height }: PinRecord): Pi
     thumbUrl: resized(image, '474x') ?? image,
     imageUrl: resized(image, 'originals') ?? image,
     fallbackUrl: resized(image, '736x') ?? image,
-    alt: clipText(alt.replace(/\s+/g, ' ').trim(), 200),
+    alt: clipText(oneLine(alt), 200),
     width: width > 0 ? width : null,
     height: height > 0 ? height : null,
   }

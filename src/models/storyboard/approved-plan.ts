@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../core/json.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { topicTitle } from '../creator/topic-title.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { cardText } from './card-text.ts'
@@ -54,6 +54,6 @@ export function approvedRemixFields({ slides, plannerState }: Storyboard): JsonR
 }
 
 export function storyboardTitle({ slides }: Storyboard, idea: unknown): string {
-  const hook = plainText(slides[0]?.title).replace(/\s+/g, ' ').trim()
+  const hook = oneLine(plainText(slides[0]?.title))
   return topicTitle(hook, 70) || topicTitle(idea, 60)
 }

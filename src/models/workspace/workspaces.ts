@@ -1,7 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
-import { textForm } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import {
   CONTENT_LANGUAGE_AUTO,
@@ -224,10 +224,6 @@ export function brandTopicsValue(value: unknown): string[] {
     if (topic && !topics.has(key)) topics.set(key, topic)
   }
   return [...topics.values()].slice(0, 8)
-}
-
-function oneLine(value: unknown): string {
-  return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
 export function isPlaceholderBrandName(value: unknown): boolean {
