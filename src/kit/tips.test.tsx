@@ -71,3 +71,12 @@ test('a clicked info tip stays, leads to its guide by keyboard, and Escape close
   await expect.element(button).toHaveFocus()
   expect(closed).not.toHaveBeenCalled()
 })
+
+test('an info tip reached by keyboard stays while its text is clicked', async () => {
+  await render(<InfoTip id="automation.photos" />)
+  await userEvent.keyboard('{Tab}')
+  const text = page.getByRole('tooltip').getByText(/^Fotos der Vorlage/)
+  await text.click()
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  await expect.element(text).toBeVisible()
+})

@@ -74,7 +74,11 @@ test('dragging the label is one step, and Escape takes it back', async () => {
 
   drag(label, 6)
   await userEvent.keyboard('{Escape}')
+  label.dispatchEvent(new PointerEvent('pointermove', { clientX: 140, bubbles: true }))
+  label.dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  label.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
   expect(log).toEqual(['begin', '4', '1', 'cancel'])
+  expect(document.activeElement).toBe(document.body)
   expect(document.documentElement.className).not.toContain('is-scrubbing')
 })
 

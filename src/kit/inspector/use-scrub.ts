@@ -10,6 +10,8 @@ interface Scrub {
   startValue: number
   lastValue: number
   moved: boolean
+  /** Taken back by Escape; the button is still down. */
+  cancelled: boolean
 }
 
 /** Lets a label be dragged sideways to change a number. Shift makes it ten times as fast, Escape takes it back. */
@@ -33,15 +35,17 @@ export function useScrub({
     scrub.current.lastValue = next
     onScrub(next)
   }
-  const finish = (cancelled = false) => {
+  const stop = () => {
+    setPressed(false)
+    document.documentElement.classList.remove('is-scrubbing')
+  }
+  const letGo = () => {
     const ended = scrub.current
     if (!ended) return
     scrub.current = null
-    setPressed(false)
-    document.documentElement.classList.remove('is-scrubbing')
+    stop()
     if (!ended.moved) return
-    if (cancelled && gesture?.cancel) gesture.cancel()
-    else gesture?.end()
+    if (!ended.cancelled) gesture?.end()
     swallowNextClick()
   }
 
@@ -50,9 +54,12 @@ export function useScrub({
     event.preventDefault()
     event.stopPropagation()
     report(scrub.current.startValue)
-    finish(true)
+    scrub.current.cancelled = true
+    stop()
+    if (gesture?.cancel) gesture.cancel()
+    else gesture?.end()
   })
-  const removed = useEffectEvent(() => finish())
+  const removed = useEffectEvent(letGo)
   useEffect(() => {
     if (!pressed) return
     window.addEventListener('keydown', keyPressed, true)
@@ -70,12 +77,18 @@ export function useScrub({
         // The scrub then works as long as the pointer stays near.
       }
       const startValue = roundToStep(value, range.step)
-      scrub.current = { startX: event.clientX, startValue, lastValue: startValue, moved: false }
+      scrub.current = {
+        startX: event.clientX,
+        startValue,
+        lastValue: startValue,
+        moved: false,
+        cancelled: false,
+      }
       setPressed(true)
     },
     onPointerMove(event: PointerEvent) {
       const current = scrub.current
-      if (!current) return
+      if (!current || current.cancelled) return
       const distance = event.clientX - current.startX
       if (!current.moved) {
         if (Math.abs(distance) < startsAfterPx) return
@@ -86,9 +99,9 @@ export function useScrub({
       const steps = Math.round(distance / pxPerStep) * (event.shiftKey ? 10 : 1)
       report(fitToRange(current.startValue + steps * range.step, range))
     },
-    onPointerUp: () => finish(),
-    onPointerCancel: () => finish(),
-    onLostPointerCapture: () => finish(),
+    onPointerUp: letGo,
+    onPointerCancel: letGo,
+    onLostPointerCapture: letGo,
   }
 }
 
