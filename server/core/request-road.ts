@@ -47,6 +47,15 @@ export function createRequestRoad({
   let hosts: ReadonlySet<string> = new Set()
   let origins: ReadonlySet<string> = new Set()
 
+  function noteLocale(request: IncomingMessage): void {
+    try {
+      noteUiLocale(request)
+    } catch (error) {
+      // On a full disk, what is stored can still be read.
+      console.error('Interface language not stored:', error instanceof Error ? error.message : error)
+    }
+  }
+
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     // The port is known once the service listens, and stays.
     if (hosts.size === 0) {
@@ -79,7 +88,7 @@ export function createRequestRoad({
       response.writeHead(204).end()
       return
     }
-    if (path.startsWith('/api/')) noteUiLocale(request)
+    if (path.startsWith('/api/')) noteLocale(request)
     const sendsBody = ['POST', 'PATCH', 'PUT'].includes(request.method ?? '')
     if (sendsBody && !request.headers['content-type']?.startsWith('application/json')) {
       return json(response, 415, { error: 'JSON erforderlich.' })
