@@ -107,7 +107,7 @@ async function openProgramWindow(program: Program): Promise<MainWindow> {
     applicationName: 'Radarez',
     applicationVersion: version,
     version: settings.buildTimestamp ?? version,
-    credits: t('DA Rareduriz Ivudod · Entdecken. Gestalten. Veröffentlichen.'),
+    credits: t('KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.'),
   })
   app.on('second-instance', () => {
     const window = program.main?.window

@@ -75,8 +75,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Release öffnen': 'Open release',
   Schließen: 'Close',
 
-  'DA Rareduriz Ivudod · Entdecken. Gestalten. Veröffentlichen.':
-    'DA Rareduriz Ivudod · Explore. Create. Publish.',
+  'KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.':
+    'AI slideshow studio · Explore. Create. Publish.',
   'Radarez speichern': 'Save Radarez',
   Sichern: 'Save',
   'Radarez startet noch. Versuche es gleich noch einmal.':
