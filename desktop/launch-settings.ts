@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { isRecord, type JsonRecord } from '../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { type ReleaseAddresses, releaseConfiguration } from './release-info.ts'
 import {
   assertEmptyDataDir,
@@ -73,8 +73,6 @@ function userDataDir({ XDG_DATA_HOME }: NodeJS.ProcessEnv): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/Radarez')
   return join(XDG_DATA_HOME || join(homedir(), '.local/share'), 'Radarez')
 }
-
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 /** Both files are optional. */
 function readJson(file: string): JsonRecord {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { parseWebAddress } from '../src/models/core/web-address.ts'
 
 const REQUEST_LIMIT_MS = 5000
@@ -21,7 +21,7 @@ export interface ReleaseAddresses {
 
 /** The addresses of this installation; one that isn't a public page counts as absent. */
 export function releaseConfiguration(release: unknown): ReleaseAddresses {
-  const given = isRecord(release) ? release : {}
+  const given = recordOf(release)
   return {
     manifestUrl: safePublicUrl(given.manifestUrl),
     websiteUrl: safePublicUrl(given.websiteUrl),

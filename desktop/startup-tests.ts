@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { isAbsolute, normalize } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { app, type WebContentsView } from 'electron'
-import { isRecord, type JsonRecord } from '../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { bounded } from './bounded.ts'
 import type { MainWindow, Program } from './program.ts'
 
@@ -102,7 +102,7 @@ async function readPage({ appView, pageEvents }: MainWindow): Promise<JsonRecord
       2000,
       'Page check',
     )
-    return isRecord(page) ? page : {}
+    return recordOf(page)
   } catch (error) {
     const text = error instanceof Error ? error.message : String(error)
     if (pageEvents.length < MAX_EVENTS) pageEvents.push({ type: 'diagnostic', error: text.slice(0, 300) })

@@ -1,6 +1,6 @@
 import type { Warmup, WarmupDay, WarmupRecord } from '../../src/models/bridge/account-types.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { TIKTOK_ORIGIN } from '../window/addresses.ts'
@@ -72,8 +72,8 @@ const isTime = (value: unknown): value is string =>
 /** What was stored, as far as the plan knows it. Null without a start. */
 export function normalizeWarmup(value: unknown): WarmupRecord | null {
   if (!isRecord(value) || !isTime(value.startedAt)) return null
-  const storedChecks = isRecord(value.checked) ? value.checked : {}
-  const storedMinutes = isRecord(value.minutes) ? value.minutes : {}
+  const storedChecks = recordOf(value.checked)
+  const storedMinutes = recordOf(value.minutes)
   const record: WarmupRecord = {
     startedAt: value.startedAt,
     checked: {},

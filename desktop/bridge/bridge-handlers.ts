@@ -1,6 +1,6 @@
 import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { type AccountController, type AccountSetup, isPublishing, type Parts } from '../parts.ts'
 import type { PowerBlock } from '../power-block.ts'
 import { t, type UiLocale } from '../ui-locale.ts'
@@ -240,8 +240,6 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
     return present(parts.accountSetup)
   }
 }
-
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 function present<Part>(part: Part | undefined): Part {
   if (!part) throw new Error(t('Radarez startet noch. Versuche es gleich noch einmal.'))

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 
 const GOOGLE_ACCOUNTS_ORIGIN = 'https://accounts.google.com'
@@ -42,7 +42,7 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
       signal: AbortSignal.timeout(action === 'confirm' ? CONFIRM_LIMIT_MS : REQUEST_LIMIT_MS),
     })
     const reply: unknown = await response.json().catch(() => ({}))
-    const answer = isRecord(reply) ? reply : {}
+    const answer = recordOf(reply)
     if (!response.ok) throw new Error(textOf(answer.error) || NOT_STARTED)
     return answer
   }
@@ -83,7 +83,6 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
 }
 
 const textOf = (value: unknown): string => (value == null ? '' : String(value))
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function readBrand(value: unknown): string {
   const brand = textOf(value).trim()

@@ -1,6 +1,6 @@
 import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import {
   contentLanguageInstruction,
   normalizeContentLanguage,
@@ -56,7 +56,7 @@ export const knownTasks: Readonly<Record<string, Partial<DescribedAiTask>>> = {
 }
 
 export function asRecord(answer: unknown): JsonRecord {
-  return isRecord(answer) ? answer : {}
+  return recordOf(answer)
 }
 
 function hasEntries(value: unknown, count: number | undefined): value is unknown[] {

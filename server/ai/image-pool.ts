@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { createRunSlots, type RunSlots } from './run-slots.ts'
@@ -151,19 +151,19 @@ export async function requestWithSlot<Image>({
 }
 
 export function isRetryableImageError(error: unknown, signal?: AbortSignal): boolean {
-  const { code, providerCode, providerStatus, message } = fieldsOf(error)
+  const { code, providerCode, providerStatus, message } = recordOf(error)
   if (signal?.aborted || finalCodes.has(code)) return false
   if (code === 'AI_PROVIDER_HTTP' && (providerCode || finalStatuses.has(providerStatus))) return false
   return !/abgebrochen|übernommen/i.test(textForm(message))
 }
 
 function isRateLimitError(error: unknown): boolean {
-  const { code, providerCode, providerStatus } = fieldsOf(error)
+  const { code, providerCode, providerStatus } = recordOf(error)
   return rateLimitCodes.has(code) || (code === 'AI_PROVIDER_HTTP' && providerStatus === 429 && !providerCode)
 }
 
 function isBackoffImageError(error: unknown): boolean {
-  const { code, stalled, timedOut } = fieldsOf(error)
+  const { code, stalled, timedOut } = recordOf(error)
   return isRateLimitError(error) || Boolean(stalled || timedOut) || backoffCodes.has(code)
 }
 
@@ -171,10 +171,6 @@ function isBackoffImageError(error: unknown): boolean {
 function namedWaitMs(error: unknown): number {
   const refusal = isImageLimitError(error)
   return refusal.limited && refusal.retryAfter ? Date.parse(refusal.retryAfter) - Date.now() : 0
-}
-
-function fieldsOf(error: unknown): JsonRecord {
-  return isRecord(error) ? error : {}
 }
 
 /** Spread out, so that images that failed together don't come back together. */

@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PROVIDER_CATALOG } from './providers/catalog.ts'
@@ -43,7 +43,7 @@ export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
     const response = await (request.fetchImpl ?? fetch)(`${endpoint}/voices`, { headers, signal })
     refuseFailure(response)
     const reply: unknown = await response.json()
-    const voices = isRecord(reply) && Array.isArray(reply.voices) ? reply.voices : []
+    const voices = listOf(recordOf(reply).voices)
     return voices
       .slice(0, maxVoices)
       .filter(isRecord)
@@ -51,7 +51,7 @@ export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
         id: textForm(voice_id),
         name: textForm(name).slice(0, 120),
         category: textForm(category).slice(0, 80),
-        labels: isRecord(labels) ? labels : {},
+        labels: recordOf(labels),
       }))
       .filter(({ id, name }) => id && name)
   })

@@ -1,6 +1,6 @@
 import type { AiRequest, StructuredTaskModule } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   contentLanguageInstruction,
@@ -69,9 +69,9 @@ function brandProfilePrompt(request: AiRequest): string {
 }
 
 export function validateBrandProfile(answer: unknown): BrandProfile {
-  const given: JsonRecord = isRecord(answer) ? answer : {}
+  const given = recordOf(answer)
   const topics = new Map<string, string>()
-  for (const entry of Array.isArray(given.topics) ? given.topics : []) {
+  for (const entry of listOf(given.topics)) {
     const topic = plain(entry, 60)
     if (topic && !topics.has(topic.toLowerCase())) topics.set(topic.toLowerCase(), topic)
   }

@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { mergeReference } from '../../src/models/references/capture-merge.ts'
 import { mergeAccountCapture } from '../../src/models/research/account-merge.ts'
 import { normalizeAccount, normalizePost } from '../../src/models/research/captured-records.ts'
@@ -43,13 +43,13 @@ export function importLibrary(
 }
 
 function entries(value: unknown, limit: number): JsonRecord[] {
-  return (Array.isArray(value) ? value : []).slice(0, limit).map((entry) => (isRecord(entry) ? entry : {}))
+  return listOf(value).slice(0, limit).map(recordOf)
 }
 
 /** A post remembers the searches that found it. */
 function withResearchJobs(raw: JsonRecord, stored: unknown): JsonRecord {
   if (!raw.researchJobId) return raw
-  const { researchJobIds, researchJobId } = isRecord(stored) ? stored : {}
+  const { researchJobIds, researchJobId } = recordOf(stored)
   const earlier = Array.isArray(researchJobIds) ? researchJobIds : researchJobId ? [researchJobId] : []
   const ids = [...new Set([...earlier, raw.researchJobId])]
   return { ...raw, researchJobIds: ids.slice(-rememberedResearchJobs) }

@@ -1,5 +1,5 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import {
   copyStatus,
   creationStatus,
@@ -176,7 +176,7 @@ function shortStatus({ state }: StatusRecord): ActivityItem['status'] {
 const runStates = ['generating', 'ready', 'failed', 'cancelled']
 
 function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityItem {
-  const error: JsonRecord = isRecord(run.error) ? run.error : {}
+  const error = recordOf(run.error)
   const unified = runStatus(String(run.state), String(error.code))
   const shortStates = { ready: 'completed', failed: 'failed', cancelled: 'cancelled' } as const
   return {

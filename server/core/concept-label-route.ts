@@ -1,3 +1,4 @@
+import { listOf } from '../../src/models/core/json.ts'
 import {
   belongsToWorkspace,
   type Workspace,
@@ -34,7 +35,7 @@ export function createConceptLabelRoute({
     if (path !== '/api/discover/concept-labels' || request.method !== 'POST') return false
     const input = await body(request)
     const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
-    const ids = (Array.isArray(input.ids) ? input.ids : [])
+    const ids = listOf(input.ids)
       .slice(0, atOnce)
       .map(String)
       .filter((id) => {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
 
 // How long the phases of a creation take: numbers and names only, never a prompt, a text or a path.
@@ -19,7 +19,7 @@ const exits = ['ok', 'stall', 'timeout', 'error', 'cancelled', 'skipped']
 
 /** The fields that may be kept, reduced to harmless characters. */
 export function timingEntry(value: unknown): JsonRecord {
-  const given = isRecord(value) ? value : {}
+  const given = recordOf(value)
   const entry: JsonRecord = {}
   for (const field of numberFields) {
     if (isFiniteNumber(given[field])) entry[field] = Math.round(given[field])

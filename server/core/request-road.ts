@@ -1,6 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import { json } from './reply.ts'
 import { storageProblem } from './storage-problems.ts'
@@ -177,7 +177,7 @@ function answerError(request: IncomingMessage, response: ServerResponse, cause: 
 }
 
 function describe(error: unknown): { code: string; message: string; details: object } {
-  const { code, message, details } = isRecord(error) ? error : {}
+  const { code, message, details } = recordOf(error)
   return {
     code: typeof code === 'string' ? code : '',
     message: typeof message === 'string' ? message : '',

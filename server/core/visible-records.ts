@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 
 interface VisibleRecordsOptions {
   kind: string
@@ -30,7 +30,7 @@ export function visibleRecords({
 }
 
 function correctedPost(post: JsonRecord): JsonRecord {
-  const raw = isRecord(post.raw) ? post.raw : {}
+  const raw = recordOf(post.raw)
   const hidesViews = raw.coverage === 'loaded-card-only' && !raw.metricKind
   if (!hidesViews && !hasUncertainType(post)) return post
   return {

@@ -1,6 +1,6 @@
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import {
   contentLanguageInstruction,
@@ -63,7 +63,7 @@ function criticReviewPrompt({ brand, benefit, topic, slides, language }: AiReque
 }
 
 function validateCriticReview(answer: unknown, slideCount: number): CriticReview {
-  const given = isRecord(answer) ? answer : {}
+  const given = recordOf(answer)
   const [hook, variety, brand] = reviewKeys.map((key) => readNote(given[key], slideCount)) as [
     CriticNote,
     CriticNote,
@@ -73,7 +73,7 @@ function validateCriticReview(answer: unknown, slideCount: number): CriticReview
 }
 
 function readNote(value: unknown, slideCount: number): CriticNote {
-  const { score, note, slide } = isRecord(value) ? value : {}
+  const { score, note, slide } = recordOf(value)
   const points = Math.round(Number(score ?? Number.NaN))
   if (!Number.isFinite(points)) throw new AppError('Die KI-Bewertung war unvollständig.')
   const position = Math.round(Number(slide))

@@ -1,6 +1,6 @@
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   contentLanguageInstruction,
@@ -34,14 +34,14 @@ function storyboardCardPrompt(request: AiRequest): string {
 }
 
 export function validateStoryboardCard(answer: unknown): StoryboardCardTexts {
-  const texts = cardTexts(isRecord(answer) ? answer : {})
+  const texts = cardTexts(recordOf(answer))
   if (!texts.title) throw new AppError('Die KI lieferte keine neue Slide. Versuche es noch einmal.')
   return texts
 }
 
 /** The same card with a mark that shows it was rewritten. */
 export function stubStoryboardCard({ current, language }: AiRequest): StoryboardCardTexts {
-  const { title, body, imageIdea } = isRecord(current) ? current : {}
+  const { title, body, imageIdea } = recordOf(current)
   return validateStoryboardCard({
     title: `${language === 'de' ? 'Neu' : 'New'}: ${textForm(title) || 'Slide'}`,
     body,

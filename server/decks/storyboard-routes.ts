@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
@@ -131,10 +131,12 @@ async function answerCriticReview(
   const signal = whenClientLeaves(response)
   const input = await body(request, editBytes)
   const workspace = workspaceFor(workspaceFromRequest(request, input))
-  const slides = (Array.isArray(input.slides) ? input.slides : []).slice(0, MAX_SLIDES).map((slide) => {
-    const { title, body: text } = isRecord(slide) ? slide : {}
-    return { title: clipText(textForm(title), 200), body: clipText(textForm(text), 600) }
-  })
+  const slides = listOf(input.slides)
+    .slice(0, MAX_SLIDES)
+    .map((slide) => {
+      const { title, body: text } = recordOf(slide)
+      return { title: clipText(textForm(title), 200), body: clipText(textForm(text), 600) }
+    })
   if (slides.length === 0) return json(response, 400, { error: 'Keine Slides zum Bewerten.' })
   await refuseOwnErrors(response, async () => {
     const review = await generate(

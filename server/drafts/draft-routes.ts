@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { mergePendingImages, pendingImageJob } from '../../src/models/drafts/pending-images.ts'
@@ -104,7 +104,7 @@ function refuseForeignOrTrashed(stored: JsonRecord, workspaceId: string): void {
 
 /** Pictures of a captured post may be used only with their post, and only with the rights to them. */
 function checkOriginalImages(draft: JsonRecord & { slides: JsonRecord[] }, source: JsonRecord | null): void {
-  const layers = draft.slides.flatMap((slide) => (Array.isArray(slide.layers) ? slide.layers : []))
+  const layers = draft.slides.flatMap((slide) => listOf(slide.layers))
   const images = [
     draft.image,
     ...draft.slides.map((slide) => slide.image),

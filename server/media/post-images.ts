@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { type ReferenceFile, slideImageKey } from '../../src/models/references/reference-files.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -88,11 +88,11 @@ export function createPostImages({
 }
 
 function slidesOf(post: JsonRecord): unknown[] {
-  return Array.isArray(post.slides) ? post.slides : []
+  return listOf(post.slides)
 }
 
 function filesByIndex(post: JsonRecord): Map<number, ReferenceFile> {
-  const files = (Array.isArray(post.files) ? post.files : []).filter(
+  const files = listOf(post.files).filter(
     (file): file is ReferenceFile => isRecord(file) && typeof file.url === 'string',
   )
   return new Map(files.map((file) => [Number(file.index), file]))

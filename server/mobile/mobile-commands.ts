@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
 import { secretMatches } from '../core/callers.ts'
@@ -278,7 +278,7 @@ export function createMobileCommands({
       save({ ...command, status: 'failed', error: clipText(textForm(input.error), 500), completedAt })
       return
     }
-    const reported = isRecord(input.result) ? input.result : {}
+    const reported = recordOf(input.result)
     const result = command.prepared ? { ...command.prepared, ...reported } : input.result
     save({ ...command, status: 'completed', result, completedAt })
   }
@@ -340,7 +340,7 @@ function readCommand(input: JsonRecord, publishes: boolean): CommandRequest {
   if (!hasId || typeof method !== 'string' || !commandMethods.includes(method)) {
     throw new AppError('Ungültiger Befehl.')
   }
-  return { requestId, method, payload: isRecord(payload) ? payload : {} }
+  return { requestId, method, payload: recordOf(payload) }
 }
 
 /** Publishing needs what the person has reviewed and confirmed. */

@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -81,7 +81,7 @@ export function createPhonePublications({
   }
 
   async function republish(request: JsonRecord, workspaceId: string, desktopConnected: boolean) {
-    const input: JsonRecord = { ...record(request.input), workspaceId }
+    const input: JsonRecord = { ...recordOf(request.input), workspaceId }
     if (!request.sourceId || input.confirm !== republishConfirmation) {
       throw new AppError('Der gespeicherte Versuch ist unvollständig.')
     }
@@ -133,18 +133,14 @@ export function createPhonePublications({
       }
       const { publicationId, input } = payload.resume
       const resumed = await publisher.desktopResume(textForm(publicationId), {
-        ...record(input),
+        ...recordOf(input),
         workspaceId,
       })
       return publishingCommand(resumed, workspaceId)
     }
     if (isRecord(payload.republish)) return republish(payload.republish, workspaceId, desktopConnected)
-    return publishNew({ ...record(payload.input), workspaceId }, workspaceId, desktopConnected)
+    return publishNew({ ...recordOf(payload.input), workspaceId }, workspaceId, desktopConnected)
   }
-}
-
-function record(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {}
 }
 
 async function logged<T>(work: () => Promise<T>): Promise<T> {

@@ -1,6 +1,6 @@
 import { apiRequest } from '../clients/json-request.ts'
 import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
 
 const OPEN_BRANDS_KEY = 'dividaro:open-workspaces'
@@ -45,7 +45,7 @@ export interface OpenBrands {
 export function readOpenWorkspaces(): OpenBrands {
   try {
     const record: unknown = JSON.parse(localStorage.getItem(OPEN_BRANDS_KEY) ?? '')
-    return isRecord(record) ? record : {}
+    return recordOf(record)
   } catch {
     return {}
   }

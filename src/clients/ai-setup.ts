@@ -1,5 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
 import { runsOnPhone } from './desktop-bridge.ts'
 import { workspaceFetch } from './workspace-scope.ts'
@@ -105,7 +105,7 @@ async function readJson<T extends JsonRecord>(path: string, timeoutMs: number): 
       if (signal.aborted) throw error
       return {}
     })
-    const record = isRecord(answer) ? answer : {}
+    const record = recordOf(answer)
     if (response.ok) return { ok: true, answer: record as T }
     const message = typeof record.error === 'string' ? record.error : 'request-failed'
     return { ok: false, message, timedOut: false, status: response.status }

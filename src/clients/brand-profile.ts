@@ -1,5 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
@@ -141,7 +141,7 @@ export async function analyzeWebsite(
     signal,
   })
   const answer: unknown = await response.json().catch(() => ({}))
-  const { error, code } = isRecord(answer) ? answer : {}
+  const { error, code } = recordOf(answer)
   if (response.ok) return answer as WebsiteAnalysis
   throw new AppError(String(error || 'Die Website ist gerade nicht erreichbar.'), {
     status: response.status,

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isRecord } from '../models/core/json.ts'
+import { isRecord, listOf, recordOf } from '../models/core/json.ts'
 import { localImage } from '../models/drafts/source-snapshot.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
@@ -15,8 +15,8 @@ let isUnavailable = false
 
 /** The local background pictures of the slides, each once. */
 export function slideImageUrls(slides: unknown, deckImage: unknown = ''): string[] {
-  const addresses = (Array.isArray(slides) ? slides : []).map((slide) => {
-    const { image, design } = isRecord(slide) ? slide : {}
+  const addresses = listOf(slides).map((slide) => {
+    const { image, design } = recordOf(slide)
     return localImage(design ? image : image || deckImage)
   })
   return [...new Set(addresses.filter(Boolean))]
@@ -44,7 +44,7 @@ export async function measureImageWords(
       isUnavailable = true
       return false
     }
-    for (const slide of Array.isArray(answer.slides) ? answer.slides : []) {
+    for (const slide of listOf(answer.slides)) {
       if (!isRecord(slide) || slide.ok !== true) continue
       known.set(String(slide.media), typeof slide.overlayWords === 'number' ? slide.overlayWords : 0)
     }

@@ -1,6 +1,6 @@
 import { t } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 export interface JsonRequestOptions extends Omit<RequestInit, 'body'> {
@@ -70,7 +70,7 @@ async function readLoosely(response: Response): Promise<unknown> {
 }
 
 function refusal(status: number, answer: unknown, failure: string): AppError {
-  const { error, code, ...details } = isRecord(answer) ? answer : {}
+  const { error, code, ...details } = recordOf(answer)
   const message = typeof error === 'string' && error ? error : failure
   return new AppError(message, { status, code: typeof code === 'string' ? code : undefined, details })
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { runsInDesktop } from './desktop-bridge.ts'
 import { activeWorkspaceId, WORKSPACE_CHANGED } from './workspace-scope.ts'
 
@@ -73,7 +73,7 @@ function tellListeners(frame: LiveFrame, data: JsonRecord): void {
 function parseData(text: string): JsonRecord {
   try {
     const data: unknown = JSON.parse(text)
-    return isRecord(data) ? data : {}
+    return recordOf(data)
   } catch {
     return {}
   }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 
 // Every change of page is an entry of its own in the window's history; tabs, sections and other state
 // within a page replace the current entry. Each entry carries its place among the app's own entries.
@@ -18,7 +18,7 @@ export function routeOf(fragment = ''): string {
 }
 
 function entryState(): JsonRecord {
-  return isRecord(history.state) ? history.state : {}
+  return recordOf(history.state)
 }
 
 function indexOf(state: JsonRecord): number {

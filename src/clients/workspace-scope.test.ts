@@ -69,6 +69,6 @@ test('request ids are valid, also where the page has no randomUUID', () => {
   const id = requestId()
   expect(id).toHaveLength(36)
   for (const valid of [id, id.toUpperCase()]) expect(isValidRequestId(valid)).toBe(true)
-  for (const invalid of [`{${id}}`, id.replace(/-4/, '-6'), null])
-    expect(isValidRequestId(invalid)).toBe(false)
+  const ofAnotherVersion = `${id.slice(0, 14)}6${id.slice(15)}`
+  for (const invalid of [`{${id}}`, ofAnotherVersion, null]) expect(isValidRequestId(invalid)).toBe(false)
 })

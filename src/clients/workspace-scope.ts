@@ -1,5 +1,5 @@
 import { getCurrentLocale } from '../locales/translate.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import { LEGACY_WORKSPACE_ID, WORKSPACE_HEADER, type Workspace } from '../models/workspace/workspaces.ts'
 
@@ -96,7 +96,7 @@ export interface WorkspaceView extends JsonRecord {
 export function readWorkspaceView(id: string = activeWorkspaceId()): WorkspaceView {
   try {
     const view: unknown = JSON.parse(sessionStorage.getItem(workspaceKey(VIEW_KEY, id)) ?? '')
-    return isRecord(view) ? view : {}
+    return recordOf(view)
   } catch {
     return {}
   }

@@ -1,4 +1,4 @@
-import { isRecord } from '../models/core/json.ts'
+import { isRecord, listOf } from '../models/core/json.ts'
 import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
 import { layerTextSizing } from '../models/slide/layer-sizing.ts'
 import { MAX_LAYERS, normalizeClientLayer } from '../models/slide/layers.ts'
@@ -177,7 +177,7 @@ const LAYER_TYPES = ['text', 'image', 'icon', 'line']
 
 /** Reads layers as the editor does; kinds this build doesn't know draw nothing. */
 function drawnLayers(layers: unknown, pass: LayerPass['pass']): SlideLayer[] {
-  return (Array.isArray(layers) ? layers : [])
+  return listOf(layers)
     .slice(0, MAX_LAYERS)
     .map((layer, index) =>
       isRecord(layer) && LAYER_TYPES.includes(layer.type as string)

@@ -1,4 +1,4 @@
-import { isRecord } from '../models/core/json.ts'
+import { isRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -12,7 +12,7 @@ const DEFAULT_BRAND = 'Ruruzavo'
 
 /** Drafts of every age are drawn: what is missing counts as empty. */
 function readSlide(stored: unknown): Slide {
-  const slide = isRecord(stored) ? stored : {}
+  const slide = recordOf(stored)
   return {
     ...slide,
     title: textForm(slide.title),

@@ -2,7 +2,7 @@ import { chmod, mkdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 
 const config = `# Managed by Radarez. ChatGPT sign-in only, credentials in this folder.
 cli_auth_credentials_store = "file"
@@ -51,7 +51,7 @@ const planLabels = new Map([
 /** Plan and address of the signed-in account. Of its tokens nothing else is read, and none leaves this file. */
 export async function readPlanAccount(authFile: string): Promise<PlanAccount> {
   const claims = identityClaims(parseRecord(await readFile(authFile, 'utf8').catch(() => '')))
-  const { chatgpt_plan_type: type } = record(claims['https://api.openai.com/auth'])
+  const { chatgpt_plan_type: type } = recordOf(claims['https://api.openai.com/auth'])
   const plan = typeof type === 'string' && type ? type.toLowerCase().slice(0, 40) : null
   const { email } = claims
   const isAddress = typeof email === 'string' && /^[^\s@]{1,64}@[^\s@]{1,190}$/.test(email)
@@ -63,20 +63,16 @@ export async function readPlanAccount(authFile: string): Promise<PlanAccount> {
 }
 
 function identityClaims(auth: JsonRecord): JsonRecord {
-  const { id_token: token } = record(auth.tokens)
-  const jwt = typeof token === 'string' ? token : record(token).raw_jwt
+  const { id_token: token } = recordOf(auth.tokens)
+  const jwt = typeof token === 'string' ? token : recordOf(token).raw_jwt
   const payload = typeof jwt === 'string' ? jwt.split('.')[1] : undefined
   return parseRecord(Buffer.from(payload ?? '', 'base64url').toString('utf8'))
 }
 
 function parseRecord(text: string): JsonRecord {
   try {
-    return record(JSON.parse(text))
+    return recordOf(JSON.parse(text))
   } catch {
     return {}
   }
-}
-
-function record(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {}
 }

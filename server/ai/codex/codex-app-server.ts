@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { readLines, startProgram } from '../../core/outside-program.ts'
 import { codexEvent } from './codex-errors.ts'
 import { fileFingerprint } from './codex-exec.ts'
@@ -187,7 +187,7 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
     onClosed: outcome.reject,
     onNotification(method, params) {
       if (params.threadId !== threadId) return
-      const item = isRecord(params.item) ? params.item : {}
+      const item = recordOf(params.item)
       if (method === 'item/started' && toolItems.has(item.type)) {
         interrupt(new AppServerError('APP_SERVER_TOOL', 'Codex wollte ein Werkzeug nutzen.'))
       } else if (method === 'item/completed' && item.type === 'agentMessage') {
@@ -195,7 +195,7 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
       } else if (method === 'error' && params.willRetry === false) {
         outcome.reject(turnFailure(params.error, 'Codex-Fehler.'))
       } else if (method === 'turn/completed') {
-        const turn = isRecord(params.turn) ? params.turn : {}
+        const turn = recordOf(params.turn)
         if (turn.status === 'completed') return outcome.resolve(answer)
         const failure = turnFailure(turn.error, `Codex: ${turn.status ?? 'failed'}`)
         outcome.reject(turn.status === 'interrupted' ? cancelled(failure.message) : failure)
@@ -292,11 +292,11 @@ function openConnection(
     const { id, method, params, result, error } = codexEvent(line) ?? {}
     if (typeof method !== 'string') {
       const request = pending.get(id)
-      if (!error) return request?.resolve(isRecord(result) ? result : {})
+      if (!error) return request?.resolve(recordOf(result))
       const message = isRecord(error) && typeof error.message === 'string' && error.message
       request?.reject(new AppServerError('APP_SERVER_ERROR', message || 'codex app-server error', error))
     } else if (id === undefined) {
-      for (const { onNotification } of [...listeners]) onNotification(method, isRecord(params) ? params : {})
+      for (const { onNotification } of [...listeners]) onNotification(method, recordOf(params))
     } else {
       // It asks to run a command, to change a file or for a tool. Nothing is ever granted.
       send({ id, error: { code: -32601, message: 'Not available in Radarez.' } })

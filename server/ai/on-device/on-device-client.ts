@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { type HelperCallOptions, type HelperCommand, type RunHelper, runHelper } from './on-device-helper.ts'
 import {
@@ -126,7 +126,7 @@ export function createOnDeviceIntel({
     const limitMs = timeoutMs ?? Math.min(120_000, 6000 + 3000 * paths.length)
     try {
       const { ms, slides } = await call('ocr', request, { timeoutMs: limitMs, signal })
-      return { ms, slides: (Array.isArray(slides) ? slides : []).map(normalizeOcrSlide) }
+      return { ms, slides: listOf(slides).map(normalizeOcrSlide) }
     } catch {
       return null
     }
@@ -146,7 +146,7 @@ export function createOnDeviceIntel({
         classify: isAvailable(classify),
         classifyReason: textForm(classify.reason) || null,
         transcribe: isAvailable(transcribe),
-        transcribeLocales: Array.isArray(installedLocales) ? installedLocales : [],
+        transcribeLocales: listOf(installedLocales),
         language: isAvailable(others.language),
       }
     },
@@ -161,11 +161,13 @@ export function createOnDeviceIntel({
       const timeoutMs = Math.min(300_000, 15_000 + 4000 * items.length)
       try {
         const reply = await call('classify', classifyRequest(items), { timeoutMs })
-        return (Array.isArray(reply.items) ? reply.items : []).filter(isRecord).map((item) => ({
-          id: textForm(item.id),
-          labels: isRecord(item.labels) ? mapLabels(item.labels) : null,
-          language: isRecord(item.language) ? textForm(item.language.value) || null : null,
-        }))
+        return listOf(reply.items)
+          .filter(isRecord)
+          .map((item) => ({
+            id: textForm(item.id),
+            labels: isRecord(item.labels) ? mapLabels(item.labels) : null,
+            language: isRecord(item.language) ? textForm(item.language.value) || null : null,
+          }))
       } catch {
         return null
       }
@@ -178,7 +180,7 @@ export function createOnDeviceIntel({
       try {
         const request = { path: resolve(path), locale, installAssets }
         const reply = await call('transcribe', request, options)
-        const words = (Array.isArray(reply.words) ? reply.words : []).filter(isRecord).map(readWord)
+        const words = listOf(reply.words).filter(isRecord).map(readWord)
         const segments = captionSegments(words, maxChars)
         const { engine, ms } = reply
         return {
@@ -201,13 +203,12 @@ const nothing: Capabilities = { helper: false, ocr: {}, classify: {}, transcribe
 const withoutHelper: Capabilities = { ...nothing, classify: { reason: 'helper-missing' } }
 
 function readCapabilities({ ocr, classify, transcribe, language }: JsonRecord): Capabilities {
-  const feature = (value: unknown) => (isRecord(value) ? value : {})
   return {
     helper: true,
-    ocr: feature(ocr),
-    classify: feature(classify),
-    transcribe: feature(transcribe),
-    language: feature(language),
+    ocr: recordOf(ocr),
+    classify: recordOf(classify),
+    transcribe: recordOf(transcribe),
+    language: recordOf(language),
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { clamp } from '../../../src/models/core/numbers.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { startProgram } from '../../core/outside-program.ts'
@@ -83,7 +83,7 @@ export const runHelper: RunHelper = (helper, command, request, { signal, ...opti
 function lastReply(output: string): JsonRecord | null {
   try {
     const reply: unknown = JSON.parse(output.trim().split(/\r?\n/).at(-1) ?? '')
-    return isRecord(reply) ? reply : {}
+    return recordOf(reply)
   } catch {
     return null
   }

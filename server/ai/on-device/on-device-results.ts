@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 
 // What the Mac's own recognition gives, in the form that the rest of the service works with.
@@ -58,12 +58,12 @@ const minConfidence = 0.8
 const emPerCharacter = 0.5
 
 export function normalizeOcrSlide(slide: unknown): OcrSlide {
-  const raw: JsonRecord = isRecord(slide) ? slide : {}
+  const raw = recordOf(slide)
   const path = textForm(raw.path)
   if (raw.ok !== true) return { ok: false, code: textForm(raw.code) || 'failed', path: path || null }
   const width = Number(raw.width) || 1080
   const height = Number(raw.height) || 1350
-  const lines = (Array.isArray(raw.lines) ? raw.lines : []).map((line) => readLine(line, width, height))
+  const lines = listOf(raw.lines).map((line) => readLine(line, width, height))
   const confidences = lines.reduce((sum, { confidence }) => sum + confidence, 0)
   return {
     ok: true,
@@ -81,7 +81,7 @@ export function normalizeOcrSlide(slide: unknown): OcrSlide {
 }
 
 function readLine(value: unknown, width: number, height: number): OcrLine {
-  const raw: JsonRecord = isRecord(value) ? value : {}
+  const raw = recordOf(value)
   const { box, colors } = raw
   if (!isRecord(box)) throw new AppError('A recognised line has no place on its slide.')
   const line = {

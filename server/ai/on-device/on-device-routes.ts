@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
@@ -116,8 +116,4 @@ export function createOnDeviceRoutes({ store, data, intel, now }: OnDeviceRoutes
     }
     return true
   }
-}
-
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 
 // Short labels for captured posts, chosen by the language model of the Mac. It is shown choices that describe
@@ -71,7 +71,7 @@ export function classifyRequest(items: readonly TextToLabel[]): JsonRecord {
 
 /** The stored word per field. What the model made up is left out. */
 export function mapLabels(raw: unknown): Record<string, string> {
-  const chosen: JsonRecord = isRecord(raw) ? raw : {}
+  const chosen = recordOf(raw)
   return Object.fromEntries(
     Object.entries(fields).flatMap(([name, { choices }]) => {
       const choice = textForm(chosen[name])
@@ -82,7 +82,7 @@ export function mapLabels(raw: unknown): Record<string, string> {
 
 /** What the model reads of a post. */
 export function postClassifyText(post: JsonRecord, slideText?: string | null): string {
-  const hashtags = (Array.isArray(post.hashtags) ? post.hashtags : [])
+  const hashtags = listOf(post.hashtags)
     .map(textForm)
     .map((tag) => (tag.startsWith('#') ? tag : `#${tag}`))
   const firstSlide = (slideText || analysedText(post)).trim()
@@ -94,7 +94,7 @@ export function postClassifyText(post: JsonRecord, slideText?: string | null): s
 }
 
 function analysedText({ blueprint }: JsonRecord): string {
-  const slides = isRecord(blueprint) && Array.isArray(blueprint.slides) ? blueprint.slides : []
+  const slides = listOf(recordOf(blueprint).slides)
   const first: unknown = slides[0]
   return isRecord(first) && isRecord(first.content) ? textForm(first.content.visibleText) : ''
 }

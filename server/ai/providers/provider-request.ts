@@ -1,6 +1,6 @@
 import { waitInText } from '../../../src/models/ai/image-limit.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { AiProvider } from './catalog.ts'
 
@@ -118,12 +118,12 @@ interface TimeLimit {
 export async function readReply(response: Response): Promise<JsonRecord> {
   const reply = parseJson(await response.text())
   if (!response.ok) {
-    const error = isRecord(reply) && isRecord(reply.error) ? reply.error : {}
+    const error = recordOf(recordOf(reply).error)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
     throw new ProviderHttpError(response.status, error.code, waitMs || undefined)
   }
   if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')
-  return isRecord(reply) ? reply : {}
+  return recordOf(reply)
 }
 
 function parseJson(text: string): unknown {

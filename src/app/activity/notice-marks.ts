@@ -1,5 +1,5 @@
 import { workspaceKey } from '../../clients/workspace-scope.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 
 const KEY = 'dividaro:notification-center'
 const MOST_MARKS = 500
@@ -25,7 +25,7 @@ export function unmarkNotices(mark: NoticeMark, signatures: readonly string[], w
 function readMarks(workspaceId: string): JsonRecord {
   try {
     const marks: unknown = JSON.parse(localStorage.getItem(workspaceKey(KEY, workspaceId)) ?? '{}')
-    return isRecord(marks) ? marks : {}
+    return recordOf(marks)
   } catch {
     return {}
   }

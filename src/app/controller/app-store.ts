@@ -4,7 +4,7 @@ import { createJobFollower } from '../../clients/local-jobs.ts'
 import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../clients/workspace-scope.ts'
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { isRecord } from '../../models/core/json.ts'
+import { isRecord, recordOf } from '../../models/core/json.ts'
 import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
@@ -98,7 +98,7 @@ interface NewEditor {
 
 /** An editor without slides. */
 export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft {
-  const saved = isRecord(brief) ? brief : {}
+  const saved = recordOf(brief)
   return {
     // A new draft has its id before it is saved: a save whose answer was lost is repeated, not doubled.
     editor: createEditorContext(draftId ?? requestId()),

@@ -1,7 +1,7 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { startDispatcher } from './command-dispatcher.ts'
 import { FORWARDED_METHODS, type ForwardedMethod, mobileRequest } from './mobile-request.ts'
 
@@ -66,13 +66,13 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
 
 function payloadOf(method: ForwardedMethod, argument: unknown): JsonRecord {
   const isPlatform = method === 'inspectAccount' && typeof argument === 'string'
-  const fields = isPlatform ? { platform: argument } : isRecord(argument) ? argument : {}
+  const fields = isPlatform ? { platform: argument } : recordOf(argument)
   return { ...fields, workspaceId: fields.workspaceId || activeWorkspaceId() }
 }
 
 /** The same publication sent again must not become a second one. */
 function givenRequestId({ requestId: own, republish }: JsonRecord): unknown {
-  const input = isRecord(republish) && isRecord(republish.input) ? republish.input : {}
+  const input = recordOf(recordOf(republish).input)
   return own || input.requestId
 }
 

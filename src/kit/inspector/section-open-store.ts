@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 
 const storageKey = 'qv.sections'
 
@@ -9,7 +9,7 @@ const listeners = new Set<() => void>()
 function readSections(): JsonRecord {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(storageKey) ?? '')
-    return isRecord(stored) ? stored : {}
+    return recordOf(stored)
   } catch {
     return {}
   }

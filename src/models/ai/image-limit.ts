@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 
@@ -36,7 +36,7 @@ export function isImageLimitError(
   error: unknown,
   { now = Date.now() }: { now?: number } = {},
 ): ImageLimit | { limited: false } {
-  const fields: JsonRecord = isRecord(error) ? error : {}
+  const fields = recordOf(error)
   const found = classify(fields)
   if (!found) return { limited: false }
   const retryAfter = retryTime(fields, now)

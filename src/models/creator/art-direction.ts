@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { budgetDeckText } from '../slide/text-budget.ts'
 import {
@@ -108,7 +108,7 @@ function imageBriefOf(
   options: CreatorOptions,
   plan: JsonRecord,
 ): string {
-  const direction = isRecord(plan.visualDirection) ? plan.visualDirection : {}
+  const direction = recordOf(plan.visualDirection)
   const { people, mood, scene } = options
   const cast = options.characters || textForm(plan.characters)
   const showsCast = visual.motif === 'everyday-person' && people !== 'none'

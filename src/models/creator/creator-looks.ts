@@ -1,5 +1,5 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
-import { isRecord } from '../core/json.ts'
+import { recordOf } from '../core/json.ts'
 import type { FontStyleId, SlideDesign, TextLook } from '../slide/slide-types.ts'
 
 /** `editorial` stands for the serif that the design of a generated slide picks. */
@@ -225,7 +225,7 @@ const oneOf = <Value extends string>(values: readonly Value[], value: unknown): 
   values.find((known) => known === value)
 
 export function normalizeCreatorPhotos(value: unknown): CreatorPhotos | null {
-  const { source, collectionId, origin } = isRecord(value) ? value : {}
+  const { source, collectionId, origin } = recordOf(value)
   if (source !== 'collection' || typeof collectionId !== 'string') return null
   if (!/^ic-[A-Za-z0-9_-]{1,80}$/.test(collectionId)) return null
   return { source, collectionId, origin: oneOf(PHOTO_ORIGINS, origin) ?? 'collection' }
@@ -235,7 +235,7 @@ const shortText = (value: unknown) => (typeof value === 'string' ? value.trim().
 
 /** Repairs stored or sent look choices field by field. */
 export function normalizeCreatorOptions(value: unknown = {}): CreatorOptions {
-  const given = isRecord(value) ? value : {}
+  const given = recordOf(value)
   const style = creatorStyle(given.style) ?? DEFAULT_STYLE
   const photos = normalizeCreatorPhotos(given.photos)
   const preset = oneOf(STYLE_PRESET_IDS, given.preset)

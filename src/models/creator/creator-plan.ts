@@ -1,6 +1,6 @@
 import type { AiRequest, DescribedAiTask, OfflineAnswers } from '../ai/structured-task.ts'
 import { AppError } from '../core/app-error.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
@@ -138,11 +138,11 @@ function creatorPlanSchema(slideCount: unknown): JsonRecord {
 }
 
 function validateCreatorPlan(answer: unknown, slideCount: number): CreatorPlan {
-  const plan = isRecord(answer) ? answer : {}
+  const plan = recordOf(answer)
   if (!Array.isArray(plan.slides) || plan.slides.length !== slideCount) {
     throw new AppError('Der Creator-Plan enthält nicht die angeforderte Slide-Anzahl.')
   }
-  const given = isRecord(plan.visualDirection) ? plan.visualDirection : {}
+  const given = recordOf(plan.visualDirection)
   const visualDirection = {
     palette: shortText(given.palette, 240),
     light: shortText(given.light, 180),
@@ -160,15 +160,15 @@ function validateCreatorPlan(answer: unknown, slideCount: number): CreatorPlan {
 }
 
 function validateSlide(value: unknown, index: number): CreatorPlanSlide {
-  const slide = isRecord(value) ? value : {}
+  const slide = recordOf(value)
   const title = shortText(slide.title, 150)
   const imagePrompt = shortText(slide.imagePrompt, 3000)
   const role = roles.find((known) => known === slide.role)
   if (!title || !imagePrompt || !role || typeof slide.body !== 'string') {
     throw new AppError(`Creator-Plan Slide ${index + 1} ist ungültig.`)
   }
-  const visual = isRecord(slide.visual) ? slide.visual : {}
-  const icon = isRecord(slide.icon) ? slide.icon : {}
+  const visual = recordOf(slide.visual)
+  const icon = recordOf(slide.icon)
   const name = GENERATED_ICON_NAMES.find((known) => known === icon.name)
   const placement = iconPlacements.find((known) => known === icon.placement)
   return {

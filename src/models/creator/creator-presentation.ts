@@ -1,4 +1,4 @@
-import { isRecord } from '../core/json.ts'
+import { isRecord, recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import type { FontStyleId, LineLayer, SlideDesign, TextRole, TextTransform } from '../slide/slide-types.ts'
@@ -41,7 +41,7 @@ const positions: readonly TextPosition[] = ['center', 'upper', 'lower']
 const readPosition = (value: unknown): TextPosition => positions.find((known) => known === value) ?? 'center'
 
 export function creatorPresentationVisual(visual: unknown): SlideVisual {
-  const given = isRecord(visual) ? visual : {}
+  const given = recordOf(visual)
   const titleFontStyle = visualFonts.find((font) => font === given.titleFontStyle)
   const bodyFontStyle = visualFonts.find((font) => font === given.bodyFontStyle)
   return {
@@ -183,7 +183,7 @@ export interface DeckTypography {
 
 /** Decides fonts, weights, case and sizes once, by the majority of a template's analysed slides. */
 export function presentationTypography(visuals: readonly unknown[] = []): DeckTypography {
-  const given = visuals.map((visual): Readonly<SlideDesign> => (isRecord(visual) ? visual : {}))
+  const given = visuals.map((visual): Readonly<SlideDesign> => recordOf(visual))
   const { hook, title, body } = PRESENTATION_SIZE_CAPS
   const weightOf = (role: TextRole) => {
     const weights = given

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 
@@ -118,7 +118,7 @@ interface LexiconInput {
 /** The part of a plan's prompt that holds the lexicon. */
 export function carouselLexiconPrompt({ brand, format, creatorOptions }: LexiconInput): string {
   const profile = profileOf(brand)
-  const options = isRecord(creatorOptions) ? creatorOptions : {}
+  const options = recordOf(creatorOptions)
   return [
     `EDITORIAL LEXICON ${CAROUSEL_LEXICON_VERSION}; profile ${profile}. This is curated design guidance and practitioner hypotheses, not trained weights or a promise of virality. User topic, chosen count and supplied brand facts remain authoritative.`,
     topicBeforeProduct,

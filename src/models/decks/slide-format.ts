@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
@@ -134,7 +134,7 @@ export interface FormatPatch {
 }
 
 export function validateFormatPatch(edit: JsonRecord): FormatPatch {
-  const roles = isRecord(edit.roles) ? edit.roles : {}
+  const roles = recordOf(edit.roles)
   const patch: FormatPatch = { hook: directionPatch(roles.hook), body: directionPatch(roles.body) }
   if ('name' in edit) {
     patch.name = plainLine(edit.name, 80)

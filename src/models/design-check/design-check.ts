@@ -1,4 +1,4 @@
-import { isRecord } from '../core/json.ts'
+import { isRecord, listOf } from '../core/json.ts'
 import { normalizeSafeZonePlatform, type SafeZonePlatform } from '../slide/safe-zones.ts'
 import { emptySlideIssues, placeholderIssues, wordIssues } from './content-rules.ts'
 import { contrastIssues } from './contrast-rule.ts'
@@ -45,7 +45,7 @@ export function lintSlide(value: unknown, slideIndex = 0, options: LintOptions =
 
 /** Reviews a slideshow for what a viewer would notice on a phone. Changes nothing. */
 export function lintSlideshow(slides: unknown, options: LintOptions = {}): LintResult {
-  const deck: unknown[] = Array.isArray(slides) ? slides : []
+  const deck = listOf(slides)
   const tips = slideshowTips(deck, { language: options.language })
   const results = deck.map((slide, index) => {
     const issues = lintSlide(slide, index, options)

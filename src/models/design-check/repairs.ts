@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import { roundTo } from '../core/numbers.ts'
 import { markupFromModel, modelFromMarkup, sliceModel } from '../slide/rich-text.ts'
 import { moveIntoSafeZone } from '../slide/safe-zones.ts'
@@ -77,9 +77,9 @@ export function applyLintFix<Slide>(
   for (const role of ['title', 'body'] as const) {
     if (typeof text?.[role] === 'string') repaired[role] = text[role]
   }
-  if (design) repaired.design = { ...(isRecord(slide.design) ? slide.design : {}), ...design }
+  if (design) repaired.design = { ...recordOf(slide.design), ...design }
   if (layer?.id) {
-    const layers: unknown[] = Array.isArray(slide.layers) ? slide.layers : []
+    const layers = listOf(slide.layers)
     repaired.layers = layers.map((other) =>
       isRecord(other) && other.id === layer.id ? { ...other, ...layer.changes } : other,
     )

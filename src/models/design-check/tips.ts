@@ -1,4 +1,4 @@
-import { isRecord } from '../core/json.ts'
+import { isRecord, listOf, recordOf } from '../core/json.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../slide/text-budget.ts'
 import { callToAction, hasCallToAction } from './call-to-action.ts'
@@ -98,9 +98,7 @@ export function slideshowTips(
   slides: unknown = [],
   { language = 'de' }: { language?: string } = {},
 ): LintTip[][] {
-  const deck: CheckedSlide[] = (Array.isArray(slides) ? slides : []).map((slide) =>
-    isRecord(slide) ? slide : {},
-  )
+  const deck: CheckedSlide[] = listOf(slides).map(recordOf)
   const tips = [...hookTip(deck), ...callToActionTip(deck, language), ...styleTips(deck)]
   return deck.map((_, index) => tips.filter((tip) => tip.slideIndex === index))
 }

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 
@@ -181,7 +181,7 @@ export function creatorBaselineMap(
 ): Map<string, CreatorBaseline> {
   const baselines = new Map<string, CreatorBaseline>()
   for (const account of accounts) {
-    const raw = isRecord(account.raw) ? account.raw : {}
+    const raw = recordOf(account.raw)
     const handle = plainHandle(account.handle || account.id)
     if (!handle || !Array.isArray(raw.baselineSample) || raw.baselineSample.length === 0) continue
     const baseline = creatorBaseline(

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 
 // A slide whose image a running creation still owes carries `imagePending`: the creation's id, a colon and
 // the slide's position in it. Images that arrive after the first save are noted on the draft by that marker.
@@ -24,7 +24,7 @@ export function mergePendingImages<Slides>(incoming: Slides, stored: JsonRecord 
   if (!Array.isArray(incoming) || !stored) return incoming
   const storedSlides = Array.isArray(stored.slides) ? stored.slides.filter(isRecord) : []
   const stillWaiting = new Set(storedSlides.map((slide) => slide.imagePending))
-  const lateImages = isRecord(stored.lateImages) ? stored.lateImages : {}
+  const lateImages = recordOf(stored.lateImages)
   return incoming.map((slide: unknown) => {
     if (!isRecord(slide) || !('imagePending' in slide)) return slide
     const { imagePending, ...settled } = slide

@@ -1,6 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import { distinctHashtags, hashtagsIn } from '../core/hashtags.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { contentLanguageName } from '../language/content-language.ts'
 
@@ -72,7 +72,7 @@ export function sourceSnapshot(post: JsonRecord | null | undefined): SourceSnaps
     analysis: clipText(textForm(post.notes), 1600),
     blueprint: isRecord(post.blueprint) ? post.blueprint : null,
     sourceMetadata: observedSourceMetadata(post),
-    files: (Array.isArray(post.files) ? post.files : [])
+    files: listOf(post.files)
       .filter(isRecord)
       .map((file) => ({ index: file.index, url: localImage(file.url) })),
   }
@@ -124,7 +124,7 @@ export function sourceSocialCopyGuidance(
 /** Counts only images whose maker is on record; anything else stays unknown, never "no AI". */
 export function generatedMediaDisclosure(records: readonly JsonRecord[] = []): MediaDisclosure {
   const generated = records.filter((record) => {
-    const provenance = isRecord(record.provenance) ? record.provenance : {}
+    const provenance = recordOf(record.provenance)
     return (
       record.native === true || isImageGenerator(record.generator) || isImageGenerator(provenance.generator)
     )
@@ -150,7 +150,7 @@ export function imageBrief(
   brand: string,
   style = defaultImageStyle,
 ): string {
-  const design = isRecord(slide.design) ? slide.design : {}
+  const design = recordOf(slide.design)
   const observed = [design.imageStyle, slide.imageStyle].find(isRecord) ?? {}
   const observedLook = [
     observed.medium,
@@ -162,8 +162,8 @@ export function imageBrief(
     observed.detailLevel,
   ].filter(Boolean)
   const rendering = style === defaultImageStyle ? observedLook.join(', ') || defaultImageStyle : style
-  const palette = Array.isArray(observed.palette) ? observed.palette : []
-  const avoid = Array.isArray(observed.avoid) ? observed.avoid : []
+  const palette = listOf(observed.palette)
+  const avoid = listOf(observed.avoid)
   const structure = [
     design.imagePlacement && `image placement ${design.imagePlacement}`,
     design.imageFocal && `focal point ${design.imageFocal}`,
@@ -198,7 +198,7 @@ function isImageGenerator(value: unknown): boolean {
 }
 
 function listedHashtags(value: unknown): string[] {
-  const entries = Array.isArray(value) ? value : []
+  const entries = listOf(value)
   return entries
     .filter((entry) => typeof entry === 'string')
     .map((entry) => entry.trim())

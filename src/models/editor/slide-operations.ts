@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { deepCopy } from '../core/deep-values.ts'
-import { isRecord } from '../core/json.ts'
+import { isRecord, recordOf } from '../core/json.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 import { isColor } from '../slide/colors.ts'
 import type { Slide, SlideDesign } from '../slide/slide-types.ts'
@@ -153,7 +153,7 @@ interface StoredImages {
 /** Fills in the images that a running creation has finished since the draft was opened. */
 export function mergeLateImages(slides: Slide[], stored: StoredImages | null | undefined): Slide[] {
   if (!Array.isArray(slides) || !Array.isArray(stored?.slides)) return slides
-  const lateImages = isRecord(stored.lateImages) ? stored.lateImages : {}
+  const lateImages = recordOf(stored.lateImages)
   const awaited = new Set(stored.slides.map((slide) => (isRecord(slide) ? slide.imagePending : undefined)))
   const merged = slides.map((slide) => {
     const marker = slide.imagePending

@@ -1,5 +1,5 @@
 import { HASHTAG } from '../core/hashtags.ts'
-import { isRecord } from '../core/json.ts'
+import { listOf, recordOf } from '../core/json.ts'
 
 // The language that posts are written in. It is a setting of the brand and independent of the interface language.
 
@@ -310,9 +310,7 @@ export interface TemplateTexts {
 
 /** The language of a captured post: what its analysed slides say, else its caption, else its slide texts. */
 export function templateLanguage({ slides, caption }: TemplateTexts = {}): ContentLanguage | null {
-  const contents = (Array.isArray(slides) ? slides : []).map((slide: unknown) =>
-    isRecord(slide) && isRecord(slide.content) ? slide.content : {},
-  )
+  const contents = listOf(slides).map((slide) => recordOf(recordOf(slide).content))
   const votes = new Map<ContentLanguage, number>()
   for (const { sourceLanguage } of contents) {
     const code = contentLanguageFromName(sourceLanguage)

@@ -1,5 +1,5 @@
 import { distinctHashtags, HASHTAG, hashtagKey, hashtagsIn } from '../core/hashtags.ts'
-import { isRecord } from '../core/json.ts'
+import { isRecord, recordOf } from '../core/json.ts'
 import { sha256Hex } from '../core/sha256.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { CHANNEL_CAPABILITIES, captionLimits } from './channel-capabilities.ts'
@@ -95,7 +95,7 @@ export interface PublishCopyView {
 /** Shows copy that was written before channels had fields of their own. */
 export function legacyPublishCopyView(copy: unknown): PublishCopyView {
   if (!isRecord(copy)) return { publishCopy: null, status: 'idle', pending: false, engine: null }
-  const captions = isRecord(copy.captions) ? copy.captions : {}
+  const captions = recordOf(copy.captions)
   const instagram = splitCaptionHashtags(captions.instagram)
   const tiktokCopy = splitCaptionHashtags(captions.tiktok)
   return {

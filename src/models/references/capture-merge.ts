@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import { POST_METRICS, postMetricEvidence } from './metric-evidence.ts'
 import { slideImageKey } from './reference-files.ts'
 
@@ -68,14 +68,6 @@ function startAlike(left: readonly unknown[], right: readonly unknown[]): boolea
     shorter > 0 &&
     left.slice(0, shorter).every((slide, index) => slideImageKey(slide) === slideImageKey(right[index]))
   )
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
-}
-
-function recordOf(value: unknown): JsonRecord {
-  return isRecord(value) ? value : {}
 }
 
 function withoutMissing(record: JsonRecord): JsonRecord {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 
 export const POST_METRICS = ['views', 'likes', 'comments', 'shares', 'saves'] as const
@@ -15,9 +15,9 @@ export interface MetricEvidence {
 export const VERIFIED_VIEW_SOURCES: readonly string[] = Object.freeze(['profile-grid', 'tiktok-data'])
 
 export function postMetricEvidence(post: JsonRecord, metric: PostMetric): MetricEvidence {
-  const raw = isRecord(post.raw) ? post.raw : {}
+  const raw = recordOf(post.raw)
   const stored = evidenceEntry(post.metricEvidence, metric) ?? evidenceEntry(raw.metricEvidence, metric)
-  const details = isRecord(stored) ? stored : {}
+  const details = recordOf(stored)
   const value = post[metric]
   const known = isFiniteNumber(value) && value >= 0 && details.known !== false
   if (!known) return { known, source: null, observedAt: null }

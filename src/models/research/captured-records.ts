@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
@@ -89,7 +89,7 @@ export function normalizePost(
       `Ein Fotobeitrag mit mehr als ${MAX_SLIDES} Slides kann nicht vollständig übernommen werden.`,
     )
   }
-  const raw = isRecord(post.raw) ? post.raw : {}
+  const raw = recordOf(post.raw)
   const isGuessedPhoto = raw.typeEvidence === 'photo-url-or-photomode-thumbnail' && kind !== 'photo'
   const isGuessedCount = raw.coverage === 'loaded-card-only' && !raw.metricKind
   const given = post.type === 'photo' || post.type === 'video' ? post.type : 'unknown'
@@ -140,7 +140,7 @@ export function normalizeAccount(
     sourceUrl: `https://www.tiktok.com/@${handle}`,
     source,
     observedAt: now(),
-    raw: isRecord(account.raw) ? account.raw : {},
+    raw: recordOf(account.raw),
     notes: clipText(textForm(account.notes), 3000),
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../core/json.ts'
+import { recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { isColor } from './colors.ts'
 import { ICON_CATALOG } from './icon-geometry.ts'
@@ -97,7 +97,7 @@ export function isIconName(value: unknown): value is IconName {
 }
 
 export function normalizeIconLayer(layer?: unknown): IconStyle {
-  const { name, strokeWidth, color, fill } = isRecord(layer) ? layer : {}
+  const { name, strokeWidth, color, fill } = recordOf(layer)
   return {
     name: isIconName(name) ? name : DEFAULT_ICON_NAME,
     strokeWidth: isFiniteNumber(strokeWidth) ? clamp(strokeWidth, 0.75, 4) : 1.8,

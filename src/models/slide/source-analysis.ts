@@ -1,5 +1,5 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import {
   type FieldRule,
   numberIn,
@@ -96,8 +96,8 @@ export function normalizeSourceContent(content: unknown): SourceContent | null {
 }
 
 function analysedSlides(blueprint: unknown): JsonRecord[] | null {
-  const slides = isRecord(blueprint) && Array.isArray(blueprint.slides) ? blueprint.slides : []
-  return slides.length > 0 ? slides.map((slide) => (isRecord(slide) ? slide : {})) : null
+  const slides = listOf(recordOf(blueprint).slides)
+  return slides.length > 0 ? slides.map(recordOf) : null
 }
 
 function isBlank(value: unknown): boolean {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import type { Frame, SlideDesign, TextRole } from './slide-types.ts'
 import { plainText } from './text-spans.ts'
@@ -39,7 +39,7 @@ function designOf(slide: TextFrameSlide | null | undefined): JsonRecord {
 
 /** Where a designed slide's texts stand. Not rounded: drawing and editing use the same numbers. */
 export function normalizedTextFrames(design: Readonly<SlideDesign> | JsonRecord | null = {}): TextFrames {
-  const keys: JsonRecord = isRecord(design) ? design : {}
+  const keys = recordOf(design)
   const read = (key: string, fallback: number, min: number, max: number) => {
     const value = keys[key]
     return clamp(isFiniteNumber(value) ? value : fallback, min, max)

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
 import { lowerCaseColor } from './colors.ts'
 import type { FontStyleId, TextAlign, TextLook, TextRole } from './slide-types.ts'
@@ -308,7 +308,7 @@ function lookTargets(slide: unknown): LookTarget[] {
           boxColor: design[`${role}BoxColor`],
         }))
     : []
-  const layers = (Array.isArray(slide.layers) ? slide.layers : [])
+  const layers = listOf(slide.layers)
     .filter(isRecord)
     .filter((layer) => layer.type === 'text' && layer.visible !== false && hasText(layer.text))
     .map((layer) => ({ look: normalizeTextLook(layer.look), boxColor: layer.boxColor }))
@@ -326,7 +326,7 @@ export function slideTikTokLook(slide: unknown): TextLook | 'mixed' | null {
     const first = targets[0]!.look
     return targets.every((target) => target.look === first) ? first : 'mixed'
   }
-  const design = isRecord(slide) && isRecord(slide.design) ? slide.design : {}
+  const design = recordOf(recordOf(slide).design)
   const look = normalizeTextLook(design.titleTextLook)
   return look === normalizeTextLook(design.bodyTextLook) ? look : null
 }

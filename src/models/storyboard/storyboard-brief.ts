@@ -1,5 +1,5 @@
 import { clipAtSentence } from '../core/clip-at-sentence.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { wishedSlideCount } from '../creator/create-form.ts'
@@ -59,7 +59,7 @@ function audienceOf(brand: JsonRecord | null | undefined): string {
 
 /** The brief as it is stored, whatever was sent. */
 export function normalizeBrief(value: unknown, kind: StoryboardKind): StoryboardBrief {
-  const given = isRecord(value) ? value : {}
+  const given = recordOf(value)
   const sourceId = textForm(given.sourceId)
   return {
     topic: cardText(given.topic, 300),

@@ -1,5 +1,5 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { randomUuid } from '../core/random-uuid.ts'
 import { textForm } from '../core/text.ts'
 import { cardSlideText, cardText } from './card-text.ts'
@@ -159,7 +159,7 @@ export function cardsFromRemix(
 /** The cards after an edit: reordered, reworded or fewer, never more. */
 export function applyCardEdits(cards: readonly StoryboardCard[], edited: unknown): StoryboardCard[] {
   if (!Array.isArray(edited)) throw new AppError('Ungültiges Storyboard.')
-  const edits = edited.map((edit) => (isRecord(edit) ? edit : {}))
+  const edits = edited.map(recordOf)
   const byId = new Map(cards.map((card) => [card.id, card]))
   const kept = edits.flatMap(({ id }) => byId.get(textForm(id)) ?? [])
   if (kept.length < edits.length || new Set(kept).size < kept.length) {

@@ -1,5 +1,5 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord } from '../core/json.ts'
+import { recordOf } from '../core/json.ts'
 
 export type VideoMusicSelection = {
   trackId: string | null
@@ -10,7 +10,7 @@ export type VideoMusicSelection = {
 const longestStartSeconds = 3600
 
 export function normalizeVideoMusicSelection(selection?: unknown): VideoMusicSelection {
-  const { trackId, excerptStart } = isRecord(selection) ? selection : {}
+  const { trackId, excerptStart } = recordOf(selection)
   return { trackId: readTrackId(trackId), excerptStart: readExcerptStart(excerptStart) }
 }
 

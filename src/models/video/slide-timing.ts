@@ -1,5 +1,5 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord } from '../core/json.ts'
+import { isRecord, recordOf } from '../core/json.ts'
 
 export const VIDEO_DURATION_MIN_SECONDS = 2
 export const VIDEO_DURATION_MAX_SECONDS = 30
@@ -43,7 +43,7 @@ export function validateVideoTransition(value: unknown, index = 0): VideoTransit
 
 /** How long a slide without a stored duration is shown so that its words can be read. */
 export function automaticSlideTiming(slide: unknown, index = 0): { duration: number; words: number } {
-  const { title, body, layers } = isRecord(slide) ? slide : {}
+  const { title, body, layers } = recordOf(slide)
   const layerTexts = (Array.isArray(layers) ? layers : [])
     .filter((layer) => isRecord(layer) && layer.type === 'text' && layer.visible !== false)
     .map((layer) => layer.text)
@@ -58,7 +58,7 @@ export function slideshowTiming(slides: unknown): TimedSlide[] {
   }
   let start = 0
   return slides.map((slide: unknown, index) => {
-    const fields = isRecord(slide) ? slide : {}
+    const fields = recordOf(slide)
     const automatic = automaticSlideTiming(fields, index)
     const duration = Object.hasOwn(fields, 'videoDurationSeconds')
       ? validateVideoDuration(fields.videoDurationSeconds, index)

@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import {
@@ -151,7 +151,7 @@ function newWorkspaceId(value: unknown, newId: () => string): string {
 }
 
 function channelFields(input: unknown, existing: WorkspaceChannels | undefined): WorkspaceChannels {
-  const chosen: JsonRecord = { ...existing, ...(isRecord(input) ? input : {}) }
+  const chosen: JsonRecord = { ...existing, ...recordOf(input) }
   const account = (value: unknown) => textForm(value) || null
   return {
     tiktok: account(chosen.tiktok),
