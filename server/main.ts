@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { compose } from './compose.ts'
 import { AUTOMATION_TICK_MS, createAutomationTick, FIRST_AUTOMATION_TICK_MS } from './core/automation-tick.ts'
+import { MAX_HEADER_BYTES } from './core/callers.ts'
 import { createChangeHub } from './core/change-events.ts'
 import { openDocumentStore } from './core/document-store.ts'
 import { requireFreePort } from './core/free-port.ts'
@@ -68,8 +69,7 @@ const automationTick = createAutomationTick({
 
 let listeningPort = port
 const server = createServer(
-  // Discover names up to 1,000 bookmarks in one address.
-  { maxHeaderSize: 96 * 1024 },
+  { maxHeaderSize: MAX_HEADER_BYTES },
   createRequestRoad({
     port: core.port,
     pairingToken: () => String(store.get('settings', 'bridge')?.token ?? ''),

@@ -3,6 +3,8 @@ import type { IncomingMessage } from 'node:http'
 
 /** The address under which the interface is served during development. */
 const developmentPort = 4317
+/** Discover names up to 1,000 bookmarks in one address. */
+export const MAX_HEADER_BYTES = 96 * 1024
 const loopbackAddresses = new Set(['127.0.0.1', '::1', '::ffff:127.0.0.1'])
 
 export function localHosts(port: number): string[] {

@@ -21,9 +21,12 @@ export function requestLocale(request: IncomingMessage): Locale | undefined {
  * the request; everything else is the user's own and passes unchanged.
  */
 export function json(response: ServerResponse, status: number, value: unknown): void {
-  const locale = requestLocale(response.req) ?? startLocale
+  const { req: request } = response
+  // A refusal may come before the body has: closing now would cut its sender off before it hears why.
+  if (request.headers['content-type'] && !request.complete) response.shouldKeepAlive = true
+  const locale = requestLocale(request) ?? startLocale
   writeCompressibleBody(
-    response.req,
+    request,
     response,
     status,
     {

@@ -1,4 +1,5 @@
 import { request as httpRequest } from 'node:http'
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
@@ -23,7 +24,11 @@ function send(path: string, headers: Record<string, string>, method = 'GET', bod
       : ''
     resolve({ status: response.statusCode ?? 0, error, framed: 'x-frame-options' in response.headers })
   })
-  request.once('error', reject).end(body)
+  // Piece by piece, as a file is sent.
+  const pieces = Array.from({ length: Math.ceil((body?.length ?? 0) / 65_536) }, (_, index) =>
+    body?.subarray(index * 65_536, (index + 1) * 65_536),
+  )
+  Readable.from(pieces).pipe(request.once('error', reject))
   return promise
 }
 
@@ -82,6 +87,12 @@ describe('bodies', () => {
   test('one that is too large is refused in words, not with a cut connection', async () => {
     const reply = await send('/api/drafts', json, 'POST', Buffer.alloc(25_000_000, ' '))
     expect(reply).toMatchObject({ status: 400, error: 'Datei zu groß (max. 18 MB).' })
+  })
+
+  test('whoever is refused before the whole body has come still hears why', async () => {
+    for (let time = 0; time < 5; time++) {
+      expect((await send('/api/nothing', json, 'POST', Buffer.alloc(25_000_000, ' '))).status).toBe(404)
+    }
   })
 
   for (const text of ['{"title":', '[]', 'null', '"slides"']) {

@@ -206,6 +206,8 @@ describe('a paired phone', () => {
     }
     const headers = { Host: new URL(gate()).host, Cookie: cookie }
     expect(await rawStatus('/api/health', headers)).toBe(200)
+    const bookmarks = '7123456789012345678,'.repeat(1000)
+    expect(await rawStatus(`/api/health?saved=${bookmarks}`, headers)).toBe(200)
     for (const target of [
       '/media/../api/export',
       '/media/%2e%2e/api/export',

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { type Locale, translate } from '../../src/locales/translate.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { isLoopbackPeer } from '../core/callers.ts'
+import { isLoopbackPeer, MAX_HEADER_BYTES } from '../core/callers.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { isAllowedForPhones } from './mobile-allow-list.ts'
@@ -81,7 +81,10 @@ export function createMobileAccess({
   }
 
   async function open(): Promise<PhoneAccessSettings> {
-    const server = createServer({ requestTimeout: requestTimeoutMs }, answerPhone)
+    const server = createServer(
+      { requestTimeout: requestTimeoutMs, maxHeaderSize: MAX_HEADER_BYTES },
+      answerPhone,
+    )
     const ports = Array.from({ length: furtherPorts + 1 }, (_, step) => LAN_PORT + step)
     const candidates = fixedPort === undefined ? [...new Set([port, ...ports])] : [fixedPort]
     port = await listenOnFirstFree(server, candidates.slice(0, furtherPorts + 1))
