@@ -1,4 +1,5 @@
 import type { Benchmark } from './compare.ts'
+import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
 import { slideBenchmarks } from './slides.ts'
@@ -13,6 +14,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   start: startBenchmark,
   thumbnails: thumbnailBenchmark,
   slides: slideBenchmarks,
+  interface: interfaceBenchmarks,
   memory: memoryBenchmark,
 }
 

@@ -13,7 +13,7 @@ import { AppRoot } from './AppRoot.tsx'
 import { installAutoBusy } from './auto-busy.ts'
 import { prefetchWorkspaces } from './brand-registry.ts'
 import { initMobileAccess } from './mobile/mobile-bridge.ts'
-import { loadPage, loadPagesWhenIdle, startPage } from './navigation/pages.ts'
+import { loadPage, startPage } from './navigation/pages.ts'
 import { StartScreen } from './StartScreen.tsx'
 
 document.documentElement.classList.add('ds3-dark', 'ds3-app')
@@ -48,5 +48,3 @@ root.render(
     </LocaleProvider>
   </StrictMode>,
 )
-
-loadPagesWhenIdle()

@@ -2,7 +2,12 @@ import type { Draft } from '../models/drafts/draft-types.ts'
 import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import { releaseCanvas } from '../render/canvas.ts'
 import { drawSlide } from '../render/slide-renderer.ts'
-import { queueThumbnailRender, storeThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
+import {
+  cachedThumbnail,
+  queueThumbnailRender,
+  storeThumbnail,
+  type Thumbnail,
+} from '../render/thumbnail-queue.ts'
 
 /** What a preview needs to know of a draft. */
 export type PreviewDraft = Partial<Draft> & Pick<Draft, 'slides'>
@@ -36,6 +41,9 @@ export function renderPreview({
     const slides = slidesOf(draft)
     const slide = slides[index]
     if (!slide || !isWanted()) return null
+    const key = previewKey(draft, index, maxWidth)
+    const known = cachedThumbnail(key)
+    if (known) return known
     const drawing = new OffscreenCanvas(1, 1)
     try {
       const { theme, brand, language } = draft
@@ -43,7 +51,8 @@ export function renderPreview({
       const scale = Math.min(1, maxWidth / SLIDE_WIDTH)
       await drawSlide(drawing, slide, index, slides.length, theme, brand, image, language, { scale })
       if (!isWanted()) return null
-      return storeThumbnail(previewKey(draft, index, maxWidth), drawing, drawing.width, drawing.height)
+      // Two previews of one slide may draw side by side: replacing the first would blank it before it shows.
+      return cachedThumbnail(key) ?? storeThumbnail(key, drawing, drawing.width, drawing.height)
     } finally {
       releaseCanvas(drawing)
     }

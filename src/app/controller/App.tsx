@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
+import { loadPagesWhenIdle } from '../navigation/pages.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
@@ -35,7 +36,9 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   // biome-ignore lint/correctness/useExhaustiveDependencies: with or without posts, the state is read anew
   useEffect(() => followBrandState(app), [app, withPosts])
   useEffect(() => {
-    if (loaded) openDraftAtStart(app)
+    if (!loaded) return
+    openDraftAtStart(app)
+    loadPagesWhenIdle()
   }, [app, loaded])
   useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => followStoredDraft(app), [app])

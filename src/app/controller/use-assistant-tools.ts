@@ -1,10 +1,13 @@
 import { useEffect } from 'react'
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
+import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 
 /** Offers the brand's tools to the assistant. They load after the page, with the templates that it may choose. */
 export function useAssistantTools(app: AppController): void {
+  const loaded = useAppState(app, ({ brandState }) => brandState !== null)
   useEffect(() => {
+    if (!loaded) return
     let leave = () => {}
     let ended = false
     import('./assistant-tools.ts').then(
@@ -19,5 +22,5 @@ export function useAssistantTools(app: AppController): void {
       ended = true
       leave()
     }
-  }, [app])
+  }, [app, loaded])
 }

@@ -1,8 +1,8 @@
 import './HomeView.css'
+import { type ComponentProps, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftGrid } from '../../features/drafts/DraftGrid.tsx'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
-import { StarterTemplateGrid } from '../../features/starter/StarterTemplateGrid.tsx'
 import { StartField } from './StartField.tsx'
 
 const SHOWN_DRAFTS = 4
@@ -39,7 +39,7 @@ export default function HomeView({
           <DraftGrid drafts={recent} onDraft={onDraft} />
         </section>
       )}
-      <StarterTemplateGrid
+      <StarterTemplates
         compact={recent.length > 0}
         contentLanguage={brand.brandLanguage}
         brand={brand.brand}
@@ -48,4 +48,25 @@ export default function HomeView({
       />
     </div>
   )
+}
+
+type Gallery = typeof import('../../features/starter/StarterTemplateGrid.tsx').StarterTemplateGrid
+let loadedGallery: Gallery | undefined
+
+/** The gallery with its covers follows right after the page, which shows the sooner. */
+function StarterTemplates(props: ComponentProps<Gallery>) {
+  const [Loaded, setLoaded] = useState(() => loadedGallery)
+  useEffect(() => {
+    if (loadedGallery) return
+    import('../../features/starter/StarterTemplateGrid.tsx').then(
+      ({ StarterTemplateGrid }) => {
+        loadedGallery = StarterTemplateGrid
+        setLoaded(() => StarterTemplateGrid)
+      },
+      () => {
+        // The rest of the page works without it; the next visit tries again.
+      },
+    )
+  }, [])
+  return Loaded && <Loaded {...props} />
 }

@@ -1,0 +1,123 @@
+import { type Browser, chromium, type Page } from 'playwright'
+import { build } from 'vite'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { findBrowser } from '../find-browser.ts'
+import { type Benchmark, median } from './compare.ts'
+import { fillLibrary } from './library.ts'
+import { inFolder } from './service.ts'
+
+/** How much slower than this machine a user's cores may be. */
+const SLOWDOWN = 4
+
+/** The interface as it is built, with a brand of 500 slideshows. */
+export async function interfaceBenchmarks(): Promise<Benchmark[]> {
+  await build({ logLevel: 'error' })
+  return inFolder(async (data) => {
+    await fillLibrary(data, { posts: 0, drafts: 500, images: 0 })
+    const service = await startService({ data })
+    try {
+      const starts = []
+      for (let round = 0; round < 5; round++) starts.push(await inFreshBrowser(service, measureStart))
+      const changes = await inFreshBrowser(service, measurePageChanges)
+      const frames = []
+      for (let round = 0; round < 3; round++) frames.push(await inFreshBrowser(service, measureScrolling))
+      return [
+        atMost(
+          'first load until the page is usable, slowed down',
+          'ms',
+          median(starts.map(({ ms }) => ms)),
+          1000,
+        ),
+        atMost('scripts before the first page shows, compressed', 'KB', starts[0]!.scriptKb, 220),
+        atMost('change of page until it shows', 'ms', Math.max(...changes), 100),
+        atMost('longest frame while scrolling 500 slideshows', 'ms', median(frames), 32),
+      ]
+    } finally {
+      await service.stop()
+    }
+  })
+}
+
+function atMost(name: string, unit: string, ours: number, limit: number): Benchmark {
+  return { name, unit, ours, bare: 0, goal: `at most ${limit} ${unit}`, met: ours <= limit }
+}
+
+async function inFreshBrowser<Result>(
+  service: RunningService,
+  measure: (page: Page, address: string) => Promise<Result>,
+): Promise<Result> {
+  const browser: Browser = await chromium.launch({ executablePath: findBrowser() })
+  try {
+    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+    return await measure(page, service.url)
+  } finally {
+    await browser.close()
+  }
+}
+
+/** From the address to a start page whose slideshows can be clicked. */
+async function measureStart(page: Page, address: string): Promise<{ ms: number; scriptKb: number }> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
+  await page.addInitScript(() => {
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('main .deck-card-open')) return
+      observer.disconnect()
+      Object.assign(window, { usableAt: performance.now() })
+    }).observe(document, { childList: true, subtree: true })
+  })
+  await page.goto(address)
+  await page.waitForFunction(() => 'usableAt' in window)
+  return page.evaluate(() => {
+    const { usableAt } = window as unknown as { usableAt: number }
+    const resources = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+    // What is still on its way was not needed for the page.
+    const scripts = resources.filter(({ name, responseEnd }) => /\.js$/.test(name) && responseEnd <= usableAt)
+    const bytes = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)
+    return { ms: usableAt, scriptKb: bytes / 1000 }
+  })
+}
+
+/** From the click to the frame that shows the other page, once each page was loaded beside the first. */
+async function measurePageChanges(page: Page, address: string): Promise<number[]> {
+  await page.goto(address)
+  await page.locator('main .deck-card-open').first().waitFor()
+  await page.waitForTimeout(3000)
+  return page.evaluate(async () => {
+    const times: number[] = []
+    const frame = () => new Promise(requestAnimationFrame)
+    const entries = [...document.querySelectorAll<HTMLElement>('.rail-pages .rail-button')]
+    for (const entry of [...entries.slice(1, 6), ...entries.slice(0, 6)]) {
+      const before = document.querySelector('main h1')
+      const startedAt = performance.now()
+      entry.click()
+      while (document.querySelector('main h1') === before || !document.querySelector('main h1')) await frame()
+      // What was drawn is on the screen with the next frame.
+      await frame()
+      times.push(performance.now() - startedAt)
+      await new Promise((resolve) => setTimeout(resolve, 300))
+    }
+    return times
+  })
+}
+
+async function measureScrolling(page: Page, address: string): Promise<number> {
+  await page.goto(`${address}/#library`)
+  await page.locator('main .deck-card-open').first().waitFor()
+  await page.waitForTimeout(1500)
+  await page.mouse.move(800, 500)
+  await page.evaluate(() => {
+    const frames = { longest: 0, last: performance.now() }
+    Object.assign(window, { frames })
+    requestAnimationFrame(function next(now) {
+      frames.longest = Math.max(frames.longest, now - frames.last)
+      frames.last = now
+      requestAnimationFrame(next)
+    })
+  })
+  for (let step = 0; step < 120; step++) {
+    await page.mouse.wheel(0, 240)
+    await page.waitForTimeout(16)
+  }
+  return page.evaluate(() => (window as unknown as { frames: { longest: number } }).frames.longest)
+}
