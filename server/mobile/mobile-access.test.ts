@@ -9,7 +9,7 @@ import { type RunningService, startService } from '../../tests/support/start-ser
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createRequestRoad } from '../core/request-road.ts'
 import { createMobileAccess, type MobileAccess } from './mobile-access.ts'
-import { isPrivateAddress, privateLanAddresses } from './private-network.ts'
+import { isHomeAddress, privateLanAddresses } from './private-network.ts'
 
 // A real listener for phones, in front of the real service. Only the home network is made up: it is loopback.
 
@@ -291,7 +291,7 @@ test('only addresses of a private network count', () => {
     '::1': false,
   }
   for (const [address, expected] of Object.entries({ ...known, ...unknown })) {
-    expect(isPrivateAddress(address), address).toBe(expected)
+    expect(isHomeAddress(address), address).toBe(expected)
   }
   const entry = (address: string, internal = false, family = 'IPv4') =>
     ({ address, internal, family }) as never

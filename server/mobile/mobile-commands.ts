@@ -2,12 +2,13 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
 import { secretMatches } from '../core/callers.ts'
 import type { CoreStore, DocumentStore } from '../core/document-store.ts'
 import { body } from '../core/reply.ts'
+import { checkRelease, goesToYoutubeAlone, publicationNames, readCommand } from './command-requests.ts'
 import { digest, type PhoneSession } from './phone-sessions.ts'
 
 // A phone has no desktop program of its own. What it would ask of one waits here until the computer takes it,
@@ -20,17 +21,6 @@ const leaseMs = 600_000
 const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
 const openPerSession = 10
 
-const commandMethods = [
-  'listAccountProfiles',
-  'getAccountPreflight',
-  'preflightAccounts',
-  'inspectAccountProfile',
-  'openAccountProfile',
-  'getAccounts',
-  'inspectAccount',
-  'publishPublication',
-  'prepareAndPublishPublication',
-]
 const openStatuses = ['preparing', 'queued', 'running']
 
 type MobileCommand = {
@@ -323,50 +313,6 @@ export function createMobileCommands({
 
 function accepted(status: string, acceptedResult: JsonRecord | undefined): JsonRecord {
   return acceptedResult && status !== 'failed' ? { accepted: acceptedResult } : {}
-}
-
-interface CommandRequest {
-  requestId: string
-  method: string
-  payload: JsonRecord
-}
-
-function readCommand(input: JsonRecord, publishes: boolean): CommandRequest {
-  const { requestId, method, payload } = input
-  if (publishes !== (method === 'prepareAndPublishPublication')) {
-    throw new AppError('Ungültiger Veröffentlichungsauftrag.')
-  }
-  const hasId = typeof requestId === 'string' && /^[\w:-]{1,120}$/.test(requestId)
-  if (!hasId || typeof method !== 'string' || !commandMethods.includes(method)) {
-    throw new AppError('Ungültiger Befehl.')
-  }
-  return { requestId, method, payload: recordOf(payload) }
-}
-
-/** Publishing needs what the person has reviewed and confirmed. */
-function checkRelease({ publicationId, reviewToken, confirm }: JsonRecord): void {
-  const isNamed = typeof publicationId === 'string' && /^[\w-]{1,100}$/.test(publicationId)
-  const isReviewed = typeof reviewToken === 'string' && reviewToken !== ''
-  if (!isNamed || !isReviewed || confirm !== 'XAEGTKV_HHSDAHNN_BAIU') {
-    throw new AppError('Die Freigabe für diese Veröffentlichung fehlt.')
-  }
-}
-
-/** YouTube needs no desktop program. */
-function goesToYoutubeAlone({ input, republish }: JsonRecord): boolean {
-  if (isRecord(republish)) {
-    const channels = isRecord(republish.input) ? republish.input.channels : null
-    return Array.isArray(channels) && channels.length === 1 && channels[0] === 'youtube'
-  }
-  if (!isRecord(input) || input.youtubeEnabled !== true) return false
-  return !Array.isArray(input.channels) || input.channels.length === 0
-}
-
-/** A publication's images are far too large to keep with the command. */
-function publicationNames({ workspaceId, input, republish }: JsonRecord): JsonRecord {
-  const draftId = isRecord(input) ? input.draftId : undefined
-  const sourceId = isRecord(republish) ? republish.sourceId : undefined
-  return { workspaceId, ...(draftId ? { draftId } : {}), ...(sourceId ? { sourceId } : {}) }
 }
 
 /** Moves what ended long ago out of the way; phones still find it. Returns how many were moved. */

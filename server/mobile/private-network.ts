@@ -9,7 +9,7 @@ export interface PrivateNetwork {
 
 const rememberMs = 5000
 
-export function isPrivateAddress(address = ''): boolean {
+export function isHomeAddress(address = ''): boolean {
   const parts = address.replace(/^::ffff:/, '').split('.')
   if (parts.length !== 4 || !parts.every((part) => /^\d{1,3}$/.test(part) && Number(part) <= 255))
     return false
@@ -25,7 +25,7 @@ export function isPrivateAddress(address = ''): boolean {
 export function privateLanAddresses(interfaces = networkInterfaces()): string[] {
   const addresses = Object.values(interfaces)
     .flatMap((entries) => entries ?? [])
-    .filter((entry) => !entry.internal && entry.family === 'IPv4' && isPrivateAddress(entry.address))
+    .filter((entry) => !entry.internal && entry.family === 'IPv4' && isHomeAddress(entry.address))
     .map((entry) => entry.address)
   return [...new Set(addresses)]
 }
@@ -37,6 +37,6 @@ export function createPrivateNetwork(read = privateLanAddresses, now = Date.now)
       if (now() - known.at >= rememberMs) known = { at: now(), addresses: read() }
       return known.addresses
     },
-    isPrivate: isPrivateAddress,
+    isPrivate: isHomeAddress,
   }
 }

@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
 import { runsOnPhone } from './desktop-bridge.ts'
+import { apiRequest } from './json-request.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
@@ -162,11 +163,7 @@ export function hasAnyAiKey(state: AiSetup = setup): boolean | undefined {
 
 /** Lets a new key take over tasks; the setup works without it, so a failure is left alone. */
 export async function routeToKeyProvider(routing: JsonRecord): Promise<void> {
-  await workspaceFetch('/api/ai/preferences', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(routing),
-  }).catch(() => {})
+  await apiRequest('ai/preferences', routing).catch(() => {})
 }
 
 function subscribe(listener: () => void): () => void {

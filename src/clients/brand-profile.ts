@@ -1,9 +1,8 @@
-import { AppError } from '../models/core/app-error.ts'
-import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import type { JsonRecord } from '../models/core/json.ts'
 import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
-import { workspaceFetch } from './workspace-scope.ts'
+import { apiRequest } from './json-request.ts'
 
 export const REVIEW_KEYS = Object.freeze([
   'name',
@@ -130,23 +129,15 @@ export function changeCount(patch: JsonRecord): number {
   return Object.keys(patch).filter((key) => key !== 'name' || !('brand' in patch)).length
 }
 
-export async function analyzeWebsite(
+export function analyzeWebsite(
   url: string,
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<WebsiteAnalysis> {
-  const response = await workspaceFetch('/api/brand/analyze', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ url }),
-    signal,
-  })
-  const answer: unknown = await response.json().catch(() => ({}))
-  const { error, code } = recordOf(answer)
-  if (response.ok) return answer as WebsiteAnalysis
-  throw new AppError(String(error || 'Die Website ist gerade nicht erreichbar.'), {
-    status: response.status,
-    code: typeof code === 'string' ? code : undefined,
-  })
+  return apiRequest<WebsiteAnalysis>(
+    'brand/analyze',
+    { url },
+    { signal, failure: 'Die Website ist gerade nicht erreichbar.' },
+  )
 }
 
 /** The second line under a brand's name: its website, else how many channels it has. */

@@ -1,7 +1,8 @@
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
+import { isForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { FORWARDED_METHODS, mobileRequest } from './mobile-request.ts'
+import { mobileRequest } from './mobile-request.ts'
 
 const TICK_MS = 3000
 const NOT_AVAILABLE = 'Diese Funktion ist in der Mac-App noch nicht verfügbar.'
@@ -65,8 +66,7 @@ export function startDispatcher(native: PageBridge): void {
 
 async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand): Promise<JsonRecord> {
   try {
-    const isForwarded = (FORWARDED_METHODS as readonly string[]).includes(method)
-    const run = isForwarded ? (native as Record<string, unknown>)[method] : undefined
+    const run = isForwardedMethod(method) ? (native as Record<string, unknown>)[method] : undefined
     if (typeof run !== 'function') return { error: NOT_AVAILABLE }
     const result: unknown = await run(method === 'inspectAccount' ? payload.platform : payload)
     return { result: result ?? null }

@@ -1,9 +1,10 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
+import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { startDispatcher } from './command-dispatcher.ts'
-import { FORWARDED_METHODS, type ForwardedMethod, mobileRequest } from './mobile-request.ts'
+import { mobileRequest } from './mobile-request.ts'
 
 const PREPARING_MS = 600_000
 const RESULT_DEADLINE_MS = 600_000

@@ -4,20 +4,6 @@ import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 
 const NO_ANSWER = 'Der Mac hat nicht geantwortet. Ist Radarez geöffnet?'
 
-/** What a paired phone may ask of the desktop program; the service accepts exactly these. */
-export const FORWARDED_METHODS = Object.freeze([
-  'listAccountProfiles',
-  'getAccountPreflight',
-  'preflightAccounts',
-  'inspectAccountProfile',
-  'openAccountProfile',
-  'getAccounts',
-  'inspectAccount',
-  'publishPublication',
-  'prepareAndPublishPublication',
-] as const)
-export type ForwardedMethod = (typeof FORWARDED_METHODS)[number]
-
 /** A short question to the service; a body makes it a POST. */
 export async function mobileRequest<Answer = JsonRecord>(
   path: string,
