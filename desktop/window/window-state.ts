@@ -1,5 +1,6 @@
 import type { BaseWindow, Rectangle } from 'electron'
 import { isRecord } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
 import { readJson, saveJson } from '../files/saved-json.ts'
 
 export const SMALLEST_WINDOW = { width: 900, height: 600 }
@@ -33,12 +34,11 @@ export function safeWindowBounds(
     x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height
   const area = (displays.find(holds) ?? primary ?? displays[0])?.workArea
   if (!area) return FIRST_WINDOW
-  const width = Math.min(area.width, Math.max(SMALLEST_WINDOW.width, saved.width ?? FIRST_WINDOW.width))
-  const height = Math.min(area.height, Math.max(SMALLEST_WINDOW.height, saved.height ?? FIRST_WINDOW.height))
-  const within = (at: number, start: number, room: number) => Math.min(Math.max(at, start), start + room)
+  const width = clamp(saved.width ?? FIRST_WINDOW.width, SMALLEST_WINDOW.width, area.width)
+  const height = clamp(saved.height ?? FIRST_WINDOW.height, SMALLEST_WINDOW.height, area.height)
   return {
-    x: within(x, area.x, area.width - width),
-    y: within(y, area.y, area.height - height),
+    x: clamp(x, area.x, area.x + area.width - width),
+    y: clamp(y, area.y, area.y + area.height - height),
     width,
     height,
   }

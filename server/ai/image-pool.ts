@@ -66,7 +66,7 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
   return {
     acquire: slots.acquire,
     throttle(lower = BACKOFF_IMAGE_POOL_LIMIT) {
-      limit = Math.max(1, Math.min(limit, lower))
+      limit = clamp(lower, 1, limit)
       return limit
     },
     pause(ms) {

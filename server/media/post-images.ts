@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { type ReferenceFile, slideImageKey } from '../../src/models/references/reference-files.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -47,7 +48,7 @@ export function createPostImages({
   return async (post, limit = MAX_SLIDES) => {
     const before = store.get<CapturedPost>('post', post.id)
     const known = filesByIndex(before ?? post)
-    const count = Math.min(Math.max(Math.trunc(limit) || 0, 0), MAX_SLIDES)
+    const count = clamp(Math.trunc(limit) || 0, 0, MAX_SLIDES)
     const addresses = slidesOf(post).slice(0, count)
     const saved: ReferenceFile[] = []
     const errors: StoredPostImages['errors'] = []

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { TextValues } from '../locales/translate.ts'
+import { clamp } from '../models/core/numbers.ts'
 
 export type ToastTone = 'info' | 'ok' | 'warn' | 'error' | 'running'
 export type ToastCloseReason = 'timeout' | 'overflow' | 'action' | 'close'
@@ -63,7 +64,7 @@ export function closeToast(id: string, reason: ToastCloseReason = 'close'): void
 
 /** Long enough to read the text: 5 to 15 seconds. */
 export function toastDuration(text: string): number {
-  return Math.round(Math.min(15_000, Math.max(5000, 3500 + 55 * text.trim().length)))
+  return Math.round(clamp(3500 + 55 * text.trim().length, 5000, 15_000))
 }
 
 /** The toasts on screen, the oldest first. */

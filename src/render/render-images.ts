@@ -1,4 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
+import { clamp } from '../models/core/numbers.ts'
 import { cropWindow, normalizeCrop } from '../models/slide/photo-crop.ts'
 import { overlayAlpha, overlayStep } from '../models/slide/photo-overlay.ts'
 import { type RenderFormat, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -79,7 +80,7 @@ function drawCropped(
 
 export function hexWithAlpha(color: unknown, alpha: number): string {
   const solid = typeof color === 'string' && /^#[0-9a-f]{6}$/i.test(color) ? color : DEFAULT_BACKGROUND
-  const byte = Math.round(Math.min(1, Math.max(0, alpha)) * 255)
+  const byte = Math.round(clamp(alpha, 0, 1) * 255)
   return solid + byte.toString(16).padStart(2, '0')
 }
 

@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { clamp } from '../../models/core/numbers.ts'
 import { isEditable } from '../navigation/history-input.ts'
 import { type TourStep, WELCOME_TOUR_STEPS } from './tour-steps.ts'
 
@@ -19,7 +20,7 @@ export default function WelcomeTour({ onEnd }: { onEnd: (result: 'completed' | '
     const move = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
     if (!move || isEditable(event.target)) return
     event.preventDefault()
-    setIndex(Math.min(LAST, Math.max(0, index + move)))
+    setIndex(clamp(index + move, 0, LAST))
   })
   useEffect(() => {
     const listener = (event: KeyboardEvent) => onKey(event)

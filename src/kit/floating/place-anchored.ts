@@ -61,15 +61,15 @@ export function placeAnchored(
   if (side === 'left') left = anchor.left - offset - size.width
 
   return {
-    left: Math.round(clamp(left, margin, viewport.width - size.width - margin)),
-    top: Math.round(clamp(top, margin, viewport.height - size.height - margin)),
+    left: Math.round(keepInside(left, margin, viewport.width - size.width - margin)),
+    top: Math.round(keepInside(top, margin, viewport.height - size.height - margin)),
     side,
     maxHeight: Math.max(120, viewport.height - 2 * margin),
   }
 }
 
 /** In an empty range the lower bound wins: the start of a layer matters more than its end. */
-function clamp(value: number, from: number, to: number): number {
+function keepInside(value: number, from: number, to: number): number {
   return Math.max(from, Math.min(value, to))
 }
 

@@ -2,6 +2,7 @@ import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { creatorFormatValues } from './creator-formats.ts'
 
@@ -65,7 +66,7 @@ export function variantTitle(idea: unknown, hookStyleId: unknown, language = 'de
 }
 
 export function seriesHookStyles(size: number = SERIES_SIZE): HookStyleId[] {
-  const count = Math.min(SERIES_SIZE, Math.max(1, size))
+  const count = clamp(size, 1, SERIES_SIZE)
   return HOOK_STYLES.slice(0, count).map(({ id }) => id)
 }
 

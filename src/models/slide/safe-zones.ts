@@ -1,5 +1,6 @@
 import { clamp, roundTo } from '../core/numbers.ts'
 import { RENDER_FORMATS, SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
+import { sharedArea } from './shared-area.ts'
 import type { Frame } from './slide-types.ts'
 
 export const SAFE_ZONE_PLATFORMS = Object.freeze(['tiktok', 'instagram', 'shorts'] as const)
@@ -73,9 +74,8 @@ export function safeZoneRects(platform?: unknown): SafeZone[] {
 export function safeZoneConflicts(box: Frame | null | undefined, platform?: unknown): SafeZone[] {
   if (!box || !(box.width > 0) || !(box.height > 0)) return []
   return safeZoneRects(platform).filter((zone) => {
-    const width = Math.min(box.x + box.width, zone.x + zone.width) - Math.max(box.x, zone.x)
-    const height = Math.min(box.y + box.height, zone.y + zone.height) - Math.max(box.y, zone.y)
-    if (width <= 0 || height <= 0) return false
+    const { width, height } = sharedArea(box, zone)
+    if (width === 0 || height === 0) return false
     // Whole hundredths of a pixel: a box that reaches exactly the limit is in conflict on every side.
     const pixels = roundTo(Math.min(width * SLIDE_WIDTH, height * SLIDE_HEIGHT), 2)
     return (width * height) / (box.width * box.height) >= 0.03 || pixels >= 6

@@ -5,6 +5,7 @@ import { textForm } from '../core/text.ts'
 import { lowerCaseColor } from './colors.ts'
 import { isImageSource } from './image-source.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
+import { sharedArea } from './shared-area.ts'
 import type { Frame, ImageLayer } from './slide-types.ts'
 
 export const STICKER_OUTLINE_MAX = 40
@@ -105,9 +106,8 @@ function usableFrames(frames: readonly Frame[]): Frame[] {
 function coveredShare(frame: Frame, obstacles: readonly Frame[]): number {
   let area = 0
   for (const other of obstacles) {
-    const width = Math.min(frame.x + frame.width, other.x + other.width) - Math.max(frame.x, other.x)
-    const height = Math.min(frame.y + frame.height, other.y + other.height) - Math.max(frame.y, other.y)
-    if (width > 0 && height > 0) area += width * height
+    const { width, height } = sharedArea(frame, other)
+    area += width * height
   }
   return area / (frame.width * frame.height)
 }

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import { SAFE_ZONE_PLATFORMS, type SafeZone, safeZoneRects } from './safe-zones.ts'
+import { sharedArea } from './shared-area.ts'
 import { sizingContext } from './sizing-context.ts'
 import type { Frame, SlideDesign, TextAlign, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, MIN_TEXT_FRAME, repairTextFrames } from './text-frames.ts'
@@ -93,9 +94,8 @@ export function placeTextLayer(
       const y = roundTo(0.06 + 0.09 * row, 4)
       if (x > limit.x || y > limit.y) continue
       const covered = taken.reduce((sum, frame) => {
-        const width = Math.min(x + size.width, frame.x + frame.width) - Math.max(x, frame.x)
-        const height = Math.min(y + size.height, frame.y + frame.height) - Math.max(y, frame.y)
-        return sum + Math.max(0, width) * Math.max(0, height)
+        const { width, height } = sharedArea({ x, y, ...size }, frame)
+        return sum + width * height
       }, 0)
       if (!best || covered < best.covered) best = { x, y, covered }
     }

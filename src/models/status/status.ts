@@ -1,4 +1,5 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
+import { clamp } from '../core/numbers.ts'
 import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
@@ -37,7 +38,7 @@ function readCount(value: unknown): number | null {
   return Number.isFinite(number) && number >= 0 ? number : null
 }
 
-const toShare = (value: number) => Math.min(1, Math.max(0, value))
+const toShare = (value: number) => clamp(value, 0, 1)
 
 function shareDone(progress: unknown, count: number | null, total: number | null): number | null {
   const given = progress === null || progress === undefined ? Number.NaN : Number(progress)
