@@ -135,7 +135,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     ended,
     atDesk,
     async opened() {
-      await report.promise
+      expect(await report.promise).toMatchObject({ startupError: null })
       const showsBrand = () =>
         atDesk(({ pageAt }) =>
           pageAt((address) => address.startsWith('http:'))?.executeJavaScript(
