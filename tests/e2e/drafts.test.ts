@@ -53,6 +53,38 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
   expect(complaints).toEqual([])
 })
 
+test('what was written, replaced or removed shows at once and can be undone', async () => {
+  const { page } = await openPage(service.url)
+  const text = page.getByRole('textbox', { name: 'Text', exact: true })
+  const slides = page.getByRole('navigation', { name: 'Slides' }).getByRole('listitem')
+  const design = async () => {
+    const { body } = await service.request('/api/state')
+    return body.drafts.find(({ title }: { title: string }) => title === 'Gym cheat sheets')?.slides
+  }
+  await page.getByRole('button', { name: 'Open Gym cheat sheets' }).click()
+
+  // The template hides this text on its first slide, and the photo on its second.
+  await text.fill('A plan for the first week')
+  await slides.nth(1).getByRole('button').click()
+  await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
+  await page.getByText('Image saved').waitFor()
+  await expect.poll(async () => (await design())?.[0].design.bodyVisible).toBe(true)
+  await expect.poll(async () => (await design())?.[1].design.imagePlacement).toBe('full')
+
+  await page.getByRole('button', { name: 'Delete slide' }).click()
+  await expect.poll(() => slides.count()).toBe(8)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => heading(page).inputValue()).toBe('Leg press: your feet')
+  expect(await slides.count()).toBe(9)
+
+  // Undone is what was typed last, on the slide where it was typed.
+  await heading(page).fill('Feet')
+  await slides.nth(2).getByRole('button').click()
+  await heading(page).focus()
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => heading(page).inputValue()).toBe('Leg press: your feet')
+})
+
 test('a slideshow begun while the service is away is still there after a reload, and saved once', async () => {
   const first = await startService()
   const again = { data: first.data, env: { PORT: new URL(first.url).port } }

@@ -1,6 +1,6 @@
 import './StudioEditor.css'
-import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Trash } from 'lucide'
-import { type ReactNode, useRef } from 'react'
+import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Redo2, Trash, Undo2 } from 'lucide'
+import { type ChangeEvent, type ReactNode, useRef } from 'react'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
@@ -12,29 +12,52 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
-import { insertManualSlide, removeSlideAt } from '../../models/editor/slide-operations.ts'
-import { carryColors } from '../../models/slide/rich-text.ts'
-import type { TextRole } from '../../models/slide/slide-types.ts'
+import { EDITOR_MAX_SLIDES, insertManualSlide, removeSlideAt } from '../../models/editor/slide-operations.ts'
+import type { Slide, TextRole } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { CreateBrief } from './CreateBrief.tsx'
+import { showPhoto, writeText } from './slide-texts.ts'
+import { useUndo } from './use-undo.ts'
 
 /** Edits the texts and images of a slideshow beside its slides. */
 export default function StudioEditor(props: StudioEditorProps) {
   const { t } = useLocale()
-  const { slides, step, onLibrary, exporting, exportSlides, languageNotice } = props
-  if (step === 'brief' || slides.length === 0) {
+  if (props.step === 'brief' || props.slides.length === 0) {
     return (
       <div className="studio">
-        <StudioHead title={t('Neue Slideshow')} onBack={onLibrary} />
+        <StudioHead title={t('Neue Slideshow')} onBack={props.onLibrary} />
         <CreateBrief {...props} />
       </div>
     )
   }
+  return <SlidesEditor {...props} />
+}
+
+function SlidesEditor(props: StudioEditorProps) {
+  const { t } = useLocale()
+  const { slides, onLibrary, exporting, exportSlides, languageNotice } = props
+  const { undo, redo, canUndo, canRedo } = useUndo(props)
   return (
     <div className="studio">
       <StudioHead title={draftDisplayTitle({ title: props.draftTitle, slides })} onBack={onLibrary}>
         <SaveState autosave={props.autosave} />
         <span className="studio-head-gap" />
+        <IconButton
+          icon={Undo2}
+          label={t('Rückgängig')}
+          aria-keyshortcuts="Control+Z Meta+Z"
+          tipSide="bottom"
+          disabled={!canUndo}
+          onClick={undo}
+        />
+        <IconButton
+          icon={Redo2}
+          label={t('Wiederholen')}
+          aria-keyshortcuts="Control+Shift+Z Meta+Shift+Z"
+          tipSide="bottom"
+          disabled={!canRedo}
+          onClick={redo}
+        />
         <AssistantSlot />
         <Button icon={Download} busy={exporting} onClick={() => void exportSlides()}>
           {t('Exportieren')}
@@ -116,7 +139,13 @@ function Filmstrip(props: StudioEditorProps) {
     <nav className="studio-film" aria-label={t('Slides')}>
       <div className="studio-film-head">
         {t('Slides')} <span>{slides.length}</span>
-        <IconButton size="compact" icon={Plus} label={t('Slide hinzufügen')} onClick={addSlide} />
+        <IconButton
+          size="compact"
+          icon={Plus}
+          label={t('Slide hinzufügen')}
+          disabled={slides.length >= EDITOR_MAX_SLIDES}
+          onClick={addSlide}
+        />
       </div>
       <ol>
         {slides.map((_, index) => (
@@ -138,36 +167,44 @@ function Filmstrip(props: StudioEditorProps) {
 
 function SlideFields(props: StudioEditorProps) {
   const { t } = useLocale()
-  const { slides, setSlides, slideIndex, setSlideIndex, caption, setCaption, uploadImage } = props
+  const { slides, setSlides, slideIndex, setSlideIndex, caption, setCaption, uploadImage, notify } = props
   const chooser = useRef<HTMLInputElement>(null)
   const slide = slides[slideIndex]
   if (!slide) return null
 
-  const write = (role: TextRole, text: string) =>
-    setSlides((current) =>
-      current.map((other, index) =>
-        index === slideIndex ? { ...other, [role]: carryColors(other[role], text) } : other,
-      ),
-    )
+  const change = (edit: (slide: Slide) => Slide) =>
+    setSlides((current) => current.map((other, index) => (index === slideIndex ? edit(other) : other)))
+  const write = (role: TextRole, text: string) => change((other) => writeText(other, role, text))
+  const replaceImage = async (event: ChangeEvent<HTMLInputElement>) => {
+    await uploadImage(event)
+    change((other) => (other.image && other.image !== slide.image ? showPhoto(other) : other))
+  }
   const remove = () => {
     setSlides(removeSlideAt(slides, slideIndex))
     setSlideIndex(Math.max(0, slideIndex - 1))
+    notify('Slide entfernt · mit Rückgängig wiederherstellen.')
   }
+  const hasPhoto = slide.image && slide.design?.imagePlacement !== 'none'
   return (
     <aside className="studio-fields">
-      <h2 className="studio-fields-head">
-        {t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}
+      <div className="studio-fields-head">
+        <h2>{t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}</h2>
         {slides.length > 1 && (
           <IconButton size="compact" icon={Trash} label={t('Slide löschen')} onClick={remove} />
         )}
-      </h2>
+      </div>
+      {/* Each slide has fields of its own: what they remember of typing must not reach another slide. */}
       <TextArea
+        key={`title-${slideIndex}-${slides.length}`}
+        data-slide-text=""
         label={t('Überschrift')}
         value={plainText(slide.title)}
         maxLength={150}
         onChange={(text) => write('title', text)}
       />
       <TextArea
+        key={`body-${slideIndex}-${slides.length}`}
+        data-slide-text=""
         label={t('Text')}
         value={plainText(slide.body)}
         maxLength={600}
@@ -179,10 +216,10 @@ function SlideFields(props: StudioEditorProps) {
         type="file"
         hidden
         accept="image/png,image/jpeg,image/webp"
-        onChange={uploadImage}
+        onChange={(event) => void replaceImage(event)}
       />
       <Button icon={ImageUp} onClick={() => chooser.current?.click()}>
-        {t(slide.image ? 'Bild ersetzen' : 'Bild auswählen')}
+        {t(hasPhoto ? 'Bild ersetzen' : 'Bild auswählen')}
       </Button>
       <TextArea
         className="studio-caption"
