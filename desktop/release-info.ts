@@ -1,3 +1,4 @@
+import { messageOf } from '../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { parseWebAddress } from '../src/models/core/web-address.ts'
 
@@ -133,7 +134,7 @@ export async function checkForUpdates({
   try {
     manifest = await readManifest({ manifestUrl, fetchImpl, timeoutMs, limitBytes })
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return { ...failed, reason: 'manifest-unavailable', error: message.slice(0, 180) }
   }
   if (manifest.status === 'unpublished') {

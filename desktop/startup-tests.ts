@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { isAbsolute, normalize } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { app, type WebContentsView } from 'electron'
+import { messageOf } from '../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { bounded } from './bounded.ts'
 import type { MainWindow, Program } from './program.ts'
@@ -104,7 +105,7 @@ async function readPage({ appView, pageEvents }: MainWindow): Promise<JsonRecord
     )
     return recordOf(page)
   } catch (error) {
-    const text = error instanceof Error ? error.message : String(error)
+    const text = messageOf(error)
     if (pageEvents.length < MAX_EVENTS) pageEvents.push({ type: 'diagnostic', error: text.slice(0, 300) })
     return {}
   }
@@ -213,7 +214,7 @@ export async function runStartupTest(program: Program, serviceFailed: boolean): 
 /** Says why there is nothing to see, in the form that whoever started the program expects. */
 export async function reportFailedStart(program: Program, error: unknown): Promise<void> {
   const { smokeTest, releaseTest } = program.settings
-  const startupError = error instanceof Error ? error.message : String(error)
+  const startupError = messageOf(error)
   if (releaseTest) {
     const { port, secondaryPort, dataDir } = releaseTest
     const report = { releaseStartupTest: true, ok: false, port, secondaryPort, dataDir, startupError }

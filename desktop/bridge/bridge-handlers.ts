@@ -1,5 +1,6 @@
 import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { type AccountController, type AccountSetup, isPublishing, type Parts } from '../parts.ts'
 import type { PowerBlock } from '../power-block.ts'
@@ -291,7 +292,7 @@ export function installBridge({ ipcMain, handlers, appPage, localOrigin }: Insta
         return { value: await handle(...args) }
       } catch (error) {
         // As a value, the message reaches the page without the runtime's own words around it.
-        return { error: error instanceof Error ? error.message : String(error) }
+        return { error: messageOf(error) }
       }
     })
   }

@@ -1,6 +1,6 @@
 import { type ChildNode, type Document, DomHandler, type Element, isComment, isTag, isText } from 'domhandler'
 import { Parser } from 'htmlparser2'
-import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeHex } from './site-colors.ts'
 import { tidyText } from './tidy-text.ts'
@@ -265,16 +265,14 @@ export interface ManifestFacts {
 /** What the site's web manifest adds; nothing for a text that is none. */
 export function readManifest(text: string, url: string): ManifestFacts {
   const manifest = parseJson(text)
-  const icons = listOf(manifest.icons)
-    .filter(isRecord)
-    .flatMap((icon) => {
-      const purposes = textForm(icon.purpose).toLowerCase().split(/\s+/).filter(Boolean)
-      const address = absoluteAddress(icon.src, url)
-      const isMask = purposes.length > 0 && purposes.every((purpose) => purpose === 'monochrome')
-      if (!address || isMask) return []
-      const size = largestSize(icon.sizes) || (/svg/i.test(textForm(icon.type)) ? SCALABLE_SIZE : 0)
-      return [{ url: address, kind: 'manifest', size } as const]
-    })
+  const icons = recordsOf(manifest.icons).flatMap((icon) => {
+    const purposes = textForm(icon.purpose).toLowerCase().split(/\s+/).filter(Boolean)
+    const address = absoluteAddress(icon.src, url)
+    const isMask = purposes.length > 0 && purposes.every((purpose) => purpose === 'monochrome')
+    if (!address || isMask) return []
+    const size = largestSize(icon.sizes) || (/svg/i.test(textForm(icon.type)) ? SCALABLE_SIZE : 0)
+    return [{ url: address, kind: 'manifest', size } as const]
+  })
   const colors = [manifest.theme_color, manifest.background_color].map(normalizeHex)
   return {
     name: tidyText(manifest.name || manifest.short_name, 100),

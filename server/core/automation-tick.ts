@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 export const AUTOMATION_TICK_MS = 30_000
 export const FIRST_AUTOMATION_TICK_MS = 5000
 
@@ -28,7 +29,7 @@ export function createAutomationTick({
     try {
       await work()
     } catch (error) {
-      log(`${failure} ${error instanceof Error ? error.message : String(error)}`)
+      log(`${failure} ${messageOf(error)}`)
     }
   }
 

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import {
@@ -71,7 +71,7 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
       await savePostImages(post)
       await analyzePost(post.id)
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       console.error('[remix-warm]', `${post.id}:`, message.slice(0, 200))
     } finally {
       warming.delete(post.id)

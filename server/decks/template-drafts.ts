@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import { recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { oneLine } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
@@ -154,7 +154,7 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       },
       { signal },
     )
-    const texts = Array.isArray(answer.slides) ? answer.slides.filter(isRecord) : []
+    const texts = recordsOf(answer.slides)
     const slides = await legible(templateSlides({ look, texts, photos: pool, language }))
     const hook = clipText(slides[0]?.title || topic, 150)
     const createdAt = now()

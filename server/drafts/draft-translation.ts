@@ -4,7 +4,7 @@ import type {
   StructuredTaskModule,
 } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import {
@@ -162,7 +162,7 @@ function translationSchema(count: number): JsonRecord {
 
 /** Takes every text that kept its form; the others stay as they were. */
 function validateTranslation(answer: unknown, fields: readonly TranslationField[]): TranslatedTexts {
-  const items = isRecord(answer) && Array.isArray(answer.items) ? answer.items.filter(isRecord) : []
+  const items = recordsOf(recordOf(answer).items)
   const answered = new Map(items.map(({ key, text }) => [key, text]))
   let kept = 0
   const texts = fields.map(({ key, text }) => {

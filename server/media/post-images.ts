@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
@@ -49,7 +50,7 @@ export function createPostImages({
     const before = store.get<CapturedPost>('post', post.id)
     const known = filesByIndex(before ?? post)
     const count = clamp(Math.trunc(limit) || 0, 0, MAX_SLIDES)
-    const addresses = slidesOf(post).slice(0, count)
+    const addresses = listOf(post.slides).slice(0, count)
     const saved: ReferenceFile[] = []
     const errors: StoredPostImages['errors'] = []
 
@@ -62,7 +63,7 @@ export function createPostImages({
           if (file && (await isStored(file.url.split('/').at(-1) ?? ''))) continue
           saved.push({ index, url: `/media/${await saveSlide(post.id, index, address)}` })
         } catch (error) {
-          errors.push({ index, error: error instanceof Error ? error.message : String(error) })
+          errors.push({ index, error: messageOf(error) })
         }
       }
     }
@@ -75,7 +76,7 @@ export function createPostImages({
     const wasRemoved = before !== null && current === null
     const target = current ?? post
     const files = filesByIndex(target)
-    const currentAddresses = slidesOf(target)
+    const currentAddresses = listOf(target.slides)
     for (const file of saved) {
       const address = currentAddresses[file.index - 1]
       if (slideImageKey(address) === slideImageKey(addresses[file.index - 1])) files.set(file.index, file)
@@ -86,10 +87,6 @@ export function createPostImages({
     }
     return { files: ordered, errors }
   }
-}
-
-function slidesOf(post: JsonRecord): unknown[] {
-  return listOf(post.slides)
 }
 
 function filesByIndex(post: JsonRecord): Map<number, ReferenceFile> {

@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -190,7 +190,7 @@ export function createMobileCommands({
     try {
       outcome = await prepareAndQueue?.(payload, { desktopConnected: isDesktopConnected() })
     } catch (error) {
-      endPreparation(command.id, error instanceof Error ? error.message : String(error))
+      endPreparation(command.id, messageOf(error))
       throw error
     }
     if (!outcome) {

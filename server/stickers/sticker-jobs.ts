@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -230,8 +230,4 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       pumpSoon()
     },
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

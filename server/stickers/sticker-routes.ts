@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -146,7 +146,7 @@ function readSentPhoto(data: unknown): { bytes: Buffer; ending: string } {
 
 /** What people can do something with, beside what the cut-out program said. */
 function explained(cause: unknown): AppError {
-  const errorDetail = cause instanceof Error ? cause.message : String(cause)
+  const errorDetail = messageOf(cause)
   const message = /vision found no foreground|kein motiv/i.test(errorDetail)
     ? 'Auf dem Bild wurde kein Motiv zum Freistellen gefunden.'
     : /Vision|macOS|Helfer/.test(errorDetail)

@@ -1,3 +1,4 @@
+import { messageOf } from '../models/core/app-error.ts'
 import './AppErrorBoundary.css'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
@@ -57,7 +58,7 @@ function ErrorCard({ onRetry }: { onRetry: () => void }) {
 
 function reportClientError(error: unknown, info: ErrorInfo): void {
   const report = {
-    message: error instanceof Error ? error.message : String(error),
+    message: messageOf(error),
     stack: (error instanceof Error && error.stack) || '',
     componentStack: info.componentStack ?? '',
     page: location.hash.slice(0, 60),

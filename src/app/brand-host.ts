@@ -76,7 +76,7 @@ export function createBrandHost(): BrandHost {
           if (active) bringToFront(active, openIds)
         },
         (reason: unknown) => {
-          if (!ended) update({ error: messageOf(reason, 'Marken konnten nicht geladen werden.') })
+          if (!ended) update({ error: reasonOr(reason, 'Marken konnten nicht geladen werden.') })
         },
       )
       const followChange = (event: Event) => {
@@ -108,7 +108,7 @@ export function createBrandHost(): BrandHost {
         bringToFront(state.workspaces.find((known) => known.id === id) ?? workspace)
         return true
       } catch (reason) {
-        update({ error: messageOf(reason, 'Die Marke konnte nicht gewechselt werden.') })
+        update({ error: reasonOr(reason, 'Die Marke konnte nicht gewechselt werden.') })
         return false
       } finally {
         update({ switching: false })
@@ -133,6 +133,6 @@ export function createBrandHost(): BrandHost {
   }
 }
 
-function messageOf(reason: unknown, fallback: string): string {
+function reasonOr(reason: unknown, fallback: string): string {
   return (reason instanceof Error && reason.message) || fallback
 }

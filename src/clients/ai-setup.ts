@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
+import { messageOf } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
 import { runsOnPhone } from './desktop-bridge.ts'
@@ -112,7 +113,7 @@ async function readJson<T extends JsonRecord>(path: string, timeoutMs: number): 
     return { ok: false, message, timedOut: false, status: response.status }
   } catch (error) {
     if (signal.aborted) return { ok: false, message: 'timeout', timedOut: true }
-    return { ok: false, message: error instanceof Error ? error.message : String(error), timedOut: false }
+    return { ok: false, message: messageOf(error), timedOut: false }
   }
 }
 

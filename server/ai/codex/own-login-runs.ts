@@ -7,7 +7,7 @@ import type {
   StructuredAiTask,
   StructuredTaskModule,
 } from '../../../src/models/ai/structured-task.ts'
-import { AppError } from '../../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { contentLanguageInstruction } from '../../../src/models/language/content-language.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
@@ -231,7 +231,7 @@ function normalizeReferenceCandidate(candidate: unknown): unknown {
 }
 
 function correctionPrompt(schema: JsonRecord, candidate: unknown, error: unknown): string {
-  const problem = JSON.stringify(error instanceof Error ? error.message : String(error))
+  const problem = JSON.stringify(messageOf(error))
   return `Correct this single already-generated JSON candidate only. Do not add facts, inspect files, call tools, or change meaning. Fix ONLY the reported schema/validation error and return exactly one JSON object matching the supplied schema. Validation error: ${problem}. Candidate: ${JSON.stringify(candidate)}. Exact schema: ${JSON.stringify(schema)}`
 }
 

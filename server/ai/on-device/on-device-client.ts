@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { type HelperCallOptions, type HelperCommand, type RunHelper, runHelper } from './on-device-helper.ts'
 import {
@@ -161,13 +161,11 @@ export function createOnDeviceIntel({
       const timeoutMs = Math.min(300_000, 15_000 + 4000 * items.length)
       try {
         const reply = await call('classify', classifyRequest(items), { timeoutMs })
-        return listOf(reply.items)
-          .filter(isRecord)
-          .map((item) => ({
-            id: textForm(item.id),
-            labels: isRecord(item.labels) ? mapLabels(item.labels) : null,
-            language: isRecord(item.language) ? textForm(item.language.value) || null : null,
-          }))
+        return recordsOf(reply.items).map((item) => ({
+          id: textForm(item.id),
+          labels: isRecord(item.labels) ? mapLabels(item.labels) : null,
+          language: isRecord(item.language) ? textForm(item.language.value) || null : null,
+        }))
       } catch {
         return null
       }
@@ -180,7 +178,7 @@ export function createOnDeviceIntel({
       try {
         const request = { path: resolve(path), locale, installAssets }
         const reply = await call('transcribe', request, options)
-        const words = listOf(reply.words).filter(isRecord).map(readWord)
+        const words = recordsOf(reply.words).map(readWord)
         const segments = captionSegments(words, maxChars)
         const { engine, ms } = reply
         return {

@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordsOf } from '../../../src/models/core/json.ts'
 import { type AiProvider, providerFor, resolveModel, type TextRouting } from './catalog.ts'
 import { extractStructuredJson } from './json-answer.ts'
 import {
@@ -112,7 +112,7 @@ const families: Record<TextRouting, Family> = {
       if (reply.status === 'incomplete') {
         throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
       }
-      const parts = records(reply.output).flatMap(({ content }) => records(content))
+      const parts = recordsOf(reply.output).flatMap(({ content }) => recordsOf(content))
       if (parts.some(({ type }) => type === 'refusal')) {
         throw responseError('OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.')
       }
@@ -139,7 +139,7 @@ const families: Record<TextRouting, Family> = {
         },
       ],
     }),
-    answer: ({ content }) => joinTexts(records(content).filter(({ type }) => type === 'text')),
+    answer: ({ content }) => joinTexts(recordsOf(content).filter(({ type }) => type === 'text')),
   },
   'generate-content': {
     headers: geminiHeaders,
@@ -153,8 +153,8 @@ const families: Record<TextRouting, Family> = {
       generationConfig: { responseMimeType: 'application/json' },
     }),
     answer({ candidates }) {
-      const content = records(candidates)[0]?.content
-      return isRecord(content) ? joinTexts(records(content.parts)) : ''
+      const content = recordsOf(candidates)[0]?.content
+      return isRecord(content) ? joinTexts(recordsOf(content.parts)) : ''
     },
   },
   'chat-completions': {
@@ -166,7 +166,7 @@ const families: Record<TextRouting, Family> = {
       response_format: { type: 'json_object' },
     }),
     answer({ choices }) {
-      const message = records(choices)[0]?.message
+      const message = recordsOf(choices)[0]?.message
       return isRecord(message) ? textOf(message.content) : ''
     },
   },
@@ -175,10 +175,6 @@ const families: Record<TextRouting, Family> = {
 function splitImage(image: string): { mimeType: string; data: string } {
   const [start = '', mimeType = ''] = imageStart.exec(image) ?? []
   return { mimeType, data: image.slice(start.length) }
-}
-
-function records(value: unknown): JsonRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
 function textOf(value: unknown): string {

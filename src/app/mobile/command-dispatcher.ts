@@ -1,6 +1,7 @@
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { isForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
+import { messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { mobileRequest } from './mobile-request.ts'
 
@@ -71,6 +72,6 @@ async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand)
     const result: unknown = await run(method === 'inspectAccount' ? payload.platform : payload)
     return { result: result ?? null }
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: messageOf(error) }
   }
 }

@@ -14,3 +14,8 @@ export function recordOf(value: unknown): JsonRecord {
 export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
+
+/** The records of a list; whatever else stands in it is left out. */
+export function recordsOf(value: unknown): JsonRecord[] {
+  return listOf(value).filter(isRecord)
+}

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { budgetDeckText } from '../slide/text-budget.ts'
 import {
@@ -76,7 +76,7 @@ const briefLength = 3000
 export function prepareCreatorSlides(plan: JsonRecord, input: DeckInput): PreparedSlide[] {
   const options = normalizeCreatorOptions(input.creatorOptions)
   const topic = textForm(input.topic || input.idea).toLowerCase()
-  const planned = Array.isArray(plan.slides) ? plan.slides.filter(isRecord) : []
+  const planned = recordsOf(plan.slides)
   const deck = {
     creatorOptions: options,
     topic,

@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
-import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
@@ -85,7 +85,7 @@ export function formatFromSlides(
   slides: unknown,
   { name, ctaLast = false, source, language }: FormatOptions,
 ): FormatContent {
-  const deck = Array.isArray(slides) ? slides.filter(isRecord) : []
+  const deck = recordsOf(slides)
   const [hook, ...rest] = deck
   const last = rest.at(-1)
   if (!hook || !last) throw new AppError('Ein Format braucht mindestens zwei Slides.')

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 
@@ -81,7 +81,7 @@ export function eligibleBaselineRows(
   const seen = new Set<string>()
   const rows: BaselineRow[] = []
   const excluded = { pinned: 0, young: 0, unknown: 0 }
-  for (const row of Array.isArray(sample) ? sample.filter(isRecord) : []) {
+  for (const row of recordsOf(sample)) {
     if (rows.length === BASELINE_SAMPLE_LIMIT) break
     const id = textForm(row.id).trim()
     if (!/^[\w-]{1,40}$/.test(id) || seen.has(id)) continue

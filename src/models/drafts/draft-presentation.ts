@@ -1,5 +1,5 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordsOf } from '../core/json.ts'
 import { oneLine } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 
@@ -18,7 +18,7 @@ const dayMs = 86_400_000
 export function draftDisplayTitle(draft: JsonRecord): string {
   const title = withoutMarks(draft.title)
   if (title && !placeholderTitles.has(title.toLowerCase())) return title
-  return withoutMarks(slidesOf(draft)[0]?.title) || title || t('Unbenannter Entwurf')
+  return withoutMarks(recordsOf(draft.slides)[0]?.title) || title || t('Unbenannter Entwurf')
 }
 
 export function displayDate(value: unknown): string {
@@ -38,8 +38,12 @@ export function displayRelativeDate(value: unknown, now: Date = new Date()): str
 
 /** Searches lower-case what was typed and look for it in here. */
 export function draftSearchText(draft: JsonRecord): string {
-  const slideTexts = slidesOf(draft).map((slide) =>
-    [slide.title, slide.body, ...layersOf(slide).map((layer) => (layer.type === 'text' ? layer.text : ''))]
+  const slideTexts = recordsOf(draft.slides).map((slide) =>
+    [
+      slide.title,
+      slide.body,
+      ...recordsOf(slide.layers).map((layer) => (layer.type === 'text' ? layer.text : '')),
+    ]
       .map(plainText)
       .join(' '),
   )
@@ -51,7 +55,7 @@ export function draftSearchText(draft: JsonRecord): string {
 }
 
 export function draftContentState(draft: JsonRecord): DraftContentState {
-  const slides = slidesOf(draft)
+  const slides = recordsOf(draft.slides)
   if (slides.length === 0) return unfinished('Noch keine Slides')
 
   const empty = slides.filter((slide) => !draft.image && isEmptySlide(slide)).length
@@ -87,19 +91,16 @@ function unfinished(detail: string): DraftContentState {
 }
 
 function isEmptySlide(slide: JsonRecord): boolean {
-  return isBlank(slide.title) && isBlank(slide.body) && !slide.image && !layersOf(slide).some(showsSomething)
+  return (
+    isBlank(slide.title) &&
+    isBlank(slide.body) &&
+    !slide.image &&
+    !recordsOf(slide.layers).some(showsSomething)
+  )
 }
 
 function showsSomething(layer: JsonRecord): boolean {
   return layer.visible !== false && (!isBlank(layer.text) || Boolean(layer.src) || layer.type === 'icon')
-}
-
-function slidesOf(draft: JsonRecord): JsonRecord[] {
-  return Array.isArray(draft.slides) ? draft.slides.filter(isRecord) : []
-}
-
-function layersOf(slide: JsonRecord): JsonRecord[] {
-  return Array.isArray(slide.layers) ? slide.layers.filter(isRecord) : []
 }
 
 function withoutMarks(text: unknown): string {

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 
 // A slide whose image a running creation still owes carries `imagePending`: the creation's id, a colon and
 // the slide's position in it. Images that arrive after the first save are noted on the draft by that marker.
@@ -22,7 +22,7 @@ export function hasOwnImage(slide: unknown): boolean {
  */
 export function mergePendingImages<Slides>(incoming: Slides, stored: JsonRecord | null): Slides {
   if (!Array.isArray(incoming) || !stored) return incoming
-  const storedSlides = Array.isArray(stored.slides) ? stored.slides.filter(isRecord) : []
+  const storedSlides = recordsOf(stored.slides)
   const stillWaiting = new Set(storedSlides.map((slide) => slide.imagePending))
   const lateImages = recordOf(stored.lateImages)
   return incoming.map((slide: unknown) => {

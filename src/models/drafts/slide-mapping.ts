@@ -1,6 +1,6 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordsOf } from '../core/json.ts'
 
 export const MIN_SLIDES = 2
 export const MAX_SLIDES = 35
@@ -64,7 +64,7 @@ export function mapSlideSource<Reference extends JsonRecord | null | undefined>(
   }
   for (const sourceIndex of positions) slideMapping({ sourceIndex }, analysed.length)
 
-  const files = Array.isArray(reference.files) ? reference.files.filter(isRecord) : []
+  const files = recordsOf(reference.files)
   return {
     ...reference,
     sourceIndices: [...positions],

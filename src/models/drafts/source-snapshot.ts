@@ -1,6 +1,6 @@
 import { clipText } from '../core/clip-text.ts'
 import { distinctHashtags, hashtagsIn } from '../core/hashtags.ts'
-import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { contentLanguageName } from '../language/content-language.ts'
 
@@ -72,9 +72,7 @@ export function sourceSnapshot(post: JsonRecord | null | undefined): SourceSnaps
     analysis: clipText(textForm(post.notes), 1600),
     blueprint: isRecord(post.blueprint) ? post.blueprint : null,
     sourceMetadata: observedSourceMetadata(post),
-    files: listOf(post.files)
-      .filter(isRecord)
-      .map((file) => ({ index: file.index, url: localImage(file.url) })),
+    files: recordsOf(post.files).map((file) => ({ index: file.index, url: localImage(file.url) })),
   }
 }
 

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../core/numbers.ts'
 import { lowerCaseColor } from './colors.ts'
 import type { FontStyleId, TextAlign, TextLook, TextRole } from './slide-types.ts'
@@ -308,8 +308,7 @@ function lookTargets(slide: unknown): LookTarget[] {
           boxColor: design[`${role}BoxColor`],
         }))
     : []
-  const layers = listOf(slide.layers)
-    .filter(isRecord)
+  const layers = recordsOf(slide.layers)
     .filter((layer) => layer.type === 'text' && layer.visible !== false && hasText(layer.text))
     .map((layer) => ({ look: normalizeTextLook(layer.look), boxColor: layer.boxColor }))
   return [...roles, ...layers]

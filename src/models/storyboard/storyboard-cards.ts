@@ -1,5 +1,5 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { randomUuid } from '../core/random-uuid.ts'
 import { textForm } from '../core/text.ts'
 import { cardSlideText, cardText } from './card-text.ts'
@@ -93,8 +93,6 @@ function createCard(origin: CardOrigin, index: number, count: number): Storyboar
     ...(isRecord(raw) ? { raw } : {}),
   }
 }
-
-const recordsOf = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 
 export function cardsFromCreatorPlan(plan: JsonRecord, stills: readonly string[] = []): StoryboardCard[] {
   const slides = recordsOf(plan.slides)

@@ -4,6 +4,7 @@ import type { WorkspaceSetupProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
 
 /** Names a brand. */
 export default function WorkspaceSetup({ workspace, onSave, onUpdate, onClose }: WorkspaceSetupProps) {
@@ -23,7 +24,7 @@ export default function WorkspaceSetup({ workspace, onSave, onUpdate, onClose }:
       await onUpdate({ name: name.trim() })
       onClose()
     } catch (reason) {
-      setError(reason instanceof Error ? reason.message : String(reason))
+      setError(messageOf(reason))
       setSaving(false)
     }
   }
