@@ -73,6 +73,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
   }
 
   function retire(view: WebContentsView): void {
+    retirements.delete(view)
     const page = livePage(view)
     if (!page || !isBlank(page.getURL())) return
     if (isPublishing(parts) || parts.proofs?.isBusy()) scheduleAccountViewRetirement(view)
@@ -80,6 +81,8 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
   }
 
   function scheduleAccountViewRetirement(view: WebContentsView): void {
+    // Every change of the app's page parks all views again; one that has been parked all along gains no time.
+    if (retirements.has(view) && isBlank(livePage(view)?.getURL() ?? '')) return
     clearTimeout(retirements.get(view))
     retirements.set(view, setTimeout(() => retire(view), PARKED_MS).unref())
   }
@@ -92,6 +95,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
       if (!known || !livePage(known)) return configureAccountView(profile)
       // Its next page may still be on its way when the time is up.
       clearTimeout(retirements.get(known))
+      retirements.delete(known)
       return known
     },
 
