@@ -1,4 +1,5 @@
 import { getCurrentLocale } from '../locales/translate.ts'
+import { AppError } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import { LEGACY_WORKSPACE_ID, WORKSPACE_HEADER, type Workspace } from '../models/workspace/workspaces.ts'
@@ -14,6 +15,7 @@ export interface WorkspaceChange {
 export const WORKSPACE_CHANGED = 'dividaro:workspace-changed'
 
 const SERVICE_ORIGIN = 'http://127.0.0.1:4318'
+const UNREACHABLE = 'Radarez auf deinem Mac ist gerade nicht erreichbar'
 const VIEW_KEY = 'dividaro:workspace-view'
 
 let active: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }
@@ -79,6 +81,10 @@ export async function workspaceFetch(
   try {
     const target = typeof location === 'undefined' && !(input instanceof Request) ? address : input
     return await fetch(target, { ...options, headers, signal })
+  } catch (error) {
+    // The browser's own words for it mean nothing to the user; an ended request stays what it is.
+    if (error instanceof TypeError) throw new AppError(UNREACHABLE, { cause: error })
+    throw error
   } finally {
     inFlight.delete(request)
   }

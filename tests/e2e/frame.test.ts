@@ -224,8 +224,10 @@ test('an edit made while the service was away never replaces what was saved sinc
   const profile = await newProfile()
   const { page } = await openPage(first.url, { profile })
   await page.getByRole('button', { name: 'Tea' }).click()
+  const title = page.getByRole('textbox', { name: 'Heading' })
+  await title.waitFor()
   await first.kill()
-  await page.getByRole('textbox', { name: 'Heading' }).fill('Green tea')
+  await title.fill('Green tea')
   await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
   await page.close({ runBeforeUnload: true })
 
