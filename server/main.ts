@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -11,18 +11,20 @@ import { openDocumentStore } from './core/document-store.ts'
 import { requireFreePort } from './core/free-port.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
-import { findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
+import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
 import type { ServiceCore } from './core/service-core.ts'
+import { refuseStart } from './core/start-refusal.ts'
 import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
+process.once('uncaughtException', refuseStart)
 const root = findApplicationRoot(import.meta.dirname)
 const data = resolveRuntimeDataRoot({ root, environment: process.env })
 const port = Number(process.env.PORT || 4318)
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
 await requireFreePort(port)
-for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
+createDataFolders(data)
 
 const store = openDocumentStore({
   file: join(data, 'library.sqlite'),
@@ -80,6 +82,7 @@ const server = createServer(
 
 setInterval(automationTick, AUTOMATION_TICK_MS).unref()
 server.listen(port, '127.0.0.1', () => {
+  process.off('uncaughtException', refuseStart)
   listeningPort = (server.address() as AddressInfo).port
   console.log(`Radarez backend ready at http://127.0.0.1:${listeningPort} · data: ${data}`)
   setTimeout(automationTick, FIRST_AUTOMATION_TICK_MS).unref()

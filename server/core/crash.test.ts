@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -46,4 +46,15 @@ test('a second start on the same port leaves the work of the first one alone', a
   expect(job).toEqual({ value: '{"id":"d1","status":"running"}' })
   database.close()
   await service.stop()
+})
+
+test('a damaged library is left as it is, and the start says so without a stack', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'radarez-damaged-'))
+  const library = join(data, 'library.sqlite')
+  await writeFile(library, 'no database'.repeat(1000))
+  const failure = await startService({ data }).catch(String)
+  expect(failure).toContain(`${library} can't be opened`)
+  expect(failure).not.toContain('    at ')
+  expect(await readFile(library, 'utf8')).toBe('no database'.repeat(1000))
+  await rm(data, { recursive: true, force: true })
 })

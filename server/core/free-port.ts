@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { StartRefusal } from './start-refusal.ts'
 
 /**
  * Asked before any data is touched: a second start on the same port would otherwise "repair" what the first one is
@@ -10,7 +11,7 @@ export async function requireFreePort(port: number): Promise<void> {
   try {
     await once(probe, 'listening')
   } catch (cause) {
-    throw new Error(`Port ${port} can't be used. Does Radarez run already?`, { cause })
+    throw new StartRefusal(`Port ${port} can't be used. Does Radarez run already?`, { cause })
   }
   probe.close()
   await once(probe, 'close')

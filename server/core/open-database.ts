@@ -1,5 +1,10 @@
 import { DatabaseSync } from 'node:sqlite'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { StartRefusal } from './start-refusal.ts'
+import { storageProblem } from './storage-problems.ts'
+
+/** SQLite's codes for a malformed file and for one that is no database. */
+const damagedFile: readonly unknown[] = [11, 26]
 
 /** The library's file, ready for documents. */
 export function openDatabase(file: string): DatabaseSync {
@@ -21,7 +26,10 @@ export function openDatabase(file: string): DatabaseSync {
     `)
     return database
   } catch (cause) {
-    throw new Error(`${file} can't be opened: ${cause instanceof Error ? cause.message : cause}`, { cause })
+    if (storageProblem(cause)) throw cause
+    const { errcode, message } = cause as Error & { errcode?: number }
+    const advice = damagedFile.includes(errcode) ? ' It stays as it is; put a backup in its place.' : ''
+    throw new StartRefusal(`${file} can't be opened: ${message}.${advice}`, { cause })
   }
 }
 

@@ -1,6 +1,7 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { StartRefusal } from './start-refusal.ts'
 
 /** The folder with the program's `package.json`, whether the service runs from its sources or from a bundle. */
 export function findApplicationRoot(folder: string): string {
@@ -37,4 +38,16 @@ export function resolveRuntimeDataRoot({
   if (platform === 'darwin') return join(home, 'Library/Application Support/Radarez')
   const base = environment.XDG_STATE_HOME || environment.XDG_DATA_HOME || join(home, '.local/state')
   return join(base, 'Radarez')
+}
+
+export function createDataFolders(data: string): void {
+  try {
+    for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
+  } catch (cause) {
+    // Node says ENOENT for a disk that is read-only, too.
+    throw new StartRefusal(
+      `Nothing can be stored in ${data}. Is the folder there, and may Radarez write to it?`,
+      { cause },
+    )
+  }
 }

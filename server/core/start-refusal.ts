@@ -1,0 +1,15 @@
+import { translate } from '../../src/locales/translate.ts'
+import { startLocale } from './reply.ts'
+import { storageProblem } from './storage-problems.ts'
+
+/** A reason not to start that a person can do something about. */
+export class StartRefusal extends Error {}
+
+/** Ends a start that failed. What a person can mend is told in a sentence, everything else with where it happened. */
+export function refuseStart(error: unknown): never {
+  const problem = storageProblem(error)
+  if (error instanceof StartRefusal) console.error(error.message)
+  else if (problem) console.error(translate(startLocale, problem.message))
+  else console.error(error)
+  process.exit(1)
+}
