@@ -11,10 +11,9 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
-import { Select } from '../../kit/Select.tsx'
-import { TextField } from '../../kit/TextField.tsx'
 import { DraftCard } from './DraftCard.tsx'
-import { type DraftFilter, type DraftSort, listDrafts } from './list-drafts.ts'
+import { DraftTools } from './DraftTools.tsx'
+import { type DraftWish, everyDraft, listDrafts } from './list-drafts.ts'
 
 const CARDS_PER_PAGE = 15
 
@@ -29,16 +28,14 @@ export default function ContentHub(props: DraftsProps) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   const [view, setView] = useState<'active' | 'trash'>('active')
-  const [search, setSearch] = useState('')
-  const [sort, setSort] = useState<DraftSort>('recent')
-  const [filter, setFilter] = useState<DraftFilter>('all')
+  const [wish, setWish] = useState<DraftWish>(everyDraft)
   const [chosenPage, setPage] = useState(1)
-  const settledSearch = useDeferredValue(search)
+  const search = useDeferredValue(wish.search)
 
   const trashed = drafts.filter(({ trashedAt }) => trashedAt)
   const active = drafts.filter(({ trashedAt }) => !trashedAt)
   const inView = view === 'trash' ? trashed : active
-  const found = listDrafts(inView, { search: settledSearch, filter, sort })
+  const found = listDrafts(inView, { ...wish, search })
   const pages = Math.max(1, Math.ceil(found.length / CARDS_PER_PAGE))
   const page = Math.min(chosenPage, pages)
   const shown = found.slice((page - 1) * CARDS_PER_PAGE, page * CARDS_PER_PAGE)
@@ -76,40 +73,7 @@ export default function ContentHub(props: DraftsProps) {
         {view === 'trash' && trashed.length > 0 && onPurge && (
           <EmptyTrash ids={trashed.map(({ id }) => id)} onPurge={onPurge} busy={pendingTrash !== null} />
         )}
-        {view === 'active' && active.length > 0 && (
-          <>
-            <TextField
-              type="search"
-              className="hub-search"
-              label={t('Beiträge durchsuchen')}
-              labelHidden
-              placeholder={t('Beiträge suchen')}
-              value={search}
-              onChange={fromStart(setSearch)}
-            />
-            <Select
-              label={t('Entwurfsstatus filtern')}
-              labelHidden
-              value={filter}
-              options={[
-                { value: 'all', label: t('Alle Entwürfe') },
-                { value: 'unfinished', label: t('Unvollständig') },
-                { value: 'text', label: t('Textentwürfe') },
-              ]}
-              onChange={fromStart(setFilter)}
-            />
-            <Select
-              label={t('Entwürfe sortieren')}
-              labelHidden
-              value={sort}
-              options={[
-                { value: 'recent', label: t('Zuletzt bearbeitet') },
-                { value: 'title', label: t('Titel (A–Z)') },
-              ]}
-              onChange={fromStart(setSort)}
-            />
-          </>
-        )}
+        {view === 'active' && active.length > 0 && <DraftTools wish={wish} onChange={fromStart(setWish)} />}
       </div>
       {shown.length > 0 && (
         <ul className="draft-grid">
@@ -132,13 +96,7 @@ export default function ContentHub(props: DraftsProps) {
           title={t('Keine passenden Entwürfe')}
           text={t('Passe die Suche oder den Statusfilter an.')}
           action={
-            <Button
-              onClick={() => {
-                setSearch('')
-                setFilter('all')
-                setPage(1)
-              }}
-            >
+            <Button onClick={() => fromStart(setWish)({ ...everyDraft, sort: wish.sort })}>
               {t('Filter zurücksetzen')}
             </Button>
           }
@@ -157,26 +115,31 @@ export default function ContentHub(props: DraftsProps) {
           action={create}
         />
       )}
-      {pages > 1 && (
-        <nav className="hub-pager" aria-label={t('Seite')}>
-          <IconButton
-            icon={ChevronLeft}
-            label={t('Vorherige Seite')}
-            disabled={page === 1}
-            onClick={() => setPage(page - 1)}
-          />
-          <span>
-            {t('Seite')} {page} {t('von')} {pages}
-          </span>
-          <IconButton
-            icon={ChevronRight}
-            label={t('Nächste Seite')}
-            disabled={page === pages}
-            onClick={() => setPage(page + 1)}
-          />
-        </nav>
-      )}
+      {pages > 1 && <Pager page={page} pages={pages} onChange={setPage} />}
     </>
+  )
+}
+
+function Pager({ page, pages, onChange }: { page: number; pages: number; onChange: (page: number) => void }) {
+  const { t } = useLocale()
+  return (
+    <nav className="hub-pager" aria-label={t('Seite')}>
+      <IconButton
+        icon={ChevronLeft}
+        label={t('Vorherige Seite')}
+        disabled={page === 1}
+        onClick={() => onChange(page - 1)}
+      />
+      <span>
+        {t('Seite')} {page} {t('von')} {pages}
+      </span>
+      <IconButton
+        icon={ChevronRight}
+        label={t('Nächste Seite')}
+        disabled={page === pages}
+        onClick={() => onChange(page + 1)}
+      />
+    </nav>
   )
 }
 

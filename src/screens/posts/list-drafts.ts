@@ -7,14 +7,17 @@ import {
 } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 
-export type DraftSort = 'recent' | 'title'
-export type DraftFilter = 'all' | Exclude<DraftContentState['kind'], 'draft'>
+/** What a person looks for among many drafts. */
+export interface DraftWish {
+  search: string
+  filter: 'all' | Exclude<DraftContentState['kind'], 'draft'>
+  sort: 'recent' | 'title'
+}
 
-/** The drafts that match what a person looks for, in the order they chose. */
-export function listDrafts(
-  drafts: readonly Draft[],
-  { search, filter, sort }: { search: string; filter: DraftFilter; sort: DraftSort },
-): Draft[] {
+export const everyDraft: DraftWish = { search: '', filter: 'all', sort: 'recent' }
+
+/** The drafts that fit the wish, in its order. */
+export function listDrafts(drafts: readonly Draft[], { search, filter, sort }: DraftWish): Draft[] {
   const locale = getFormattingLocale()
   const wanted = search.trim().toLocaleLowerCase(locale)
   const found = drafts
