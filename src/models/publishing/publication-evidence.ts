@@ -83,6 +83,17 @@ export function storedChannels(
   )
 }
 
+/** The stored channels, with the Short that is kept beside them. */
+export function channelsWithShort(
+  publication: PublicationRecord | null | undefined,
+): (readonly [string, ChannelRecord])[] {
+  const channels = storedChannels(publication)
+  const short = publication?.youtube
+  return short && !channels.some(([channel]) => channel === 'youtube')
+    ? [...channels, ['youtube', short]]
+    : channels
+}
+
 /** Marked as published although at least one post lacks its proof. */
 export function isWeakPublishedRecord(publication: PublicationRecord | null | undefined): boolean {
   if (publication?.status !== 'published') return false

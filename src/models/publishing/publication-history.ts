@@ -1,4 +1,4 @@
-import { channelHasReceipt, storedChannels } from './publication-evidence.ts'
+import { channelHasReceipt, channelsWithShort } from './publication-evidence.ts'
 import { projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
 
@@ -27,10 +27,10 @@ export const readTime = (value: string | null | undefined): number => Date.parse
 
 /** The channels of an attempt, its Short included. */
 export function publicationChannels(publication: Publication): ChannelEntry[] {
-  const channels: ChannelEntry[] = storedChannels(publication)
-  if (channels.some(([channel]) => channel === 'youtube')) return channels
-  if (publication?.youtube) return [...channels, ['youtube', publication.youtube]]
-  return publication?.youtubeEnabled ? [...channels, ['youtube', { status: 'unknown' }]] : channels
+  const channels = channelsWithShort(publication)
+  return publication?.youtubeEnabled && !channels.some(([channel]) => channel === 'youtube')
+    ? [...channels, ['youtube', { status: 'unknown' }]]
+    : channels
 }
 
 export type DeletionState = 'current' | 'historical' | 'unknown'

@@ -1,5 +1,6 @@
 import {
   channelHasReceipt,
+  channelsWithShort,
   isVerifiedPendingReview,
   isWeakPublishedRecord,
   storedChannels,
@@ -266,11 +267,9 @@ export function projectPublicationChannel(
 }
 
 export function projectPublicationChannels(publication: Publication): ChannelRow[] {
-  const states = storedChannels(publication)
-  const rows = states.map(([channel, state]) => projectPublicationChannel(state, channel, publication))
-  if (publication?.youtube && !states.some(([channel]) => channel === 'youtube'))
-    rows.push(projectPublicationChannel(publication.youtube, 'youtube', publication))
-  return rows
+  return channelsWithShort(publication).map(([channel, state]) =>
+    projectPublicationChannel(state, channel, publication),
+  )
 }
 
 export interface PublicationSummary {

@@ -1,5 +1,6 @@
 import {
   channelHasReceipt,
+  channelsWithShort,
   isVerifiedPendingReview,
   isYoutubeShortAddress,
 } from '../publishing/publication-evidence.ts'
@@ -224,10 +225,7 @@ const PRIORITY: readonly StatusState[] = [
 ]
 
 function channelStatuses(publication: Publication): ChannelStatus[] {
-  const states = Object.entries(publication?.channels ?? {}).filter(([, state]) => state)
-  if (publication?.youtube && !states.some(([channel]) => channel === 'youtube'))
-    states.push(['youtube', publication.youtube])
-  return states.flatMap(([channel, state]) => {
+  return channelsWithShort(publication).flatMap(([channel, state]) => {
     const status = publicationChannelStatus(state, channel, publication)
     return status ? [{ channel, status }] : []
   })
