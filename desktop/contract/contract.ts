@@ -1,7 +1,7 @@
 // What the shell relies on, said in Electron's own API. Runs on both runtimes and prints one line per check.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -313,6 +313,8 @@ async function run(): Promise<void> {
   app.exit(failed === 0 ? 0 : 1)
 }
 
-app.setPath('userData', mkdtempSync(join(tmpdir(), 'radarez-contract-')))
+const userData = mkdtempSync(join(tmpdir(), 'radarez-contract-'))
+process.on('exit', () => rmSync(userData, { recursive: true, force: true, maxRetries: 5 }))
+app.setPath('userData', userData)
 // Never awaited here: Electron is ready only once this file has run.
 app.whenReady().then(run)
