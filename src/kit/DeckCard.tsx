@@ -10,6 +10,7 @@ export function DeckCard({
   progress,
   title,
   openLabel,
+  selected,
   meta,
   onOpen,
   className,
@@ -26,6 +27,8 @@ export function DeckCard({
   title?: string
   /** What a click does, in place of the title alone. */
   openLabel?: string
+  /** Given where a click chooses the slideshow. */
+  selected?: boolean
   meta?: ReactNode
   onOpen?: () => void
   className?: string
@@ -49,6 +52,7 @@ export function DeckCard({
               className="deck-card-title deck-card-open"
               title={title}
               aria-label={openLabel}
+              aria-pressed={selected}
               onClick={onOpen}
             >
               {title}

@@ -1,4 +1,5 @@
 import './StarterTemplateGrid.css'
+import { Check } from 'lucide'
 import { useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
@@ -6,6 +7,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Icon } from '../../kit/Icon.tsx'
 import { Pills } from '../../kit/Pills.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -26,7 +28,11 @@ interface StarterTemplateGridProps {
   /** Small cards in one row, for a page that is about something else. */
   compact?: boolean
   /** Receives the new slideshow. */
-  onOpen: (draft: Draft) => void
+  onOpen?: (draft: Draft) => void
+  /** Given where a template is only chosen: nothing is made of it then. */
+  onSelect?: (card: StarterCard) => void
+  /** Ids of the chosen templates. */
+  selected?: readonly string[]
 }
 
 /** The built-in templates. A click makes one into a slideshow of the brand. */
@@ -36,6 +42,8 @@ export function StarterTemplateGrid({
   limit = Number.POSITIVE_INFINITY,
   compact = false,
   onOpen,
+  onSelect,
+  selected = [],
 }: StarterTemplateGridProps) {
   const { t, locale } = useLocale()
   const [niche, setNiche] = useState<StarterNicheId | 'all'>('all')
@@ -56,7 +64,8 @@ export function StarterTemplateGrid({
     setFailure(null)
     try {
       const request = { id: card.id, language: contentLanguage }
-      onOpen(await apiRequest<Draft>('starter-templates/use', request, { failure: NOT_OPENED }))
+      const draft = await apiRequest<Draft>('starter-templates/use', request, { failure: NOT_OPENED })
+      onOpen?.(draft)
     } catch (error) {
       setFailure({ card, message: (error instanceof Error && error.message) || NOT_OPENED })
     } finally {
@@ -97,17 +106,12 @@ export function StarterTemplateGrid({
           <li key={card.id}>
             <DeckCard
               picture={<StarterCover card={card} language={contentLanguage} brand={brand} />}
-              corner={
-                opening === card.id && (
-                  <span className="starter-templates-opening on-picture">
-                    <Spinner label={t('Wird geladen …')} />
-                  </span>
-                )
-              }
+              corner={<CardMark opening={opening === card.id} selected={selected.includes(card.id)} />}
               title={card.title}
-              openLabel={t('{title} öffnen', { title: card.title })}
+              openLabel={onSelect ? undefined : t('{title} öffnen', { title: card.title })}
+              selected={onSelect && selected.includes(card.id)}
               meta={t('{niche} · {count} Slides', { niche: card.nicheLabel, count: card.slideCount })}
-              onOpen={() => void open(card)}
+              onOpen={() => (onSelect ? onSelect(card) : void open(card))}
             />
           </li>
         ))}
@@ -118,6 +122,16 @@ export function StarterTemplateGrid({
         </Button>
       )}
     </section>
+  )
+}
+
+function CardMark({ opening, selected }: { opening: boolean; selected: boolean }) {
+  const { t } = useLocale()
+  if (!opening && !selected) return null
+  return (
+    <span className="starter-templates-mark on-picture">
+      {opening ? <Spinner label={t('Wird geladen …')} /> : <Icon icon={Check} />}
+    </span>
   )
 }
 
