@@ -125,26 +125,24 @@ export function startProgram(args, options = {}) {
   return program
 }
 
-// program that shows the package is there → Debian package
+// What the tests need from Debian → whether it is there
 const debianPackages = {
-  'chromium-headless-shell': 'chromium-headless-shell',
-  chromium: 'chromium',
-  ffmpeg: 'ffmpeg',
-  openssl: 'openssl',
+  'chromium-headless-shell': () => findOnPath('chromium-headless-shell'),
+  chromium: () => findOnPath('chromium'),
+  ffmpeg: () => findOnPath('ffmpeg'),
+  openssl: () => findOnPath('openssl'),
+  'fonts-liberation': () => hasFonts('liberation') || hasFonts('liberation2'),
+  // Without it the system has no sans-serif of its own, and programs choose different ones.
+  'fonts-dejavu-core': () => hasFonts('dejavu'),
 }
+
+const hasFonts = (folder) => existsSync(join('/usr/share/fonts/truetype', folder))
 
 /** Installs what the tests need from Debian where it may, else names what is missing and the command. */
 export function installSystemPackages() {
   if (process.platform !== 'linux') return
-  const missing = Object.keys(debianPackages).filter((program) => !findOnPath(program))
-  if (
-    !existsSync('/usr/share/fonts/truetype/liberation') &&
-    !existsSync('/usr/share/fonts/truetype/liberation2')
-  ) {
-    missing.push('fonts-liberation')
-  }
-  if (missing.length === 0) return
-  const packages = missing.map((program) => debianPackages[program] ?? program)
+  const packages = Object.keys(debianPackages).filter((name) => !debianPackages[name]())
+  if (packages.length === 0) return
   const mayInstall = process.getuid?.() === 0 && findOnPath('apt-get')
   if (mayInstall) {
     console.log(`Installing ${packages.join(', ')} …`)
