@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Domains } from './compose.ts'
 import { createActivityRoutes } from './core/activity-routes.ts'
-import { createConceptLabelRoute } from './core/concept-label-route.ts'
 import { createInterfaceRoute, refuseUnknownRequests } from './core/final-dispatch.ts'
 import { contentSecurityPolicy, createStaticFiles } from './core/http-cache.ts'
 import { createMaintenanceRoutes } from './core/maintenance-routes.ts'
@@ -9,7 +8,8 @@ import type { RouteHandler } from './core/request-road.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { clientErrorRoute, createHealthRoute } from './core/service-routes.ts'
 import { createStateRoutes } from './core/state-routes.ts'
-import { createYoutubeRelay } from './core/youtube-relay.ts'
+import { createConceptLabelRoute } from './research/concept-label-route.ts'
+import { createYoutubeRelay } from './youtube/youtube-relay.ts'
 
 /**
  * Every route family, in the order in which they are asked; the first one that answers ends the request. To add

@@ -4,9 +4,9 @@ import {
   type Workspace,
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
-import type { DocumentStore } from './document-store.ts'
-import { body, json } from './reply.ts'
-import type { RouteHandler } from './request-road.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
 
 const atOnce = 48
 

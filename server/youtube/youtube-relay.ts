@@ -1,8 +1,8 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
-import { madeOnThisMac, secretMatches } from './callers.ts'
-import { body, json } from './reply.ts'
-import type { RouteHandler } from './request-road.ts'
+import { madeOnThisMac, secretMatches } from '../core/callers.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
 
 interface Owner {
   workspaceId: string

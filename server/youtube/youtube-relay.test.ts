@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
-import { createRequestRoad } from './request-road.ts'
+import { createRequestRoad } from '../core/request-road.ts'
 import { createYoutubeRelay } from './youtube-relay.ts'
 
 const nonce = 'n'.repeat(43)
