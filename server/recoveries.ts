@@ -1,3 +1,4 @@
+import { messageOf } from '../src/models/core/app-error.ts'
 import { removeAbandonedRuns } from './ai/codex/ended-runs.ts'
 import { removeUnusedPictures } from './ai/provider-pictures.ts'
 import type { Domains } from './compose.ts'
@@ -42,7 +43,7 @@ export async function runRecoveries(recoveries: readonly Recovery[]): Promise<vo
       const line = await run()
       if (typeof line === 'string') console.log(line)
     } catch (error) {
-      console.error(failure, error instanceof Error ? error.message : error)
+      console.error(failure, messageOf(error))
     }
   }
 }

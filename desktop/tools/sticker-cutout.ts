@@ -1,4 +1,5 @@
 import sharp from 'sharp'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { cutOutWithSystem } from './mac-subject-cutter.ts'
 import { findSubject, type Picture, refineMask } from './subject-mask.ts'
 
@@ -71,6 +72,6 @@ async function cutOut(): Promise<boolean> {
 try {
   if (!(await cutOut())) throw new Error('Vision found no foreground in this picture.')
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error)
+  console.error(messageOf(error))
   process.exitCode = 1
 }

@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
-import type { StaticFiles } from './http-cache.ts'
 import { json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
+import type { StaticFiles } from './static-files.ts'
 
 /** Refuses what no route has taken: unknown API paths, and writing where there is only something to read. */
 export const refuseUnknownRequests: RouteHandler = (request, response, { path }) => {

@@ -1,5 +1,5 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import { json } from './reply.ts'
@@ -52,7 +52,7 @@ export function createRequestRoad({
       noteUiLocale(request)
     } catch (error) {
       // On a full disk, what is stored can still be read.
-      console.error('Interface language not stored:', error instanceof Error ? error.message : error)
+      console.error('Interface language not stored:', messageOf(error))
     }
   }
 

@@ -3,9 +3,8 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import { Readable } from 'node:stream'
 import { createGzip } from 'node:zlib'
 import { cameFromPhone } from './callers.ts'
-import { acceptedEncodings, etagMatches, gzipLevelFor } from './http-cache.ts'
+import { acceptedEncodings, etagMatches, gzipLevelFor, WORTHWHILE_BYTES } from './http-cache.ts'
 
-const worthwhileBytes = 1024
 /** A reader on this computer gets a larger body plain, while it is compressed for the next one. */
 const awaitedBytes = 512 * 1024
 
@@ -86,7 +85,7 @@ function compressOnce(entry: StateResponse): Promise<Buffer> {
 
 /** Asked with every reply, so it only looks at what is at hand. */
 export function needsCompression(request: IncomingMessage, entry: StateResponse): boolean {
-  return !entry.gzip && entry.length > worthwhileBytes && acceptedEncodings(request).has('gzip')
+  return !entry.gzip && entry.length > WORTHWHILE_BYTES && acceptedEncodings(request).has('gzip')
 }
 
 /** Compresses an entry where the reader gains by it. A phone always waits: its network is the slow part. */

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { contentSecurityPolicy } from '../core/http-cache.ts'
+import { contentSecurityPolicy } from '../core/content-security-policy.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { findCapturedSlide } from './captured-slide.ts'

@@ -5,11 +5,12 @@ import { basename, extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { createVerificationCache, fileEtag, IMMUTABLE_CACHE, notModified } from '../core/http-cache.ts'
+import { fileEtag, IMMUTABLE_CACHE, notModified } from '../core/http-cache.ts'
 import type { RouteContext, RouteHandler } from '../core/request-road.ts'
 import type { MediaReplies } from './media-replies.ts'
 import type { ReadableMedia } from './readable-media.ts'
 import { thumbnailWidth } from './thumbnails.ts'
+import { createVerificationCache } from './verification-cache.ts'
 
 const maxPrimaryBytes = 12_000_000
 const imageTypes: Readonly<Record<string, string>> = {

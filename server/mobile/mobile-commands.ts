@@ -90,7 +90,7 @@ export function createMobileCommands({
   const isDesktopConnected = () => heartbeat !== null && clock() - heartbeat.at <= HEARTBEAT_TTL_MS
   const save = (command: MobileCommand) => store.put('mobile-command', command)
   const openCommands = () =>
-    store.list<MobileCommand>('mobile-command').filter(({ status }) => openStatuses.includes(status))
+    store.cachedList<MobileCommand>('mobile-command').filter(({ status }) => openStatuses.includes(status))
   const findCommand = (id: string) =>
     store.get<MobileCommand>('mobile-command', id) ?? store.get<MobileCommand>('mobile-command-archive', id)
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 import { listOf } from '../../src/models/core/json.ts'
 import {
   belongsToWorkspace,
@@ -45,7 +46,7 @@ export function createConceptLabelRoute({
     const queued = !conceptLabels || ids.length === 0 || creationBusy() ? 0 : conceptLabels.pending(ids)
     if (queued > 0) {
       conceptLabels?.label(ids, { workspaceId }).catch((error) => {
-        console.error('Concept labels skipped:', error instanceof Error ? error.message : error)
+        console.error('Concept labels skipped:', messageOf(error))
       })
     }
     json(response, 202, { queued })

@@ -22,7 +22,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 
 // One `AppController` lives as long as a brand is open. Its commands are grouped by topic, one file each:
 // a command reads the newest state with `app.get()`, changes it with `app.update()` and calls the commands
-// of other topics through `app.commands`. Components read single facts with `useApp(app, state => …)`.
+// of other topics through `app.commands`. Components read single facts with `useAppState`.
 
 export interface AppController {
   readonly workspace: ActiveWorkspace

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { brotliDecompressSync, gunzipSync, gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { createStaticFiles, createVerificationCache } from './http-cache.ts'
+import { createStaticFiles } from './static-files.ts'
 
 const style = `body{${'color:#123456;'.repeat(200)}}`
 let folder: string
@@ -74,13 +74,4 @@ test('a reader that has the file already gets no second copy', async () => {
   const since = { 'If-Modified-Since': String(headers['last-modified']) }
   expect((await load('/large.css', since)).status).toBe(304)
   expect((await load('/large.css', { ...since, 'If-None-Match': '"other"' })).status).toBe(200)
-})
-
-test('a check that failed is made again, one that succeeded is not', async () => {
-  const cache = createVerificationCache({ limit: 2 })
-  const outcomes = [Promise.reject(new Error('damaged')), Promise.resolve('whole')]
-  const check = () => outcomes.shift()!
-  await expect(cache.verify('file:1', check)).rejects.toThrow('damaged')
-  expect(await cache.verify('file:1', check)).toBe('whole')
-  expect(await cache.verify('file:1', check)).toBe('whole')
 })
