@@ -26,6 +26,7 @@ export function QuickOpen({
   onSettings,
   onCreate,
   onConnect,
+  canDiscover = true,
   onClose,
 }: {
   drafts: readonly Draft[]
@@ -37,6 +38,8 @@ export function QuickOpen({
   onCreate?: () => void
   /** Only where the research browser is connected by hand. */
   onConnect?: () => void
+  /** Whether Discover can be offered for what was typed. */
+  canDiscover?: boolean
   onClose: () => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -77,7 +80,11 @@ export function QuickOpen({
     },
   }
   const items = groups.flatMap(({ id }) =>
-    id === 'templates' ? (search ? [discover] : []) : found.filter(({ group }) => group === id),
+    id === 'templates'
+      ? search && canDiscover
+        ? [discover]
+        : []
+      : found.filter(({ group }) => group === id),
   )
   const active = Math.min(chosen, items.length - 1)
 

@@ -27,24 +27,20 @@ test('someone who never posted opens a finished slideshow, also after a failed t
   expect(body.drafts).toHaveLength(1)
 })
 
-test('the start field leads a niche, an idea and a link to where they belong', async () => {
+test('the start field makes a slideshow of any words, and says that it cannot open links yet', async () => {
   const { page, complaints } = await openPage(service.url)
-  const field = page.getByRole('textbox', { name: 'TikTok link, niche or idea' })
-  const heading = page.getByRole('heading', { level: 1 })
-
-  await field.fill('https://vm.tiktok.com/ZGe123/')
-  await page.keyboard.press('Enter')
-  await page.getByText("Short links don't work yet").waitFor()
-
-  await field.fill('cold plunges')
-  await page.getByRole('button', { name: 'Search', exact: true }).last().click()
-  await expect.poll(() => heading.textContent()).toBe('Discover')
-  expect(await page.evaluate(() => sessionStorage.getItem('radarez:template-query'))).toBe('cold plunges')
-
-  await page.getByRole('button', { name: 'Home', exact: true }).click()
-  await field.fill('why I stopped checking my phone before nine')
-  await page.keyboard.press('Enter')
+  const field = page.getByRole('textbox', { name: 'Your idea' })
   const about = page.getByRole('textbox', { name: 'What is your slideshow about?' })
-  expect(await about.inputValue()).toBe('why I stopped checking my phone before nine')
+
+  await field.fill('https://www.tiktok.com/@loma/photo/7301234567890123456')
+  await page.getByText("Radarez can't open links yet.").waitFor()
+  await page.keyboard.press('Enter')
+
+  for (const idea of ['cold plunges', 'why I stopped checking my phone before nine']) {
+    await field.fill(idea)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => about.inputValue()).toBe(idea)
+    await page.getByRole('button', { name: 'Home', exact: true }).click()
+  }
   expect(complaints).toEqual([])
 })

@@ -12,7 +12,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
-import { ContentHub, HomeView, ResourceLibrary } from '../navigation/pages.ts'
+import { ContentHub, HomeView, isBuilt, ResourceLibrary } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
@@ -96,6 +96,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           brand={brand}
           channels={channels}
           drafts={drafts}
+          canDiscover={isBuilt('discover')}
           onDraft={commands.openDraft}
           onTemplateDraft={commands.openTemplateDraft}
           onNavigate={commands.changePage}

@@ -14,6 +14,9 @@ const SCREENS = {
 
 const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREENS
 
+/** Whether a page has its screen yet. What leads there for a purpose is left out until then. */
+export const isBuilt = (page: PageId): boolean => page in SCREENS
+
 export const HomeView = SCREENS.workspace.Screen
 export const StudioEditor = SCREENS.studio.Screen
 export const ContentHub = SCREENS.library.Screen

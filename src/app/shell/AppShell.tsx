@@ -67,6 +67,14 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
     return () => document.body.classList.remove('native-mac-app')
   }, [])
 
+  const shownPage = useRef(page)
+  useEffect(() => {
+    if (shownPage.current === page) return
+    shownPage.current = page
+    // What had the focus went with the last page: by keyboard, it goes on in the new one.
+    if (document.activeElement === document.body) main.current?.focus({ preventScroll: true })
+  }, [page])
+
   const current = page === 'published-library' ? 'library' : page
   return (
     <div className={editor ? 'app-shell app-shell-editor' : 'app-shell'}>

@@ -5,8 +5,8 @@ import {
   type IconNode,
   LayoutTemplate,
   LifeBuoy,
+  Pencil,
   Plus,
-  Radio,
   Settings,
 } from 'lucide'
 import type { ReactNode } from 'react'
@@ -51,7 +51,7 @@ export function BrandSheet({ brand, brands, onClose, onNavigate, onSettings }: B
               )
             })}
             <SheetRow icon={Plus} label={t('Neue Marke')} onClick={closeThen(brands.onCreate)} />
-            <SheetRow icon={Radio} label={t('Kanäle verwalten')} onClick={closeThen(brands.onManage)} />
+            <SheetRow icon={Pencil} label={t('Marke umbenennen')} onClick={closeThen(brands.onManage)} />
           </>
         ) : (
           <SheetRow mark={<BrandAvatar {...brand} />} label={brand.name} current onClick={onClose} />

@@ -1,5 +1,5 @@
 import './BrandSwitcher.css'
-import { ChevronsUpDown, Plus, Radio, Settings } from 'lucide'
+import { ChevronsUpDown, Pencil, Plus, Settings } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
@@ -13,7 +13,7 @@ export interface BrandNavigation {
   activeId: string
   onSelect: (id: string) => unknown
   onCreate: () => void
-  /** Opens the channels of the active brand. */
+  /** Opens the setup of the active brand, which knows its name only so far. */
   onManage: () => void
 }
 
@@ -40,7 +40,7 @@ export function BrandSwitcher({
       <MenuButton
         className="brand-card"
         label={t('Marke auswählen')}
-        buttonProps={{ 'aria-label': name }}
+        buttonProps={{ 'aria-label': name, title: name }}
         side="top"
         align="start"
         width={232}
@@ -56,7 +56,7 @@ export function BrandSwitcher({
           })),
           '-',
           { id: 'new', label: t('Neue Marke'), icon: Plus, onSelect: onCreate },
-          { id: 'channels', label: t('Kanäle verwalten'), icon: Radio, onSelect: onManage },
+          { id: 'rename', label: t('Marke umbenennen'), icon: Pencil, onSelect: onManage },
           { id: 'settings', label: t('Marken-Einstellungen'), icon: Settings, onSelect: onSettings },
         ]}
       >

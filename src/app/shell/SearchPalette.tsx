@@ -4,6 +4,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { RAIL_PAGES } from '../../models/navigation/app-pages.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { isBuilt } from '../navigation/pages.ts'
 import { PAGE_ICONS } from './rail-icons.ts'
 
 const PAGES = RAIL_PAGES.map(({ page, label }) => ({ page, label, icon: PAGE_ICONS[page] }))
@@ -41,6 +42,7 @@ export default function SearchPalette({
           ? undefined
           : () => void run(() => connectResearchBrowser())
       }
+      canDiscover={isBuilt('discover')}
       onClose={onClose}
     />
   )

@@ -55,6 +55,8 @@ export interface HomeViewProps {
   channels: WorkspaceChannels | null
   /** Without those in the trash. */
   drafts: Draft[]
+  /** Whether there is a page to look into niches and captured posts. */
+  canDiscover: boolean
   onDraft: OpenDraft
   /** Opens a draft made from a template, which may still have to be translated. */
   onTemplateDraft: (draft: Draft) => void

@@ -41,7 +41,8 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
   const look = { picture: <DraftArtwork draft={draft} />, single: draft.slides.length < 2, title }
 
   if (draft.trashedAt) {
-    const date = displayRelativeDate(draft.trashedAt)
+    // Within a sentence, "Today" is written small.
+    const date = displayRelativeDate(draft.trashedAt).toLocaleLowerCase()
     return (
       <div className="draft-card">
         <DeckCard {...look} meta={`${slides} · ${t('Gelöscht {date}', { date })}`} />
