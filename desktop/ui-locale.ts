@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { saveJson } from './files/saved-json.ts'
 
 export type UiLocale = 'de' | 'en'
 
@@ -138,6 +138,5 @@ export function readSavedLocale(dataDir: string, installed: unknown): UiLocale {
 }
 
 export async function saveLocale(dataDir: string, locale: UiLocale): Promise<void> {
-  await mkdir(dataDir, { recursive: true })
-  await writeFile(localeFile(dataDir), JSON.stringify({ locale }), { mode: 0o600 })
+  await saveJson(localeFile(dataDir), { locale })
 }
