@@ -1,5 +1,5 @@
 import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
-import type { DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
+import type { BrowserState, DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { type AccountController, type AccountSetup, isPublishing, type Parts } from '../parts.ts'
@@ -10,7 +10,7 @@ import { isAllowedBrowserUrl, TIKTOK_ORIGIN } from '../window/addresses.ts'
 import { stepHistory } from '../window/app-commands.ts'
 import type { EditorGuard } from '../window/close-guards.ts'
 import { livePage } from '../window/page-tools.ts'
-import { APP_IN_FRONT, type BrowserState, type ViewStack } from '../window/view-stack.ts'
+import { APP_IN_FRONT, type ViewStack } from '../window/view-stack.ts'
 import type { YoutubeSignIn } from './youtube-sign-in.ts'
 
 type Requests = Omit<

@@ -1,5 +1,5 @@
 import type { BaseWindow, WebContentsView } from 'electron'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { BrowserState } from '../../src/models/bridge/desktop-bridge.ts'
 import { type AccountViews, isPublishing, type Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
 import { forgiveOvertaken, livePage, loadUntilDomReady } from './page-tools.ts'
@@ -11,16 +11,6 @@ const TOOLBAR_HEIGHT = 54
 const GUIDE_WIDTH = 360
 /** The browser keeps at least this much beside the guide. */
 const WIDTH_BESIDE_GUIDE = 480
-
-export interface BrowserState extends JsonRecord {
-  browserVisible: boolean
-  surface: Surface
-  url: string
-  canGoBack: boolean
-  canGoForward: boolean
-  connected: boolean
-  error?: string
-}
 
 export const APP_IN_FRONT: BrowserState = {
   browserVisible: false,

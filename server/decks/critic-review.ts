@@ -1,26 +1,15 @@
 import type { AiRequest, StructuredAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import {
   contentLanguageInstruction,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
 import { cardText } from '../../src/models/storyboard/card-text.ts'
+import type { CriticNote, CriticReview } from '../../src/models/storyboard/critic-review.ts'
 
 const reviewKeys = ['hook', 'variety', 'brand'] as const
-
-interface CriticNote {
-  /** 0 to 10. */
-  score: number
-  note: string
-  /** The one-based slide that the advice is for; 0 for the whole post. */
-  slide: number
-}
-
-interface CriticReview extends JsonRecord, Record<(typeof reviewKeys)[number], CriticNote> {
-  summary: string
-}
 
 const noteSchema = {
   type: 'object',

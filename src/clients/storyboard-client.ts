@@ -1,59 +1,15 @@
 import type { JsonRecord } from '../models/core/json.ts'
+import type { CriticReview } from '../models/storyboard/critic-review.ts'
+import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
+import type { PublicCard, PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { apiRequest } from './json-request.ts'
-
-export type StoryboardKind = 'create' | 'remix'
-
-/** One slide of a plan that has texts and an idea for the image, but no image yet. */
-export interface StoryboardCard {
-  id: string
-  role: 'hook' | 'body' | 'cta'
-  title: string
-  body: string
-  imageIdea: string
-  /** The original slide that the card is modelled on. */
-  still?: string
-  sourceRole?: string
-  sourceIndex?: number
-  inserted?: boolean
-  textPosition?: 'upper' | 'lower' | 'center'
-}
-
-export interface Storyboard {
-  id: string
-  workspaceId: string
-  kind: StoryboardKind
-  status: 'draft' | 'approved' | 'building' | 'built' | 'discarded'
-  brief: JsonRecord
-  options: JsonRecord | null
-  slides: StoryboardCard[]
-  createdAt: string
-  updatedAt: string
-  approvedAt?: string
-  jobId?: string
-  draftId?: string
-}
-
-interface CriticNote {
-  /** 0 to 10. */
-  score: number
-  note: string
-  /** One-based; 0 for the whole post. */
-  slide: number
-}
-
-export interface CriticReview {
-  hook: CriticNote
-  variety: CriticNote
-  brand: CriticNote
-  summary: string
-}
 
 interface CallOptions {
   signal?: AbortSignal
 }
 
 async function storyboardRequest(path: string, body?: unknown, options: CallOptions = {}) {
-  const answer = await apiRequest<{ storyboard?: Storyboard | null }>(path, body, {
+  const answer = await apiRequest<{ storyboard?: PublicStoryboard | null }>(path, body, {
     ...options,
     failure: 'Das hat nicht geklappt.',
   })
@@ -66,7 +22,7 @@ export function planStoryboard(
   kind: StoryboardKind,
   brief: JsonRecord,
   { signal, ...options }: JsonRecord & CallOptions = {},
-): Promise<Storyboard | null> {
+): Promise<PublicStoryboard | null> {
   return storyboardRequest('storyboards', { kind, brief, options }, { signal })
 }
 
@@ -74,15 +30,15 @@ export function planStoryboard(
 export function readLatestStoryboard(
   params: { kind?: StoryboardKind; draftId?: string } = {},
   options?: CallOptions,
-): Promise<Storyboard | null> {
+): Promise<PublicStoryboard | null> {
   const query = new URLSearchParams(params).toString()
   return storyboardRequest(`storyboards/latest${query && `?${query}`}`, undefined, options)
 }
 
 export function saveStoryboard(
   id: string,
-  changes: { slides: StoryboardCard[]; brief?: JsonRecord },
-): Promise<Storyboard | null> {
+  changes: { slides: PublicCard[]; brief?: JsonRecord },
+): Promise<PublicStoryboard | null> {
   return storyboardRequest(pathOf(id), changes)
 }
 
@@ -90,15 +46,15 @@ export function regenerateStoryboardCard(
   id: string,
   index: number,
   options?: CallOptions,
-): Promise<Storyboard | null> {
+): Promise<PublicStoryboard | null> {
   return storyboardRequest(`${pathOf(id)}/card`, { index }, options)
 }
 
-export function approveStoryboard(id: string): Promise<Storyboard | null> {
+export function approveStoryboard(id: string): Promise<PublicStoryboard | null> {
   return storyboardRequest(`${pathOf(id)}/approve`, {})
 }
 
-export function discardStoryboard(id: string): Promise<Storyboard | null> {
+export function discardStoryboard(id: string): Promise<PublicStoryboard | null> {
   return storyboardRequest(`${pathOf(id)}/discard`, {})
 }
 

@@ -2,7 +2,6 @@ import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { Autosaver } from '../../clients/draft-autosave.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
-import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type {
   DraftOpening,
@@ -19,6 +18,8 @@ import type { TemplateReference } from '../../models/drafts/template-reference.t
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { PageId } from '../../models/navigation/app-pages.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
 // One `AppController` lives as long as a brand is open. Its commands are grouped by topic, one file each:
 // a command reads the newest state with `app.get()`, changes it with `app.update()` and calls the commands
@@ -155,7 +156,7 @@ export interface PendingTranslation {
 
 export interface StoryboardScreen {
   kind: StoryboardKind
-  record: Storyboard | null
+  record: PublicStoryboard | null
   brief: JsonRecord
   options: JsonRecord
   source: ReferencePost | null
@@ -253,9 +254,9 @@ export interface CreationCommands {
   startAdaptation: StartAdaptation
   startRemixBrief(source: ReferencePost, choice: RemixChoice): void
   openStoryboard(screen: StoryboardScreen): void
-  resumeStoryboard(storyboard: Storyboard): Promise<void>
+  resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
   leaveStoryboard(): void
-  buildStoryboard(storyboard: Storyboard): Promise<void>
+  buildStoryboard(storyboard: PublicStoryboard): Promise<void>
   startCreation(input?: JsonRecord): Promise<void>
   retryCreation(): Promise<void>
   openCreation(jobId: string): Promise<void>

@@ -1,7 +1,6 @@
 import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
 import { readPost } from '../../clients/state-reader.ts'
-import type { Storyboard } from '../../clients/storyboard-client.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -12,6 +11,7 @@ import { splitImageSeries } from '../../models/creator/series.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { creationInProgress } from '../navigation/navigation-model.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, CreationCommands, CreationState, StoryboardScreen } from './app-types.ts'
@@ -264,7 +264,10 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
   if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
 }
 
-async function storyboardSource(app: AppController, { brief }: Storyboard): Promise<ReferencePost | null> {
+async function storyboardSource(
+  app: AppController,
+  { brief }: PublicStoryboard,
+): Promise<ReferencePost | null> {
   const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
   const known = posts.find(({ id }) => String(id) === String(brief.sourceId))
   // The state lists captured posts only where they are shown.

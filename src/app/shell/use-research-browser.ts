@@ -1,24 +1,16 @@
 import { useCallback, useEffect, useState } from 'react'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import type { BrowserState } from '../../models/bridge/desktop-bridge.ts'
+import { isRecord } from '../../models/core/json.ts'
 
 const VISIBLE_POLL_MS = 1000
 const HIDDEN_POLL_MS = 5000
 const START_ADDRESS = 'https://www.tiktok.com/'
 const UNREACHABLE = 'Der Recherche-Browser ist gerade nicht erreichbar. Öffne ihn erneut.'
 
-/** The desktop program's own browser for research, as far as the frame shows it. */
-export interface BrowserState extends JsonRecord {
-  url?: string
-  browserVisible?: boolean
-  canGoBack?: boolean
-  canGoForward?: boolean
-  error?: string
-}
-
 export interface ResearchBrowser {
-  state: BrowserState
+  state: Partial<BrowserState>
   /** German text of the last failure, or empty. */
   error: string
   open: () => void
@@ -27,7 +19,7 @@ export interface ResearchBrowser {
 
 /** Undefined outside the desktop program. Every change of page closes the browser again. */
 export function useResearchBrowser(page: string): ResearchBrowser | undefined {
-  const [state, setState] = useState<BrowserState>({})
+  const [state, setState] = useState<Partial<BrowserState>>({})
   const [failure, setFailure] = useState('')
 
   useEffect(() => (runsInDesktop() ? followBrowser(setState) : undefined), [])
@@ -73,7 +65,7 @@ function followBrowser(onState: (state: BrowserState) => void): () => void {
     if (ended || reading || document.hidden) return
     reading = true
     try {
-      const state = (await desktopBridge()?.getState?.()) as BrowserState | undefined
+      const state = await desktopBridge()?.getState?.()
       if (state && !ended) {
         onState(state)
         delayMs = state.browserVisible ? VISIBLE_POLL_MS : HIDDEN_POLL_MS

@@ -1,6 +1,5 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
-import type { Storyboard, StoryboardKind } from '../../clients/storyboard-client.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -8,6 +7,8 @@ import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import type { WorkspaceChannels } from '../../models/workspace/workspaces.ts'
 
 // What the frame hands to each screen. The frame mounts a screen through its page map; a screen exports
@@ -168,11 +169,11 @@ export interface PublicationResultProps {
 export interface StoryboardViewProps {
   kind: StoryboardKind
   initialBrief: JsonRecord
-  initialRecord: Storyboard | null
+  initialRecord: PublicStoryboard | null
   options: JsonRecord
   source: ReferencePost | null
   notify: (message: string) => void
-  onBuild: (storyboard: Storyboard) => void
+  onBuild: (storyboard: PublicStoryboard) => void
   onBack: () => void
 }
 

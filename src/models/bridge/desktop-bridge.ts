@@ -36,22 +36,35 @@ export interface ProfileRequest {
   workspaceId: string
 }
 
+/** The program's own browser, as far as the interface shows it. */
+export interface BrowserState extends JsonRecord {
+  browserVisible: boolean
+  /** What stands in front: `app`, the research browser or an account. */
+  surface: string
+  url: string
+  canGoBack: boolean
+  canGoForward: boolean
+  /** The research worker is connected. */
+  connected: boolean
+  error?: string
+}
+
 type Unsubscribe = () => void
 
 /** The whole contract between the interface page and the desktop program: `window.vazuvedDesktop`. */
 export interface DesktopBridge {
-  getState(): Promise<JsonRecord>
+  getState(): Promise<BrowserState>
   getAppInfo(): Promise<JsonRecord>
   setUILocale(locale: 'de' | 'en'): Promise<{ locale: 'de' | 'en' }>
   checkForUpdates(): Promise<JsonRecord>
   openAvailableUpdate(): Promise<{ opened: true } | { opened: false; reason: string }>
   setEditorState(state: EditorState): Promise<EditorState>
 
-  openBrowser(address?: string, request?: JsonRecord): Promise<JsonRecord>
-  closeBrowser(): Promise<JsonRecord>
-  goBack(): Promise<JsonRecord>
-  goForward(): Promise<JsonRecord>
-  reload(): Promise<JsonRecord>
+  openBrowser(address?: string, request?: JsonRecord): Promise<BrowserState>
+  closeBrowser(): Promise<BrowserState>
+  goBack(): Promise<BrowserState>
+  goForward(): Promise<BrowserState>
+  reload(): Promise<BrowserState>
   syncTikTokStudio(request: { workspaceId?: string }): Promise<{ results: unknown[] }>
 
   openAccount(platform: string): Promise<AccountCheck>

@@ -1,4 +1,5 @@
-import type { IconLayer, LineLayer, SlideDesign, SlideLayer, TextLayer } from '../slide/slide-types.ts'
+import { notesHeader } from '../slide/notes-header.ts'
+import type { IconLayer, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { applyTikTokLookToDesign } from '../slide/text-looks.ts'
 import {
   anchorTextPosition,
@@ -26,7 +27,6 @@ import { iconLayerFromSpec } from './icon-layers.ts'
 // The design of every slide of a new idea. Previews and creations call the same function, so what the user sees
 // before is what comes out.
 
-export const NOTES_HEADER = Object.freeze({ de: '‹ Notizen', en: '‹ Notes' })
 /** Text of a notes page starts under its header. */
 export const NOTES_TOP = 0.14
 
@@ -176,43 +176,11 @@ function notesSlideLook(
     { title, body, design: { ...page, titleLineHeight: 1.12, bodyLineHeight: 1.35 } },
     { anchor: 'upper', minTop: NOTES_TOP },
   )
-  return { visual, design, layers: notesHeader(index, language), anchor: 'upper' }
-}
-
-function notesHeader(index: number, language: string): [TextLayer, LineLayer] {
-  return [
-    {
-      id: `creator-notes-head-${index + 1}`,
-      type: 'text',
-      text: language.toLowerCase().startsWith('de') ? NOTES_HEADER.de : NOTES_HEADER.en,
-      font: 'inter',
-      weight: 500,
-      size: 38,
-      color: '#a36f00',
-      align: 'left',
-      shadow: false,
-      x: 0.06,
-      y: 0.05,
-      width: 0.5,
-      height: 0.06,
-      visible: true,
-      opacity: 1,
-      rotation: 0,
-    },
-    {
-      id: `creator-notes-line-${index + 1}`,
-      type: 'line',
-      color: '#e5e5ea',
-      strokeWidth: 3,
-      cap: 'butt',
-      x: 0.06,
-      y: 0.115,
-      width: 0.88,
-      height: 0.02,
-      visible: true,
-      opacity: 1,
-      rotation: 0,
-      purpose: 'notes-header-rule',
-    },
-  ]
+  const header = notesHeader({
+    maker: 'creator',
+    number: index + 1,
+    language: language.toLowerCase().startsWith('de') ? 'de' : 'en',
+    color: '#a36f00',
+  })
+  return { visual, design, layers: header, anchor: 'upper' }
 }

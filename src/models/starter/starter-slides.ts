@@ -1,5 +1,6 @@
 import { roundTo } from '../core/numbers.ts'
 import { slideTextItems } from '../design-check/text-items.ts'
+import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
@@ -18,7 +19,6 @@ import type { StarterLanguage, StarterLayerItem, StarterTemplate } from './start
 
 const DEFAULT_BRAND_NAMES = ['my brand', 'meine marke']
 const BRAND_LENGTH = 60
-export const NOTES_HEADER = Object.freeze({ en: '‹ Notes', de: '‹ Notizen' })
 
 /** The catalogue speaks German and English: every other language reads the English texts. */
 export function starterLanguage(language: unknown): StarterLanguage {
@@ -45,39 +45,6 @@ export interface SlideLayersOptions extends Pick<SlideDesignOptions, 'stickersAv
   stickerFor?: PictureAddress
 }
 
-function notesHeader(number: number, language: StarterLanguage): SlideLayer[] {
-  const shared = { visible: true, opacity: 1, rotation: 0, x: 0.06 }
-  return [
-    {
-      id: `starter-notes-head-${number}`,
-      type: 'text',
-      text: NOTES_HEADER[language],
-      font: 'inter',
-      weight: 500,
-      size: 38,
-      color: '#a87d00',
-      align: 'left',
-      shadow: false,
-      ...shared,
-      y: 0.05,
-      width: 0.5,
-      height: 0.06,
-    },
-    {
-      id: `starter-notes-line-${number}`,
-      type: 'line',
-      color: '#e5e5ea',
-      strokeWidth: 3,
-      cap: 'butt',
-      purpose: 'notes-header-rule',
-      ...shared,
-      y: 0.115,
-      width: 0.88,
-      height: 0.02,
-    },
-  ]
-}
-
 /** The extra elements of one slide. An element whose picture is not to be had is left out. */
 export function starterSlideLayers(
   template: StarterTemplate,
@@ -92,7 +59,11 @@ export function starterSlideLayers(
 ): SlideLayer[] {
   const textLanguage = starterLanguage(language)
   const items = template.slides[slideIndex]?.layers
-  if (!items) return template.look === 'notes' ? notesHeader(slideIndex + 1, textLanguage) : []
+  if (!items) {
+    return template.look === 'notes'
+      ? notesHeader({ maker: 'starter', number: slideIndex + 1, language: textLanguage, color: '#a87d00' })
+      : []
+  }
   const { textScale = 1 } = template
   const showsStickers = starterStickersReady(template, stickersAvailable)
 

@@ -2,6 +2,7 @@ import { AppError } from '../core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { randomUuid } from '../core/random-uuid.ts'
 import { textForm } from '../core/text.ts'
+import type { TextPosition } from '../slide/text-placement.ts'
 import { cardSlideText, cardText } from './card-text.ts'
 import type { StoryboardBrief, StoryboardKind } from './storyboard-brief.ts'
 
@@ -180,19 +181,28 @@ export function applyCardEdits(cards: readonly StoryboardCard[], edited: unknown
   })
 }
 
+/** A card as the interface sees it. */
+export interface PublicCard extends Omit<StoryboardCard, 'raw' | 'insert'> {
+  /** It stands in a place that a remix instruction has added. */
+  inserted?: boolean
+  textPosition?: TextPosition
+}
+
+export interface PublicStoryboard extends Omit<Storyboard, 'workspaceId' | 'plannerState' | 'slides'> {
+  slides: PublicCard[]
+}
+
 /** What the interface gets to see: the cards, not what the planner left for the build. */
-export function publicStoryboard(storyboard: Storyboard | null): JsonRecord | null {
+export function publicStoryboard(storyboard: Storyboard | null): PublicStoryboard | null {
   if (!storyboard) return null
   const { workspaceId: _brand, plannerState: _state, slides, ...rest } = storyboard
   return { ...rest, slides: slides.map(publicCard) }
 }
 
-function publicCard({ raw, insert, ...card }: StoryboardCard): JsonRecord {
-  const visual = isRecord(raw?.visual) ? raw.visual : {}
-  const isPlaced = ['upper', 'lower', 'center'].includes(textForm(visual.textPosition))
-  return {
-    ...card,
-    ...(insert ? { inserted: true } : {}),
-    ...(isPlaced ? { textPosition: visual.textPosition } : {}),
-  }
+const TEXT_POSITIONS: readonly TextPosition[] = ['upper', 'lower', 'center']
+
+function publicCard({ raw, insert, ...card }: StoryboardCard): PublicCard {
+  const { textPosition: given } = recordOf(raw?.visual)
+  const textPosition = TEXT_POSITIONS.find((position) => position === given)
+  return { ...card, ...(insert ? { inserted: true } : {}), ...(textPosition ? { textPosition } : {}) }
 }

@@ -1,0 +1,46 @@
+import type { LineLayer, TextLayer } from './slide-types.ts'
+
+export const NOTES_HEADER = Object.freeze({ de: '‹ Notizen', en: '‹ Notes' })
+
+interface NotesHeaderOptions {
+  /** Begins the ids of the layers. */
+  maker: 'creator' | 'starter'
+  /** Of the slide, from 1. */
+  number: number
+  language: keyof typeof NOTES_HEADER
+  color: string
+}
+
+/** What a page of notes begins with: the way back to the list, and a line. */
+export function notesHeader({ maker, number, language, color }: NotesHeaderOptions): [TextLayer, LineLayer] {
+  const shared = { x: 0.06, visible: true, opacity: 1, rotation: 0 }
+  return [
+    {
+      id: `${maker}-notes-head-${number}`,
+      type: 'text',
+      text: NOTES_HEADER[language],
+      font: 'inter',
+      weight: 500,
+      size: 38,
+      color,
+      align: 'left',
+      shadow: false,
+      ...shared,
+      y: 0.05,
+      width: 0.5,
+      height: 0.06,
+    },
+    {
+      id: `${maker}-notes-line-${number}`,
+      type: 'line',
+      color: '#e5e5ea',
+      strokeWidth: 3,
+      cap: 'butt',
+      ...shared,
+      y: 0.115,
+      width: 0.88,
+      height: 0.02,
+      purpose: 'notes-header-rule',
+    },
+  ]
+}
