@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 
 const GOOGLE_ACCOUNTS_ORIGIN = 'https://accounts.google.com'
@@ -29,7 +30,7 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
   async function relay(action: 'start' | FlowAction, request: JsonRecord): Promise<JsonRecord> {
     const workspaceId = String(request.workspaceId)
     const posts = action !== 'status'
-    const query = posts ? '' : `?flowId=${encodeURIComponent(textOf(request.flowId))}`
+    const query = posts ? '' : `?flowId=${encodeURIComponent(textForm(request.flowId))}`
     const response = await fetchImpl(`${origin}/api/youtube-oauth${query}`, {
       method: posts ? 'POST' : 'GET',
       headers: {
@@ -43,7 +44,7 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
     })
     const reply: unknown = await response.json().catch(() => ({}))
     const answer = recordOf(reply)
-    if (!response.ok) throw new Error(textOf(answer.error) || NOT_STARTED)
+    if (!response.ok) throw new Error(textForm(answer.error) || NOT_STARTED)
     return answer
   }
 
@@ -65,7 +66,7 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
 
     async continue(action, request) {
       const workspaceId = readBrand(request.workspaceId)
-      const flowId = textOf(request.flowId)
+      const flowId = textForm(request.flowId)
       const flow = { workspaceId, flowId }
       const reply = await relay(
         action,
@@ -73,19 +74,17 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
       )
       return {
         ...(typeof reply.configured === 'boolean' ? { configured: reply.configured } : {}),
-        id: textOf(reply.id) || flowId,
+        id: textForm(reply.id) || flowId,
         status: reply.status == null ? null : String(reply.status),
         channels: listOf(reply.channels),
-        ...(reply.error ? { error: textOf(reply.error).slice(0, 240) } : {}),
+        ...(reply.error ? { error: textForm(reply.error).slice(0, 240) } : {}),
       }
     },
   }
 }
 
-const textOf = (value: unknown): string => (value == null ? '' : String(value))
-
 function readBrand(value: unknown): string {
-  const brand = textOf(value).trim()
+  const brand = textForm(value).trim()
   if (!/^[A-Za-z0-9_-]{1,80}$/.test(brand)) throw new Error('Ungültige Marke.')
   return brand
 }

@@ -1,10 +1,11 @@
 import './PinImage.css'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
-import { type Pin, pinAddresses } from './pin-image.ts'
+import type { Pin } from '../models/pinterest/pinterest-dom.ts'
+import { pinAddresses } from './pin-image.ts'
 
 /** A pin's picture. Where one address fails, the next is tried. */
-export function PinImage({ pin }: { pin: Pin }): JSX.Element {
+export function PinImage({ pin }: { pin: Partial<Pin> }): JSX.Element {
   const { t } = useLocale()
   const [failed, setFailed] = useState<readonly string[]>([])
   const address = pinAddresses(pin).find((candidate) => !failed.includes(candidate))

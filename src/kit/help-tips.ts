@@ -145,14 +145,14 @@ const imageLimitPrompts = {
 }
 
 /** Why image creation stopped, as the creation job records it. */
-export interface ImageLimit {
+interface ImageStop {
   reason?: string
   provider?: string
   kind?: string
 }
 
 /** The question above the ways to go on when images have stopped. */
-export function imageLimitPrompt(limit?: ImageLimit | null): string {
+export function imageLimitPrompt(limit?: ImageStop | null): string {
   if (limit?.reason === 'failed') {
     return 'Ein Bild konnte nicht erstellt werden. Wie soll es weitergehen?'
   }

@@ -1,17 +1,9 @@
-/** A found picture of the picture platform, as its search delivers it. */
-export interface Pin {
-  thumbUrl?: string
-  fallbackUrl?: string
-  imageUrl?: string
-  alt?: string
-  width?: number
-  height?: number
-}
+import type { Pin } from '../models/pinterest/pinterest-dom.ts'
 
 const pictureHost = 'i.pinimg.com'
 
 /** The addresses to try for a pin, in order. None leads anywhere but to the platform's pictures. */
-export function pinAddresses({ thumbUrl, fallbackUrl, imageUrl }: Pin): string[] {
+export function pinAddresses({ thumbUrl, fallbackUrl, imageUrl }: Partial<Pin>): string[] {
   const addresses = [thumbUrl, fallbackUrl, imageUrl].filter((address) => address && isPicture(address))
   return [...new Set(addresses as string[])]
 }

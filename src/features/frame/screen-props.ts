@@ -34,7 +34,7 @@ export interface DraftOpening {
   /** The time slot that the draft is to be published at. */
   planAt?: string | null
 }
-export type OpenDraft = (draft: Draft, opening?: DraftOpening) => void | Promise<void>
+export type DraftOpener = (draft: Draft, opening?: DraftOpening) => void | Promise<void>
 
 /** A captured post, as a card or whole. */
 export type ReferencePost = JsonRecord & { id: string }
@@ -58,7 +58,7 @@ export interface HomeViewProps {
   drafts: Draft[]
   /** Whether there is a page to look into niches and captured posts. */
   canDiscover: boolean
-  onDraft: OpenDraft
+  onDraft: DraftOpener
   /** Opens a draft made from a template, which may still have to be translated. */
   onTemplateDraft: (draft: Draft) => void
   onNavigate: Navigate
@@ -103,7 +103,7 @@ export interface ContentHubProps {
   drafts: Draft[]
   activeTab: 'drafts' | 'published'
   onTab: (tab: 'drafts' | 'published') => void
-  onDraft: OpenDraft
+  onDraft: DraftOpener
   onCreate: (idea?: string) => void
   onTrash: (draft: Draft, trashed?: boolean) => Promise<void>
   /** Missing on a phone, which can't delete for good. */
@@ -162,7 +162,7 @@ export interface PublicationResultProps {
   fullPage: true
   publicationId: string
   drafts: Draft[]
-  onDraft: OpenDraft
+  onDraft: DraftOpener
   onClose: () => void
 }
 

@@ -1,6 +1,6 @@
 import type { ChannelRecord, PublicationRecord } from '../../models/publishing/publication-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { type ChannelStatus, publicationStatus } from '../../models/status/publication-status.ts'
+import { type ChannelStatusRecord, publicationStatus } from '../../models/status/publication-status.ts'
 import {
   activitySection,
   type CreationJobFields,
@@ -57,7 +57,7 @@ export interface ActivityRow {
   route?: string
   message?: string
   pauseReason?: string
-  channels?: ChannelStatus[]
+  channels?: ChannelStatusRecord[]
   /** Channels whose post is being looked for automatically. */
   checkingChannels?: string[]
   fingerprint?: string

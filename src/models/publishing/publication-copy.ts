@@ -1,6 +1,7 @@
 import { distinctHashtags, HASHTAG, hashtagKey, hashtagsIn } from '../core/hashtags.ts'
 import { isRecord, recordOf } from '../core/json.ts'
 import { sha256Hex } from '../core/sha256.ts'
+import { textForm } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { CHANNEL_CAPABILITIES, captionLimits } from './channel-capabilities.ts'
 
@@ -29,12 +30,10 @@ export const AI_CAPTION_DISCLOSURES: readonly string[] = Object.freeze([
 /** Part of the reviewed content: a new revision makes every stored copy out of date. */
 export const SOCIAL_COPY_POLICY_REVISION = 'topical-or-observed-hashtags-v5'
 
-const textOf = (value: unknown) => (value === null || value === undefined ? '' : String(value))
-
 /** Caption text without repeated hashtags and the gaps they leave. */
 export function uniqueCaptionHashtags(value: unknown): string {
   const seen = new Set<string>()
-  return textOf(value)
+  return textForm(value)
     .replace(HASHTAG, (hashtag) => {
       const key = hashtagKey(hashtag)
       if (seen.has(key)) return ''
@@ -48,7 +47,7 @@ export function uniqueCaptionHashtags(value: unknown): string {
 
 /** Distinct hashtags from what a person typed; plain words become hashtags too. */
 export function parseHashtags(value: unknown): string[] {
-  const text = Array.isArray(value) ? value.map(textOf).join(' ') : textOf(value)
+  const text = Array.isArray(value) ? value.map(textForm).join(' ') : textForm(value)
   const words = text.match(/[\p{L}\p{N}_]{2,60}/gu) ?? []
   return distinctHashtags(words.map((word) => `#${word}`)).slice(0, HASHTAG_LIMIT)
 }
@@ -57,7 +56,7 @@ const HASHTAG_LINE = /^\s*(?:#[\p{L}\p{N}_]+[\s,]*)+$/u
 
 /** Takes the lines of hashtags off the end of a caption. */
 export function splitCaptionHashtags(caption: unknown): { body: string; hashtags: string[] } {
-  const lines = textOf(caption).replace(/\r\n?/g, '\n').split('\n')
+  const lines = textForm(caption).replace(/\r\n?/g, '\n').split('\n')
   const last = lines.findLastIndex((line) => line.trim() !== '' && !HASHTAG_LINE.test(line))
   return {
     body: lines
@@ -100,7 +99,7 @@ export function legacyPublishCopyView(copy: unknown): PublishCopyView {
   const tiktokCopy = splitCaptionHashtags(captions.tiktok)
   return {
     publishCopy: {
-      title: textOf(copy.tiktokTitle),
+      title: textForm(copy.tiktokTitle),
       instagram: instagram.body,
       tiktok: tiktokCopy.body,
       hashtags: parseHashtags([...tiktokCopy.hashtags, ...instagram.hashtags]).slice(

@@ -8,7 +8,7 @@ import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 /** `chrome` is what the research worker captured, `manual` what a person imported. */
 export type CaptureSource = 'manual' | 'chrome'
 
-export type ReferencePost = JsonRecord & {
+export type CapturedPost = JsonRecord & {
   id: string
   url: string
   handle: string
@@ -76,7 +76,7 @@ const currentTime = () => new Date().toISOString()
 export function normalizePost(
   post: JsonRecord,
   { source = 'manual', now = currentTime }: CaptureOptions = {},
-): ReferencePost {
+): CapturedPost {
   const address = parseWebAddress(textForm(post.url))
   const isPlatform = ['https://tiktok.com', 'https://www.tiktok.com'].includes(address?.origin ?? '')
   const named = address && isPlatform && /^\/@([\w.]+)\/(photo|video)\/(\d+)/.exec(address.pathname)

@@ -208,7 +208,7 @@ function uploadStopReason(state: ChannelRecord): string {
   return issueText(state) || 'YouTube wurde vor dem Upload gestoppt. Es wurde nichts hochgeladen.'
 }
 
-export interface ChannelStatus {
+export interface ChannelStatusRecord {
   channel: string
   status: StatusRecord
 }
@@ -224,7 +224,7 @@ const PRIORITY: readonly StatusState[] = [
   'cancelled',
 ]
 
-function channelStatuses(publication: Publication): ChannelStatus[] {
+function channelStatuses(publication: Publication): ChannelStatusRecord[] {
   return channelsWithShort(publication).flatMap(([channel, state]) => {
     const status = publicationChannelStatus(state, channel, publication)
     return status ? [{ channel, status }] : []
@@ -234,10 +234,10 @@ function channelStatuses(publication: Publication): ChannelStatus[] {
 // The detail of the leading channel may still name its platform.
 const detailValues = ({ detail, values }: StatusRecord) => (detail.includes('{') ? values : {})
 
-function leadingStatus(channels: readonly ChannelStatus[], live: number): StatusRecord {
+function leadingStatus(channels: readonly ChannelStatusRecord[], live: number): StatusRecord {
   const leadState = PRIORITY.find((state) => channels.some(({ status }) => status.state === state))
   const group = channels.filter(({ status }) => status.state === leadState)
-  const [lead] = group as [ChannelStatus, ...ChannelStatus[]]
+  const [lead] = group as [ChannelStatusRecord, ...ChannelStatusRecord[]]
   const { status } = lead
   switch (leadState) {
     case 'succeeded':
@@ -271,7 +271,7 @@ function leadingStatus(channels: readonly ChannelStatus[], live: number): Status
 /** A publication as one status, with the status of every channel that takes part. */
 export function publicationStatus(publication: Publication): {
   status: StatusRecord
-  channels: ChannelStatus[]
+  channels: ChannelStatusRecord[]
 } {
   const channels = channelStatuses(publication)
   if (publication?.status === 'publishing' && !channels.some(({ status }) => status.state === 'running'))
