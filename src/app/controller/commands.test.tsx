@@ -66,7 +66,7 @@ test('a save whose answer was lost is repeated for the same draft', async () => 
   }
   const { draft } = app.get()
   app.update({ draft: { ...draft, slides: aDraft('new', ['Birds']).slides } })
-  await expect(app.commands.saveDraft()).rejects.toThrow('Failed to fetch')
+  await expect(app.commands.saveDraft()).rejects.toThrow('nicht erreichbar')
   isLost = false
   type('Bird calls')
   const saved = await app.commands.saveDraft()

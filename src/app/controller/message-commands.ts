@@ -7,7 +7,8 @@ export function createMessageCommands(app: AppController): MessageCommands {
   }
   return {
     notify(message, values) {
-      if (message) showToast({ message, values, tone: 'ok' })
+      // The same news again takes the place of the old.
+      if (message) showToast({ id: message, message, values, tone: 'ok' })
     },
     fail,
     clearError: () => app.update({ error: '' }),
