@@ -41,6 +41,11 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   await page.getByRole('radio', { name: 'Trash 231' }).check()
   const thrown = page.getByRole('article').filter({ hasText: 'Green tea' }).locator('..')
   await thrown.getByRole('button', { name: 'Restore' }).click()
+  // By keyboard one goes on with the next in the trash.
+  await thrown.waitFor({ state: 'detached' })
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('article, li') !== null))
+    .toBe(true)
   await page.getByRole('radio', { name: 'Drafts 2' }).check()
   await open(page, 'Green tea').waitFor()
 

@@ -30,7 +30,7 @@ export default function WorkspaceSetup({ workspace, onSave, onUpdate, onClose }:
   }
   return (
     <Modal
-      title={t('Marke einrichten')}
+      title={t(workspace ? 'Marke umbenennen' : 'Neue Marke')}
       className="w420"
       onClose={onClose}
       dirty={name.trim() !== savedName}

@@ -1,7 +1,7 @@
 import '../../features/drafts/DraftGrid.css'
 import './ContentHub.css'
 import { ChevronLeft, ChevronRight, Plus } from 'lucide'
-import { useDeferredValue, useState } from 'react'
+import { useDeferredValue, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
@@ -13,6 +13,7 @@ import { PageHead } from '../../kit/PageHead.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { DraftCard } from './DraftCard.tsx'
 import { DraftTools } from './DraftTools.tsx'
+import { keepPlace } from './keep-place.ts'
 import { type DraftWish, everyDraft, listDrafts } from './list-drafts.ts'
 
 const CARDS_PER_PAGE = 15
@@ -31,6 +32,7 @@ export default function ContentHub(props: DraftsProps) {
   const [wish, setWish] = useState<DraftWish>(everyDraft)
   const [chosenPage, setPage] = useState(1)
   const search = useDeferredValue(wish.search)
+  const list = useRef<HTMLUListElement>(null)
 
   const trashed = drafts.filter(({ trashedAt }) => trashedAt)
   const active = drafts.filter(({ trashedAt }) => !trashedAt)
@@ -39,6 +41,12 @@ export default function ContentHub(props: DraftsProps) {
   const pages = Math.max(1, Math.ceil(found.length / CARDS_PER_PAGE))
   const page = Math.min(chosenPage, pages)
   const shown = found.slice((page - 1) * CARDS_PER_PAGE, page * CARDS_PER_PAGE)
+
+  const trash: typeof onTrash = (draft, trashed) => keepPlace(list.current, draft.id, onTrash(draft, trashed))
+  const turnTo = (next: number) => {
+    setPage(next)
+    window.scrollTo({ top: 0 })
+  }
 
   /** Whatever changes the list starts it at its first page. */
   const fromStart =
@@ -76,13 +84,13 @@ export default function ContentHub(props: DraftsProps) {
         {view === 'active' && active.length > 0 && <DraftTools wish={wish} onChange={fromStart(setWish)} />}
       </div>
       {shown.length > 0 && (
-        <ul className="draft-grid">
+        <ul ref={list} className="draft-grid">
           {shown.map((draft) => (
-            <li key={draft.id}>
+            <li key={draft.id} id={draft.id}>
               <DraftCard
                 draft={draft}
                 onDraft={onDraft}
-                onTrash={onTrash}
+                onTrash={trash}
                 onPurge={onPurge}
                 pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
                 status={activity?.draftStatus(draft.id)}
@@ -115,7 +123,7 @@ export default function ContentHub(props: DraftsProps) {
           action={create}
         />
       )}
-      {pages > 1 && <Pager page={page} pages={pages} onChange={setPage} />}
+      {pages > 1 && <Pager page={page} pages={pages} onChange={turnTo} />}
     </>
   )
 }

@@ -71,6 +71,7 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
           <MenuButton
             label={t('Weitere Entwurfsaktionen')}
             title={t('Weitere Entwurfsaktionen')}
+            buttonProps={{ 'aria-label': `${t('Weitere Entwurfsaktionen')}: ${title}` }}
             className="icon-button icon-button-compact on-picture"
             items={[
               {
@@ -117,11 +118,22 @@ function TrashedActions({
   const [asksToDelete, setAsksToDelete] = useState(false)
   return (
     <div className="draft-card-actions">
-      <Button size="compact" disabled={pendingTrash} onClick={() => void onTrash(draft, false)}>
+      <Button
+        size="compact"
+        disabled={pendingTrash}
+        aria-label={`${t('Wiederherstellen')}: ${title}`}
+        onClick={() => void onTrash(draft, false)}
+      >
         {t(pendingTrash ? 'Wird bearbeitet …' : 'Wiederherstellen')}
       </Button>
       {onPurge && (
-        <Button size="compact" look="danger" disabled={pendingTrash} onClick={() => setAsksToDelete(true)}>
+        <Button
+          size="compact"
+          look="danger"
+          disabled={pendingTrash}
+          aria-label={`${t('Endgültig löschen')}: ${title}`}
+          onClick={() => setAsksToDelete(true)}
+        >
           {t('Endgültig löschen')}
         </Button>
       )}

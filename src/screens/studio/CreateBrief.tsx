@@ -15,6 +15,7 @@ export function CreateBrief({
   setSlides,
   setSlideIndex,
   setStep,
+  onResources,
 }: StudioEditorProps) {
   const { t } = useLocale()
   const begin = () => {
@@ -42,9 +43,14 @@ export function CreateBrief({
         autoFocus
         onChange={setTopic}
       />
-      <Button look="primary" size="main" type="submit" disabled={!topic.trim()}>
-        {t('Slideshow ohne KI erstellen')}
-      </Button>
+      <div className="studio-brief-actions">
+        <Button look="primary" size="main" type="submit" disabled={!topic.trim()}>
+          {t('Slideshow ohne KI erstellen')}
+        </Button>
+        <Button look="plain" size="main" onClick={onResources}>
+          {t('Mit einer Vorlage starten …')}
+        </Button>
+      </div>
     </form>
   )
 }
