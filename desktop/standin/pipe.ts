@@ -1,9 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { findBrowser } from '../../scripts/find-browser.ts'
 
 export type Params = Record<string, unknown>
 type Listener = (method: string, params: Params) => void
+
+/** Chromium refuses to start with its sandbox as root, and in containers that let nobody else make one. */
+const hasSandbox =
+  process.platform !== 'linux' ||
+  (process.getuid?.() !== 0 && spawnSync('unshare', ['--user', 'true']).status === 0)
 
 interface Pending {
   resolve(result: Params): void
@@ -35,8 +40,7 @@ export class DevtoolsPipe {
       '--disable-sync',
       '--password-store=basic',
       '--use-mock-keychain',
-      // Chromium refuses to start as root with its sandbox.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+      ...(hasSandbox ? [] : ['--no-sandbox', '--test-type']),
       ...switches,
       'about:blank',
     ]
