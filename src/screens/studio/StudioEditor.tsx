@@ -1,6 +1,6 @@
 import './StudioEditor.css'
 import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Redo2, Trash, Undo2 } from 'lucide'
-import { type ChangeEvent, type ReactNode, useRef } from 'react'
+import { type ChangeEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
@@ -37,6 +37,7 @@ function SlidesEditor(props: StudioEditorProps) {
   const { t } = useLocale()
   const { slides, onLibrary, exporting, exportSlides, languageNotice } = props
   const { undo, redo, canUndo, canRedo } = useUndo(props)
+  const heading = useRef<HTMLTextAreaElement>(null)
   return (
     <div className="studio">
       <StudioHead title={draftDisplayTitle({ title: props.draftTitle, slides })} onBack={onLibrary}>
@@ -64,12 +65,12 @@ function SlidesEditor(props: StudioEditorProps) {
         </Button>
       </StudioHead>
       <div className="studio-body">
-        <Filmstrip {...props} />
+        <Filmstrip {...props} onAdded={() => requestAnimationFrame(() => heading.current?.focus())} />
         <div className="studio-stage">
           {languageNotice}
           <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} />
         </div>
-        <SlideFields {...props} />
+        <SlideFields {...props} heading={heading} />
       </div>
     </div>
   )
@@ -128,13 +129,18 @@ function Preview({ slides, theme, studioImage, brand, slideIndex, maxWidth }: Pr
   return <DraftArtwork draft={draft} slideIndex={slideIndex} maxWidth={maxWidth} />
 }
 
-function Filmstrip(props: StudioEditorProps) {
+function Filmstrip(props: StudioEditorProps & { onAdded: () => void }) {
   const { t } = useLocale()
   const { slides, slideIndex, setSlideIndex, setSlides } = props
   const addSlide = () => {
     setSlides(insertManualSlide(slides, slideIndex, slides[slideIndex]))
     setSlideIndex(slideIndex + 1)
+    props.onAdded()
   }
+  const list = useRef<HTMLOListElement>(null)
+  useEffect(() => {
+    list.current?.children[slideIndex]?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [slideIndex])
   return (
     <nav className="studio-film" aria-label={t('Slides')}>
       <div className="studio-film-head">
@@ -147,9 +153,12 @@ function Filmstrip(props: StudioEditorProps) {
           onClick={addSlide}
         />
       </div>
-      <ol>
+      <ol ref={list}>
         {slides.map((_, index) => (
           <li key={index}>
+            <span className="studio-film-number" aria-hidden="true">
+              {index + 1}
+            </span>
             <button
               type="button"
               className="studio-thumb"
@@ -165,7 +174,7 @@ function Filmstrip(props: StudioEditorProps) {
   )
 }
 
-function SlideFields(props: StudioEditorProps) {
+function SlideFields(props: StudioEditorProps & { heading: RefObject<HTMLTextAreaElement | null> }) {
   const { t } = useLocale()
   const { slides, setSlides, slideIndex, setSlideIndex, caption, setCaption, uploadImage, notify } = props
   const chooser = useRef<HTMLInputElement>(null)
@@ -196,6 +205,7 @@ function SlideFields(props: StudioEditorProps) {
       {/* Each slide has fields of its own: what they remember of typing must not reach another slide. */}
       <TextArea
         key={`title-${slideIndex}-${slides.length}`}
+        ref={props.heading}
         data-slide-text=""
         label={t('Überschrift')}
         value={plainText(slide.title)}
