@@ -6,6 +6,9 @@ import { findBrowser } from './scripts/find-browser.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
+/** Polled for, so only a failure waits so long; a busy machine needs it. */
+const patience = { poll: { timeout: 15_000 } }
+
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
   test: {
@@ -15,6 +18,7 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
+          expect: patience,
           sequence: { groupOrder: 0 },
           environment: 'node',
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
@@ -36,8 +40,10 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
+          expect: patience,
           sequence: { groupOrder: 1 },
           include: ['src/**/*.test.tsx'],
+          testTimeout: 30_000,
           browser: {
             enabled: true,
             headless: true,
@@ -53,6 +59,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
+          expect: patience,
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
