@@ -28,7 +28,12 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
           median(starts.map(({ ms }) => ms)),
           1000,
         ),
-        atMost('scripts before the first page shows, compressed', 'KB', starts[0]!.scriptKb, 220),
+        atMost(
+          'scripts before the first page shows, compressed',
+          'KB',
+          median(starts.map(({ scriptKb }) => scriptKb)),
+          220,
+        ),
         atMost('change of page until it shows', 'ms', Math.max(...changes), 100),
         atMost('longest frame while scrolling 500 slideshows', 'ms', median(frames), 32),
       ]

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
+import { afterPaint } from '../../kit/after-paint.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 
@@ -10,16 +11,19 @@ export function useAssistantTools(app: AppController): void {
     if (!loaded) return
     let leave = () => {}
     let ended = false
-    import('./assistant-tools.ts').then(
-      ({ createAssistantTools }) => {
-        if (!ended) leave = registerAgentSurface('app', createAssistantTools(app))
-      },
-      () => {
-        // The assistant then only talks.
-      },
-    )
+    const callOff = afterPaint(() => {
+      import('./assistant-tools.ts').then(
+        ({ createAssistantTools }) => {
+          if (!ended) leave = registerAgentSurface('app', createAssistantTools(app))
+        },
+        () => {
+          // The assistant then only talks.
+        },
+      )
+    })
     return () => {
       ended = true
+      callOff()
       leave()
     }
   }, [app, loaded])

@@ -3,6 +3,7 @@ import { type ComponentProps, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftGrid } from '../../features/drafts/DraftGrid.tsx'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
+import { afterPaint } from '../../kit/after-paint.ts'
 import { StartField } from './StartField.tsx'
 
 const SHOWN_DRAFTS = 4
@@ -63,15 +64,17 @@ function StarterTemplates(props: ComponentProps<Gallery>) {
   const [Loaded, setLoaded] = useState(() => loadedGallery)
   useEffect(() => {
     if (loadedGallery) return
-    import('../../features/starter/StarterTemplateGrid.tsx').then(
-      ({ StarterTemplateGrid }) => {
-        loadedGallery = StarterTemplateGrid
-        setLoaded(() => StarterTemplateGrid)
-      },
-      () => {
-        // The rest of the page works without it; the next visit tries again.
-      },
-    )
+    return afterPaint(() => {
+      import('../../features/starter/StarterTemplateGrid.tsx').then(
+        ({ StarterTemplateGrid }) => {
+          loadedGallery = StarterTemplateGrid
+          setLoaded(() => StarterTemplateGrid)
+        },
+        () => {
+          // The rest of the page works without it; the next visit tries again.
+        },
+      )
+    })
   }, [])
   return Loaded && <Loaded {...props} />
 }
