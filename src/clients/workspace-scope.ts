@@ -15,7 +15,7 @@ export interface WorkspaceChange {
 export const WORKSPACE_CHANGED = 'dividaro:workspace-changed'
 
 const SERVICE_ORIGIN = 'http://127.0.0.1:4318'
-const UNREACHABLE = 'Radarez auf deinem Mac ist gerade nicht erreichbar'
+export const UNREACHABLE = 'Radarez auf deinem Mac ist gerade nicht erreichbar'
 const VIEW_KEY = 'dividaro:workspace-view'
 
 let active: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }

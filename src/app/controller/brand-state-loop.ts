@@ -1,5 +1,6 @@
 import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
 import { terminal } from '../../clients/local-jobs.ts'
+import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import type { AppController } from './app-types.ts'
 
 const REREAD_MS = 15_000
@@ -37,6 +38,8 @@ export function followBrandState(app: AppController): () => void {
       await app.commands.refresh(AbortSignal.any([ended.signal, timeout]))
       if (!loadedOnce) app.update({ error: '', ready: true })
       loadedOnce = true
+      // It has just answered.
+      if (app.get().error === UNREACHABLE) app.commands.clearError()
     } catch (error) {
       if (ended.signal.aborted) return
       if (!loadedOnce) {

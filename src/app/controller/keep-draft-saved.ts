@@ -1,3 +1,4 @@
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import type { AppController } from './app-types.ts'
 import { rememberView } from './navigation-commands.ts'
@@ -37,6 +38,10 @@ export function keepDraftSaved(app: AppController): () => void {
 
   follow()
   const unsubscribe = app.subscribe(follow)
+  // The service greets everyone when it is back.
+  const endChanges = subscribeChanges((frame) => {
+    if (frame === 'hello' && autosaver.state.failed) saveNow()
+  })
   const listeners: [EventTarget, string, () => void][] = [
     [window, 'pagehide', leavePage],
     [window, 'blur', saveNow],
@@ -47,6 +52,7 @@ export function keepDraftSaved(app: AppController): () => void {
   for (const [target, event, listener] of listeners) target.addEventListener(event, listener)
   return () => {
     unsubscribe()
+    endChanges()
     for (const [target, event, listener] of listeners) target.removeEventListener(event, listener)
     autosaver.update({ enabled: false })
   }

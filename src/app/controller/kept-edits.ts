@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { type DraftPayload, isOutdated, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -38,9 +39,14 @@ export function saveKeptEdits(app: AppController): () => void {
   const saveNow = () => void save()
   const timer = setInterval(saveNow, RETRY_MS)
   window.addEventListener('online', saveNow)
+  // The service greets everyone when it is back.
+  const endChanges = subscribeChanges((frame) => {
+    if (frame === 'hello') saveNow()
+  })
   saveNow()
   return () => {
     clearInterval(timer)
     window.removeEventListener('online', saveNow)
+    endChanges()
   }
 }
