@@ -16,19 +16,26 @@ afterEach(() => {
 
 const toast = (text: string) => page.getByText(text, { exact: true })
 
+/** React hears of the pointer a moment after it has moved. */
+const clockStands = (stands: boolean) =>
+  expect.poll(() => document.querySelector('.toast-paused') !== null).toBe(stands)
+
 test('a toast goes when its time is over, and pointing at it stops the clock', async () => {
   await render(<ToastHost />)
   const gone = vi.fn()
-  showToast({ id: 'a', message: 'Saved', duration: 5000, onDismiss: gone })
+  // Long, since every look at the page moves the clock a little.
+  showToast({ id: 'a', message: 'Saved', duration: 50_000, onDismiss: gone })
   await expect.element(toast('Saved')).toBeVisible()
-  await vi.advanceTimersByTimeAsync(2000)
+  await vi.advanceTimersByTimeAsync(20_000)
   await userEvent.hover(toast('Saved'))
-  await vi.advanceTimersByTimeAsync(10_000)
+  await clockStands(true)
+  await vi.advanceTimersByTimeAsync(100_000)
   await expect.element(toast('Saved')).toBeVisible()
   await userEvent.unhover(toast('Saved'))
-  await vi.advanceTimersByTimeAsync(2500)
+  await clockStands(false)
+  await vi.advanceTimersByTimeAsync(20_000)
   expect(gone).not.toHaveBeenCalled()
-  await vi.advanceTimersByTimeAsync(600)
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(gone).toHaveBeenCalledExactlyOnceWith('timeout')
   await expect.element(toast('Saved')).not.toBeInTheDocument()
 })
