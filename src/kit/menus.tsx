@@ -39,6 +39,7 @@ export function MenuList({
   side?: Side
   align?: Align
   className?: string
+  /** In pixels, at the usual text size. */
   width?: number
   initial?: MenuStart
   testId?: string
@@ -53,7 +54,8 @@ export function MenuList({
       anchor={anchor}
       side={side}
       align={align}
-      width={width}
+      // Grows with the text.
+      width={width && `${width / 16}rem`}
       role="none"
       className={className ? `ds3-menu ${className}` : 'ds3-menu'}
       autoFocus={false}
