@@ -21,8 +21,8 @@ import { Onboarding } from '../tour/Onboarding.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { StudioPage } from './StudioPage.tsx'
+import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
-import { useStudioView } from './use-studio-view.ts'
 
 const AppDialogs = lazy(() => import('../dialogs/AppDialogs.tsx'))
 

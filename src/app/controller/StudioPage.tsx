@@ -9,8 +9,8 @@ import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { createDraftSetters } from './draft-setters.ts'
 import { hasUnsavedEdits } from './open-draft.ts'
+import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
-import { useStudioView } from './use-studio-view.ts'
 
 const NO_ASSETS: JsonRecord[] = []
 

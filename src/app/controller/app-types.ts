@@ -181,6 +181,7 @@ export type AppCommands = MessageCommands &
   DraftCommands &
   TrashCommands &
   CreationCommands &
+  StoryboardCommands &
   TextCommands &
   ResearchCommands &
   ExportCommands
@@ -252,14 +253,17 @@ export interface CreationCommands {
   /** Opens the brief of a new slideshow, with an idea when there is one. */
   createPost(idea?: string): Promise<void>
   startAdaptation: StartAdaptation
+  startCreation(input?: JsonRecord): Promise<void>
+  retryCreation(): Promise<void>
+  openCreation(jobId: string): Promise<void>
+}
+
+export interface StoryboardCommands {
   startRemixBrief(source: ReferencePost, choice: RemixChoice): void
   openStoryboard(screen: StoryboardScreen): void
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
   leaveStoryboard(): void
   buildStoryboard(storyboard: PublicStoryboard): Promise<void>
-  startCreation(input?: JsonRecord): Promise<void>
-  retryCreation(): Promise<void>
-  openCreation(jobId: string): Promise<void>
 }
 
 export interface TextCommands {

@@ -9,6 +9,7 @@ import { createMessageCommands } from './message-commands.ts'
 import { createNavigationCommands } from './navigation-commands.ts'
 import { createResearchCommands } from './research-commands.ts'
 import { createSavingCommands } from './saving-commands.ts'
+import { createStoryboardCommands } from './storyboard-commands.ts'
 import { createTextCommands } from './text-commands.ts'
 import { createTrashCommands } from './trash-commands.ts'
 
@@ -24,6 +25,7 @@ export function createApp(workspace: ActiveWorkspace): AppController {
     createDraftCommands(app),
     createTrashCommands(app),
     createCreationCommands(app),
+    createStoryboardCommands(app),
     createTextCommands(app),
     createResearchCommands(app),
     createExportCommands(app),

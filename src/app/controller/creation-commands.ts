@@ -1,24 +1,20 @@
 import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
-import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { getCurrentLocale } from '../../locales/translate.ts'
-import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
-import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
-import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
-import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
-import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { creationInProgress } from '../navigation/navigation-model.ts'
 import { aiIsReady } from './ai-readiness.ts'
-import type { AppController, CreationCommands, CreationState, StoryboardScreen } from './app-types.ts'
-import { draftBrand } from './brand-facts.ts'
+import type { AppController, CreationCommands } from './app-types.ts'
 import { buildBody, creationBody, retryBody } from './creation-requests.ts'
 import { replaceEditor } from './draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from './open-draft.ts'
+import { planStoryboard } from './storyboard-commands.ts'
+import { showStudio } from './studio-view.ts'
 
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
 
@@ -26,11 +22,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
   const { commands, creationJob } = app
   /** For another try after the service refused to begin. */
   let lastStart: JsonRecord | null = null
-
-  function showStudio(change: Partial<CreationState>): void {
-    app.update(({ creation }) => ({ creation: { ...creation, ...change } }))
-    commands.changePage('studio', { keepEditor: true })
-  }
 
   async function openBrief(findIdea: () => string): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
@@ -45,7 +36,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       generateImages,
     })
     if (!isFollowing(app)) creationJob.clear()
-    showStudio({ studioView: 'editor', creating: false })
+    showStudio(app, { studioView: 'editor', creating: false })
   }
 
   async function startRemix(source: ReferencePost, request: JsonRecord, isRemix: boolean): Promise<void> {
@@ -58,7 +49,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     creationJob.clear()
     const { editor } = app.get().draft
     changeDraft(app, editor, { step: 'design' })
-    showStudio({ studioView: 'progress', creating: true, remix: isRemix, source, editor })
+    showStudio(app, { studioView: 'progress', creating: true, remix: isRemix, source, editor })
     lastStart = request
     await creationJob.start(request)
   }
@@ -78,11 +69,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
     }
   }
 
-  function openStoryboard(storyboard: StoryboardScreen): void {
-    commands.closeDialog()
-    showStudio({ storyboard, studioView: 'storyboard' })
-  }
-
   async function startCreation(input: JsonRecord = {}): Promise<void> {
     const { draft } = app.get()
     const isBuild = Boolean(input.storyboardId)
@@ -100,7 +86,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     creationJob.clear()
     // The brief stays filled in, for the way back from a creation that was refused.
     const editor = replaceEditor(app, null, { ...briefFields(draft), step: 'design' })
-    showStudio({ studioView: 'progress', creating: true, remix: false, source: null, editor })
+    showStudio(app, { studioView: 'progress', creating: true, remix: false, source: null, editor })
     lastStart = first
     await creationJob.start(first)
     await queueVariants(app, rest)
@@ -108,7 +94,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
   return {
     startAdaptation,
-    openStoryboard,
     startCreation,
 
     async createPost(idea) {
@@ -116,68 +101,9 @@ export function createCreationCommands(app: AppController): CreationCommands {
       // The way back to a brief that was begun, from wherever the user went meanwhile.
       if (!idea && isBriefStarted(draft)) {
         changeDraft(app, draft.editor, { step: 'brief' })
-        return showStudio({ studioView: 'editor', creating: false })
+        return showStudio(app, { studioView: 'editor', creating: false })
       }
       await openBrief(() => idea || takeKeptIdea())
-    },
-
-    startRemixBrief(source, { remix = {}, imageDirection = '' }) {
-      const brand = draftBrand(app.get())
-      const slides = Array.isArray(source.slides) ? source.slides.length : 0
-      openStoryboard({
-        kind: 'remix',
-        record: null,
-        brief: storyboardBrief({
-          kind: 'remix',
-          topic: remix.highlight,
-          slideCount: previewSlideCount(source) || slides,
-          brand,
-          source,
-          language: remix.language || brand.language,
-        }),
-        options: { ...remix, imageDirection },
-        source: withPreview(source),
-      })
-    },
-
-    async resumeStoryboard(storyboard) {
-      const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
-      openStoryboard({
-        kind: storyboard.kind,
-        record: storyboard,
-        brief: storyboard.brief,
-        options: storyboard.options ?? {},
-        source: source && withPreview(source),
-      })
-    },
-
-    leaveStoryboard() {
-      const wasRemix = app.get().creation.storyboard?.kind === 'remix'
-      app.update(({ creation }) => ({ creation: { ...creation, storyboard: null, studioView: 'editor' } }))
-      if (wasRemix) commands.returnToList()
-    },
-
-    async buildStoryboard(storyboard) {
-      const { storyboard: screen } = app.get().creation
-      if (!screen) return
-      const options = storyboard.options ?? screen.options
-      const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
-      if (storyboard.kind === 'create') {
-        close()
-        const { topic: idea, language } = storyboard.brief
-        const slideCount = storyboard.slides.length
-        return startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
-      }
-      const source = screen.source ?? (await storyboardSource(app, storyboard))
-      if (!source) {
-        return commands.fail(new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.'))
-      }
-      close()
-      const { imageDirection, ...remix } = options
-      await startAdaptation(source, '', {
-        imageDirection: String(imageDirection ?? ''),
-        remix: { ...remix, storyboardId: storyboard.id },
-      })
     },
 
     async retryCreation() {
@@ -187,7 +113,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
         return
       }
       if (job.creationKind === 'idea' || (!job.sourceId && job.idea)) {
-        showStudio({ studioView: 'progress', creating: true, source: null })
+        showStudio(app, { studioView: 'progress', creating: true, source: null })
         await creationJob.start(retryBody(app.get(), job))
         return
       }
@@ -218,7 +144,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
           return commands.fail(error)
         }
       }
-      showStudio({ studioView: 'progress' })
+      showStudio(app, { studioView: 'progress' })
     },
   }
 }
@@ -235,21 +161,6 @@ function remixAgain(made: unknown): JsonRecord | null {
   return { mode, variants, keepHook, highlight, uiLanguage: getCurrentLocale() }
 }
 
-/** Pictures are made only after their plan was approved. */
-function planStoryboard(app: AppController): void {
-  const state = app.get()
-  const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle } = state.draft
-  const brand = draftBrand(state)
-  const language = runLanguage || brand.language
-  app.commands.openStoryboard({
-    kind: 'create',
-    record: null,
-    brief: storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language }),
-    options: { format: normalizeCreatorFormat(format), creatorOptions, ...(hookStyle && { hookStyle }) },
-    source: null,
-  })
-}
-
 /** Further variants wait in the service's queue; nobody follows them here. */
 async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<void> {
   let count = 0
@@ -262,18 +173,4 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
     }
   }
   if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
-}
-
-async function storyboardSource(
-  app: AppController,
-  { brief }: PublicStoryboard,
-): Promise<ReferencePost | null> {
-  const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
-  const known = posts.find(({ id }) => String(id) === String(brief.sourceId))
-  // The state lists captured posts only where they are shown.
-  return known ?? ((await readPost(brief.sourceId).catch(() => null)) as ReferencePost | null)
-}
-
-function withPreview(source: ReferencePost): ReferencePost {
-  return { ...source, preview: slidePreviews(source)[0]?.url ?? '' }
 }

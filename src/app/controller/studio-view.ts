@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { studioScreen } from '../navigation/navigation-model.ts'
 import { useAppState } from './app-store.ts'
-import type { AppController } from './app-types.ts'
+import type { AppController, CreationState } from './app-types.ts'
 
 /** What the page "studio" shows. Only the editor brings a header of its own. */
 export function useStudioView(app: AppController): 'editor' | 'creation' | 'storyboard' {
@@ -9,4 +9,10 @@ export function useStudioView(app: AppController): 'editor' | 'creation' | 'stor
   const { job, error } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   if (creation.studioView === 'storyboard' && creation.storyboard) return 'storyboard'
   return studioScreen({ ...creation, job, error }) === 'editor' ? 'editor' : 'creation'
+}
+
+/** Turns to the studio, with what it shows there. */
+export function showStudio(app: AppController, change: Partial<CreationState>): void {
+  app.update(({ creation }) => ({ creation: { ...creation, ...change } }))
+  app.commands.changePage('studio', { keepEditor: true })
 }

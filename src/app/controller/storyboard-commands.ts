@@ -1,0 +1,111 @@
+import { readPost } from '../../clients/state-reader.ts'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
+import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
+import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+import { showStudio } from './studio-view.ts'
+
+export function createStoryboardCommands(app: AppController): StoryboardCommands {
+  const { commands } = app
+
+  function openStoryboard(storyboard: StoryboardScreen): void {
+    commands.closeDialog()
+    showStudio(app, { storyboard, studioView: 'storyboard' })
+  }
+
+  return {
+    openStoryboard,
+
+    startRemixBrief(source, { remix = {}, imageDirection = '' }) {
+      const brand = draftBrand(app.get())
+      const slides = Array.isArray(source.slides) ? source.slides.length : 0
+      openStoryboard({
+        kind: 'remix',
+        record: null,
+        brief: storyboardBrief({
+          kind: 'remix',
+          topic: remix.highlight,
+          slideCount: previewSlideCount(source) || slides,
+          brand,
+          source,
+          language: remix.language || brand.language,
+        }),
+        options: { ...remix, imageDirection },
+        source: withPreview(source),
+      })
+    },
+
+    async resumeStoryboard(storyboard) {
+      const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
+      openStoryboard({
+        kind: storyboard.kind,
+        record: storyboard,
+        brief: storyboard.brief,
+        options: storyboard.options ?? {},
+        source: source && withPreview(source),
+      })
+    },
+
+    leaveStoryboard() {
+      const wasRemix = app.get().creation.storyboard?.kind === 'remix'
+      app.update(({ creation }) => ({ creation: { ...creation, storyboard: null, studioView: 'editor' } }))
+      if (wasRemix) commands.returnToList()
+    },
+
+    async buildStoryboard(storyboard) {
+      const { storyboard: screen } = app.get().creation
+      if (!screen) return
+      const options = storyboard.options ?? screen.options
+      const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
+      if (storyboard.kind === 'create') {
+        close()
+        const { topic: idea, language } = storyboard.brief
+        const slideCount = storyboard.slides.length
+        return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
+      }
+      const source = screen.source ?? (await storyboardSource(app, storyboard))
+      if (!source) {
+        return commands.fail(new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.'))
+      }
+      close()
+      const { imageDirection, ...remix } = options
+      await commands.startAdaptation(source, '', {
+        imageDirection: String(imageDirection ?? ''),
+        remix: { ...remix, storyboardId: storyboard.id },
+      })
+    },
+  }
+}
+
+/** Pictures are made only after their plan was approved. */
+export function planStoryboard(app: AppController): void {
+  const state = app.get()
+  const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle } = state.draft
+  const brand = draftBrand(state)
+  const language = runLanguage || brand.language
+  app.commands.openStoryboard({
+    kind: 'create',
+    record: null,
+    brief: storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language }),
+    options: { format: normalizeCreatorFormat(format), creatorOptions, ...(hookStyle && { hookStyle }) },
+    source: null,
+  })
+}
+
+async function storyboardSource(
+  app: AppController,
+  { brief }: PublicStoryboard,
+): Promise<ReferencePost | null> {
+  const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
+  const known = posts.find(({ id }) => String(id) === String(brief.sourceId))
+  // The state lists captured posts only where they are shown.
+  return known ?? ((await readPost(brief.sourceId).catch(() => null)) as ReferencePost | null)
+}
+
+function withPreview(source: ReferencePost): ReferencePost {
+  return { ...source, preview: slidePreviews(source)[0]?.url ?? '' }
+}
