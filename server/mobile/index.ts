@@ -1,7 +1,8 @@
 import { startLocale } from '../core/reply.ts'
 import type { ServiceCore } from '../core/service-core.ts'
+import { archiveOldMobileCommands } from './command-queue.ts'
 import { createMobileAccess, type MobileAccess } from './mobile-access.ts'
-import { archiveOldMobileCommands, type MobileCommandsOptions } from './mobile-commands.ts'
+import type { MobileCommandsOptions } from './mobile-commands.ts'
 
 interface MobileOptions extends Pick<MobileCommandsOptions, 'workspaceFor' | 'prepareAndQueue'> {
   core: ServiceCore

@@ -7,12 +7,8 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
-import {
-  archiveOldMobileCommands,
-  createMobileCommands,
-  type MobileCommands,
-  type PrepareAndQueue,
-} from './mobile-commands.ts'
+import { archiveOldMobileCommands } from './command-queue.ts'
+import { createMobileCommands, type MobileCommands, type PrepareAndQueue } from './mobile-commands.ts'
 import type { PhoneSession } from './phone-sessions.ts'
 
 let folder: string

@@ -6,42 +6,20 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
 import { secretMatches } from '../core/callers.ts'
-import type { CoreStore, DocumentStore } from '../core/document-store.ts'
+import type { DocumentStore } from '../core/document-store.ts'
 import { body } from '../core/reply.ts'
+import { createCommandQueue, type MobileCommand } from './command-queue.ts'
 import { checkRelease, goesToYoutubeAlone, publicationNames, readCommand } from './command-requests.ts'
 import { digest, type PhoneSession } from './phone-sessions.ts'
 
 // A phone has no desktop program of its own. What it would ask of one waits here until the computer takes it,
 // each command once. A command without a reported result has failed and is never run again by itself.
 
-export const COMMAND_TTL_MS = 120_000
-export const HEARTBEAT_TTL_MS = 35_000
+const COMMAND_TTL_MS = 120_000
+const HEARTBEAT_TTL_MS = 35_000
 const preparationMs = 600_000
 const leaseMs = 600_000
-const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
 const openPerSession = 10
-
-const openStatuses = ['preparing', 'queued', 'running']
-
-type MobileCommand = {
-  id: string
-  requestId: string
-  sessionHash: string
-  workspaceId: string
-  method: string
-  payload: JsonRecord
-  payloadHash: string
-  status: 'preparing' | 'queued' | 'running' | 'completed' | 'failed' | 'cancelled'
-  createdAt: number
-  expiresAt: number
-  claimedAt?: number
-  leaseToken?: string
-  prepared?: JsonRecord
-  acceptedResult?: JsonRecord
-  result?: unknown
-  error?: string
-  completedAt?: number
-}
 
 /** What became of a publication that a phone started. */
 export type PreparedCommand =
@@ -85,36 +63,10 @@ export function createMobileCommands({
   canPublish,
   prepareAndQueue,
 }: MobileCommandsOptions & { clock: () => number }): MobileCommands {
+  const queue = createCommandQueue(store, clock)
   let heartbeat: { at: number; instanceId: string } | null = null
 
   const isDesktopConnected = () => heartbeat !== null && clock() - heartbeat.at <= HEARTBEAT_TTL_MS
-  const save = (command: MobileCommand) => store.put('mobile-command', command)
-  const openCommands = () =>
-    store.cachedList<MobileCommand>('mobile-command').filter(({ status }) => openStatuses.includes(status))
-  const findCommand = (id: string) =>
-    store.get<MobileCommand>('mobile-command', id) ?? store.get<MobileCommand>('mobile-command-archive', id)
-
-  function failOpen(errorOf: (command: MobileCommand) => string | null): void {
-    store.transaction(
-      () => {
-        for (const command of openCommands()) {
-          const error = errorOf(command)
-          if (error) save({ ...command, status: 'failed', error, completedAt: clock() })
-        }
-      },
-      { durable: true },
-    )
-  }
-
-  function expireCommands(): void {
-    if (!openCommands().some((command) => command.expiresAt <= clock())) return
-    failOpen(({ status, expiresAt }) => {
-      if (expiresAt > clock()) return null
-      return status === 'running'
-        ? 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
-        : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
-    })
-  }
 
   async function create(request: IncomingMessage, session: PhoneSession, publishes: boolean): Promise<Reply> {
     const limit = publishes ? PUBLICATION_MAX_BODY_BYTES : 65_536
@@ -139,7 +91,7 @@ export function createMobileCommands({
     if (!(publishes && goesToYoutubeAlone(payload)) && !isDesktopConnected()) {
       throw new AppError('Öffne Radarez auf deinem Mac, um den Auftrag zu starten.', { status: 503 })
     }
-    if (openCommands().filter(({ sessionHash }) => sessionHash === session.hash).length >= openPerSession) {
+    if (queue.open().filter(({ sessionHash }) => sessionHash === session.hash).length >= openPerSession) {
       throw new AppError('Bitte warte, bis die laufenden Aufträge übernommen wurden.', { status: 429 })
     }
 
@@ -158,7 +110,7 @@ export function createMobileCommands({
     // Reserved before the long preparation: a phone that loses its connection finds the command again.
     store.transaction(
       () => {
-        save(command)
+        queue.save(command)
         store.put('mobile-command-request', { id: key, commandId: command.id, requestHash: payloadHash })
       },
       { durable: true },
@@ -180,7 +132,7 @@ export function createMobileCommands({
     if (earlier.requestHash !== payloadHash) {
       throw new AppError('Diese requestId gehört bereits zu einem anderen Auftrag.', { status: 409 })
     }
-    const command = findCommand(earlier.commandId)
+    const command = queue.find(earlier.commandId)
     const { id = earlier.commandId, status = 'failed', acceptedResult } = command ?? {}
     return { status: 200, value: { id, status, ...accepted(status, acceptedResult) } }
   }
@@ -199,14 +151,14 @@ export function createMobileCommands({
         status: 500,
       })
     }
-    const reserved = store.get<MobileCommand>('mobile-command', command.id)
+    const reserved = queue.active(command.id)
     if (reserved?.status !== 'preparing') {
       throw new AppError(
         'Die Handy-Verbindung wurde während der Vorbereitung getrennt. Prüfe den gespeicherten Auftrag auf dem Mac.',
       )
     }
     const expiresAt = clock() + COMMAND_TTL_MS
-    const stored = save(
+    const stored = queue.save(
       'immediateResult' in outcome
         ? {
             ...reserved,
@@ -223,13 +175,13 @@ export function createMobileCommands({
 
   /** Somebody may have ended the command meanwhile; their reason stands. */
   function endPreparation(id: string, error: string): void {
-    const command = store.get<MobileCommand>('mobile-command', id)
+    const command = queue.active(id)
     if (command?.status !== 'preparing') return
-    save({ ...command, status: 'failed', error: clipText(error, 500), completedAt: clock() })
+    queue.save({ ...command, status: 'failed', error: clipText(error, 500), completedAt: clock() })
   }
 
   function report(id: string, session: PhoneSession): Reply {
-    const command = findCommand(id)
+    const command = queue.find(id)
     if (command?.sessionHash !== session.hash) throw new AppError('Auftrag nicht gefunden.', { status: 404 })
     const { status, acceptedResult, result, error } = command
     return {
@@ -245,32 +197,33 @@ export function createMobileCommands({
   }
 
   function claim(instanceId: string, isEnabled: boolean): JsonRecord | null {
-    expireCommands()
+    queue.expire()
     if (!isEnabled || !isDesktopConnected() || heartbeat?.instanceId !== instanceId) return null
-    const next = openCommands()
+    const next = queue
+      .open()
       .filter(({ status }) => status === 'queued')
       .sort((a, b) => a.createdAt - b.createdAt)[0]
     if (!next) return null
     const leaseToken = randomBytes(24).toString('base64url')
     const now = clock()
-    save({ ...next, status: 'running', claimedAt: now, expiresAt: now + leaseMs, leaseToken })
+    queue.save({ ...next, status: 'running', claimedAt: now, expiresAt: now + leaseMs, leaseToken })
     return { id: next.id, method: next.method, payload: next.payload, leaseToken }
   }
 
   function takeResult(id: string, input: JsonRecord): void {
-    const command = findCommand(id)
+    const command = queue.find(id)
     if (!command?.leaseToken || !secretMatches(input.leaseToken, command.leaseToken)) {
       throw new AppError('Die Auftragszuordnung stimmt nicht.', { status: 409 })
     }
     if (command.status !== 'running') return
     const completedAt = clock()
     if (input.error !== undefined && input.error !== null) {
-      save({ ...command, status: 'failed', error: clipText(textForm(input.error), 500), completedAt })
+      queue.save({ ...command, status: 'failed', error: clipText(textForm(input.error), 500), completedAt })
       return
     }
     const reported = recordOf(input.result)
     const result = command.prepared ? { ...command.prepared, ...reported } : input.result
-    save({ ...command, status: 'completed', result, completedAt })
+    queue.save({ ...command, status: 'completed', result, completedAt })
   }
 
   return {
@@ -278,14 +231,14 @@ export function createMobileCommands({
 
     disconnect() {
       heartbeat = null
-      failOpen(
+      queue.failOpen(
         () =>
           'Die Handy-Verbindung wurde getrennt. Bereits gestartete Vorgänge bleiben auf dem Mac sichtbar.',
       )
     },
 
     async answerPhone(request, path, session) {
-      expireCommands()
+      queue.expire()
       const publishes = path === '/api/mobile-publications'
       if ((publishes || path === '/api/mobile-commands') && request.method === 'POST') {
         return create(request, session, publishes)
@@ -313,25 +266,4 @@ export function createMobileCommands({
 
 function accepted(status: string, acceptedResult: JsonRecord | undefined): JsonRecord {
   return acceptedResult && status !== 'failed' ? { accepted: acceptedResult } : {}
-}
-
-/** Moves what ended long ago out of the way; phones still find it. Returns how many were moved. */
-export function archiveOldMobileCommands(store: CoreStore, now: number): number {
-  const old = store.list<MobileCommand>('mobile-command').filter(({ status, completedAt, createdAt }) => {
-    return ['completed', 'failed'].includes(status) && now - (completedAt ?? createdAt) > archiveAfterMs
-  })
-  const movable = old.filter(({ id }) => !store.get('mobile-command-archive', id))
-  if (movable.length === 0) return 0
-  store.transaction(
-    () => {
-      for (const command of movable) {
-        store.putRow('mobile-command-archive', command)
-        store.removeRow('mobile-command', command.id)
-      }
-    },
-    { durable: true },
-  )
-  store.noteWrite('mobile-command', null)
-  store.noteWrite('mobile-command-archive', null)
-  return movable.length
 }

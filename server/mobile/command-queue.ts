@@ -1,0 +1,98 @@
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { CoreStore, DocumentStore } from '../core/document-store.ts'
+
+const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
+const openStatuses = ['preparing', 'queued', 'running']
+
+export type MobileCommand = {
+  id: string
+  requestId: string
+  sessionHash: string
+  workspaceId: string
+  method: string
+  payload: JsonRecord
+  payloadHash: string
+  status: 'preparing' | 'queued' | 'running' | 'completed' | 'failed' | 'cancelled'
+  createdAt: number
+  expiresAt: number
+  claimedAt?: number
+  leaseToken?: string
+  prepared?: JsonRecord
+  acceptedResult?: JsonRecord
+  result?: unknown
+  error?: string
+  completedAt?: number
+}
+
+export interface CommandQueue {
+  /** Those that have not ended. */
+  open(): MobileCommand[]
+  active(id: string): MobileCommand | null
+  /** Also in the archive. */
+  find(id: string): MobileCommand | null
+  save(command: MobileCommand): MobileCommand
+  /** Ends every open command for which there is an error. */
+  failOpen(errorOf: (command: MobileCommand) => string | null): void
+  /** Ends those whose time is over. */
+  expire(): void
+}
+
+/** The stored commands of all phones. */
+export function createCommandQueue(store: DocumentStore, clock: () => number): CommandQueue {
+  const save = (command: MobileCommand) => store.put('mobile-command', command)
+  const active = (id: string) => store.get<MobileCommand>('mobile-command', id)
+  const open = () =>
+    store.cachedList<MobileCommand>('mobile-command').filter(({ status }) => openStatuses.includes(status))
+
+  function failOpen(errorOf: (command: MobileCommand) => string | null): void {
+    store.transaction(
+      () => {
+        for (const command of open()) {
+          const error = errorOf(command)
+          if (error) save({ ...command, status: 'failed', error, completedAt: clock() })
+        }
+      },
+      { durable: true },
+    )
+  }
+
+  function expire(): void {
+    if (!open().some((command) => command.expiresAt <= clock())) return
+    failOpen(({ status, expiresAt }) => {
+      if (expiresAt > clock()) return null
+      return status === 'running'
+        ? 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
+        : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
+    })
+  }
+
+  return {
+    open,
+    active,
+    find: (id) => active(id) ?? store.get<MobileCommand>('mobile-command-archive', id),
+    save,
+    failOpen,
+    expire,
+  }
+}
+
+/** Moves what ended long ago out of the way; phones still find it. Returns how many were moved. */
+export function archiveOldMobileCommands(store: CoreStore, now: number): number {
+  const old = store.list<MobileCommand>('mobile-command').filter(({ status, completedAt, createdAt }) => {
+    return ['completed', 'failed'].includes(status) && now - (completedAt ?? createdAt) > archiveAfterMs
+  })
+  const movable = old.filter(({ id }) => !store.get('mobile-command-archive', id))
+  if (movable.length === 0) return 0
+  store.transaction(
+    () => {
+      for (const command of movable) {
+        store.putRow('mobile-command-archive', command)
+        store.removeRow('mobile-command', command.id)
+      }
+    },
+    { durable: true },
+  )
+  store.noteWrite('mobile-command', null)
+  store.noteWrite('mobile-command-archive', null)
+  return movable.length
+}
