@@ -68,7 +68,7 @@ function SlidesEditor(props: StudioEditorProps) {
         <Filmstrip {...props} onAdded={() => requestAnimationFrame(() => heading.current?.focus())} />
         <div className="studio-stage">
           {languageNotice}
-          <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} />
+          <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} eager />
         </div>
         <SlideFields {...props} heading={heading} />
       </div>
@@ -122,11 +122,13 @@ function SaveState({ autosave: { status, saveNow } }: { autosave: AutosaveContro
 type PreviewProps = Pick<StudioEditorProps, 'slides' | 'theme' | 'studioImage' | 'brand'> & {
   slideIndex: number
   maxWidth: number
+  /** Drawn before the others. */
+  eager?: boolean
 }
 
-function Preview({ slides, theme, studioImage, brand, slideIndex, maxWidth }: PreviewProps) {
+function Preview({ slides, theme, studioImage, brand, slideIndex, maxWidth, eager }: PreviewProps) {
   const draft = { slides, theme, image: studioImage, brand: brand.brand, language: brand.language }
-  return <DraftArtwork draft={draft} slideIndex={slideIndex} maxWidth={maxWidth} />
+  return <DraftArtwork draft={draft} slideIndex={slideIndex} maxWidth={maxWidth} eager={eager} />
 }
 
 function Filmstrip(props: StudioEditorProps & { onAdded: () => void }) {
