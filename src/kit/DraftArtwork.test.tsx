@@ -22,7 +22,9 @@ test('a preview is drawn at its width, again when its slide changes, and from me
   expect((page.getByRole('img').element() as HTMLCanvasElement).width).toBe(100)
 
   await rerender(<DraftArtwork draft={aDraft('Coffee second')} maxWidth={100} />)
-  expect(await vi.waitFor(() => picture('Slide 1: Coffee second'))).not.toBe(first)
+  // Never blank in between.
+  picture('Slide 1: Coffee second')
+  await vi.waitFor(() => expect(picture('Slide 1: Coffee second')).not.toBe(first))
 
   await rerender(<DraftArtwork draft={aDraft('Water first')} maxWidth={100} />)
   expect(picture('Slide 1: Water first')).toBe(first)

@@ -39,6 +39,8 @@ export const DraftArtwork = memo(function DraftArtwork({
   const wanted = eager || near
   const ready = settled.key === key && settled.ready
   const failed = !slide || (settled.key === key && !settled.ready)
+  // Until a changed slide is drawn, its last picture stays; otherwise it would blink with every typed letter.
+  const shown = settled.ready && !failed
 
   const show = (preview: Thumbnail) => {
     const element = canvas.current
@@ -83,9 +85,9 @@ export const DraftArtwork = memo(function DraftArtwork({
         ref={canvas}
         role="img"
         aria-label={t('Slide {n}: {title}', { n: index + 1, title })}
-        data-ready={ready || undefined}
+        data-shown={shown || undefined}
       />
-      {!ready && (failed || width > wordlessWidthPx) && (
+      {!shown && (failed || width > wordlessWidthPx) && (
         <span className="draft-artwork-note" role="status">
           <Icon icon={Image} size={18} />
           {failed && t('Vorschau nicht verfügbar')}
@@ -93,7 +95,7 @@ export const DraftArtwork = memo(function DraftArtwork({
           {!failed && t(wanted ? 'Vorschau wird geladen …' : 'Vorschau lädt, sobald sie sichtbar ist …')}
         </span>
       )}
-      {!ready && !failed && width <= wordlessWidthPx && (
+      {!shown && !failed && width <= wordlessWidthPx && (
         <span className="draft-artwork-wait">
           <Spinner size={14} label={t('Vorschau wird geladen …')} />
         </span>
