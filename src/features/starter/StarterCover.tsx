@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
-import { starterCover } from './starter-covers.ts'
+import { coverKey, drawnCover, starterCover } from './starter-covers.ts'
 
 /** The first slide of a starter template; until it is drawn, its photo with its words. */
 export function StarterCover({
@@ -16,8 +16,8 @@ export function StarterCover({
   brand: string
 }) {
   const [box, near] = useNearViewport<HTMLSpanElement>('240px')
-  const [drawn, setDrawn] = useState({ key: '', address: '' })
-  const key = [card.id, language, brand].join('|')
+  const key = coverKey({ id: card.id, language, brand })
+  const [drawn, setDrawn] = useState(() => ({ key, address: drawnCover(key) }))
 
   useEffect(() => {
     if (!near) return
@@ -33,7 +33,7 @@ export function StarterCover({
   return (
     <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
       {drawn.key === key && drawn.address ? (
-        <img src={drawn.address} alt="" draggable={false} />
+        <img src={drawn.address} alt="" decoding="sync" draggable={false} />
       ) : (
         <>
           {card.cover && <ThumbnailImage src={card.cover} />}

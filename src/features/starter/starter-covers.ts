@@ -14,17 +14,31 @@ export interface StarterCoverChoice {
 const SCALE = 0.4
 
 const covers = new Map<string, Promise<string>>()
+const addresses = new Map<string, string>()
 let latest: Promise<unknown> = Promise.resolve()
 
+export function coverKey({ id, language, brand }: StarterCoverChoice): string {
+  return [id, language, brand].join('|')
+}
+
+/** For a page that opens again: what is drawn already shows at once. */
+export function drawnCover(key: string): string {
+  return addresses.get(key) ?? ''
+}
+
 /** The address of a template's drawn first slide, drawn once; empty when that fails. */
-export function starterCover({ id, language, brand }: StarterCoverChoice): Promise<string> {
-  const key = [id, language, brand].join('|')
+export function starterCover(choice: StarterCoverChoice): Promise<string> {
+  const key = coverKey(choice)
   const known = covers.get(key)
   if (known) return known
   // One after the other, so that the slideshows on the same page get their turn.
   const cover = latest
-    .then(() => queueThumbnailRender(() => drawCover({ id, language, brand })))
+    .then(() => queueThumbnailRender(() => drawCover(choice)))
     .catch(() => '')
+    .then((address) => {
+      addresses.set(key, address)
+      return address
+    })
   latest = cover
   covers.set(key, cover)
   return cover

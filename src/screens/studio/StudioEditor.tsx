@@ -151,6 +151,7 @@ function Filmstrip(props: StudioEditorProps & { onAdded: () => void }) {
           size="compact"
           icon={Plus}
           label={t('Slide hinzufügen')}
+          tipSide="right"
           disabled={slides.length >= EDITOR_MAX_SLIDES}
           onClick={addSlide}
         />
@@ -201,7 +202,13 @@ function SlideFields(props: StudioEditorProps & { heading: RefObject<HTMLTextAre
       <div className="studio-fields-head">
         <h2>{t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}</h2>
         {slides.length > 1 && (
-          <IconButton size="compact" icon={Trash} label={t('Slide löschen')} onClick={remove} />
+          <IconButton
+            size="compact"
+            icon={Trash}
+            label={t('Slide löschen')}
+            tipSide="left"
+            onClick={remove}
+          />
         )}
       </div>
       {/* Each slide has fields of its own: what they remember of typing must not reach another slide. */}
