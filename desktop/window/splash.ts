@@ -140,7 +140,7 @@ const contents = {
     <nav><a class="primary" href="${ACTION_SCHEME}retry">${text.retry}</a><a href="${ACTION_SCHEME}quit">${text.quit}</a></nav>`,
 }
 
-export function splashPage({
+function splashPage({
   locale,
   state,
   icon,

@@ -35,7 +35,7 @@ export interface PageFacts {
   pages: string[]
 }
 
-export const SCALABLE_SIZE = 512
+const SCALABLE_SIZE = 512
 export const MAX_SVG_LENGTH = 150_000
 
 const socialIcon =
@@ -127,7 +127,7 @@ export function readPage(html: string, url: string): PageFacts {
 }
 
 /** An HTTP or HTTPS address, or null for a link that leads to no file. */
-export function absoluteAddress(link: unknown, base: string): string | null {
+function absoluteAddress(link: unknown, base: string): string | null {
   const text = textForm(link).trim()
   if (!text || /^(?:data:|#)/i.test(text) || !URL.canParse(text, base)) return null
   const { href, protocol } = new URL(text, base)

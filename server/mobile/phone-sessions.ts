@@ -6,7 +6,7 @@ import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 
-export const PAIRING_TTL_MS = 300_000
+const PAIRING_TTL_MS = 300_000
 const sessionTtlMs = 30 * 24 * 60 * 60 * 1000
 const attemptWindowMs = 60_000
 const attemptsPerWindow = 8
