@@ -14,9 +14,9 @@ import { createPortal } from 'react-dom'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { IconButton } from '../IconButton.tsx'
 import { type Anchor, anchorElement, layerRoot } from './anchor.ts'
-import { DismissScopeContext, useDismissScope } from './dismiss-scope.ts'
-import { type FocusTarget, focusInitial, returnFocus, trapTab } from './focus.ts'
-import { isTopLayer, pushLayer } from './layer-stack.ts'
+import { DismissScopeContext } from './dismiss-scope.ts'
+import { type FocusTarget, trapTab } from './focus.ts'
+import { useFloatingLayer } from './use-floating-layer.ts'
 import { type Presence, usePresence } from './use-presence.ts'
 
 export type SheetCloseReason = 'escape' | 'scrim' | 'close' | 'drag'
@@ -81,42 +81,17 @@ function SheetSurface({
 }: BottomSheetProps & { presence: Presence }): JSX.Element {
   const { t } = useLocale()
   const sheet = useRef<HTMLDivElement>(null)
-  const focusedBefore = useRef<Element | null>(null)
-  const scope = useDismissScope(sheet)
-
-  const keyPressed = useEffectEvent((event: KeyboardEvent, layer: object) => {
-    if (event.defaultPrevented || !isTopLayer(layer)) return
-    if (event.key === 'Escape') {
-      event.preventDefault()
-      event.stopPropagation()
-      onClose('escape')
-    } else if (modal && sheet.current) trapTab(event, sheet.current)
+  const scope = useFloatingLayer({
+    open,
+    surface: sheet,
+    anchor,
+    autoFocus,
+    initialFocus,
+    onEscape: () => onClose('escape'),
+    onKey(event) {
+      if (modal && sheet.current) trapTab(event, sheet.current)
+    },
   })
-  const opened = useEffectEvent(() => {
-    if (autoFocus && sheet.current) focusInitial(sheet.current, initialFocus)
-  })
-  const closed = useEffectEvent(() => {
-    if (focusedBefore.current) returnFocus(scope, anchorElement(anchor), focusedBefore.current)
-  })
-
-  useLayoutEffect(() => {
-    if (!open) {
-      // Once more: while it removes the old state, React itself puts the focus back into the closing sheet.
-      closed()
-      return
-    }
-    focusedBefore.current = document.activeElement
-    const layer = {}
-    const leaveStack = pushLayer(layer)
-    const listener = (event: KeyboardEvent) => keyPressed(event, layer)
-    window.addEventListener('keydown', listener, true)
-    opened()
-    return () => {
-      leaveStack()
-      window.removeEventListener('keydown', listener, true)
-      closed()
-    }
-  }, [open])
 
   const scrimClicked = (event: MouseEvent) => {
     event.preventDefault()

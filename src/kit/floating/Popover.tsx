@@ -13,12 +13,13 @@ import {
 import { createPortal } from 'react-dom'
 import { type Anchor, anchorElement, layerRoot } from './anchor.ts'
 import { BottomSheet } from './BottomSheet.tsx'
-import { DismissScopeContext, useDismissScope } from './dismiss-scope.ts'
-import { type FocusTarget, focusInitial, returnFocus as giveFocusBack } from './focus.ts'
-import { claimExclusive, isTopLayer, pushLayer } from './layer-stack.ts'
+import { DismissScopeContext } from './dismiss-scope.ts'
+import type { FocusTarget } from './focus.ts'
+import { claimExclusive } from './layer-stack.ts'
 import { usePhoneLayout } from './media-queries.ts'
 import type { PlacementWish } from './place-anchored.ts'
 import { useAnchoredPosition } from './use-anchored-position.ts'
+import { useFloatingLayer } from './use-floating-layer.ts'
 import { usePresence } from './use-presence.ts'
 
 export type PopoverCloseReason = 'outside' | 'escape' | 'exclusive' | 'blur' | 'scrim'
@@ -113,8 +114,6 @@ function PopoverSurface({
   testId,
 }: PopoverProps): JSX.Element {
   const surface = useRef<HTMLDivElement>(null)
-  const focusedBefore = useRef<Element | null>(null)
-  const scope = useDismissScope(surface)
   const placement = useAnchoredPosition({
     open: true,
     anchor,
@@ -125,52 +124,29 @@ function PopoverSurface({
     offset,
   })
 
-  const isOutside = (target: EventTarget | null) =>
-    target instanceof Node && !scope.contains(target) && !anchorElement(anchor)?.contains(target)
-
   const close = useEffectEvent((reason: PopoverCloseReason) => onClose(reason))
   const pressed = useEffectEvent((event: PointerEvent) => {
     if (closeOnOutside && isOutside(event.target)) onClose('outside')
   })
-  const opened = useEffectEvent(() => {
-    focusedBefore.current = document.activeElement
-    const layer = {}
-    const leaveStack = pushLayer(layer)
-    const leaveSlot = exclusive ? claimExclusive(() => close('exclusive')) : undefined
-    const keyPressed = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || !isTopLayer(layer)) return
-      event.preventDefault()
-      event.stopPropagation()
-      close('escape')
-    }
-    window.addEventListener('keydown', keyPressed, true)
-    window.addEventListener('pointerdown', pressed, true)
-    if (autoFocus && surface.current) focusInitial(surface.current, initialFocus)
-    return () => {
-      leaveStack()
-      leaveSlot?.()
-      window.removeEventListener('keydown', keyPressed, true)
-      window.removeEventListener('pointerdown', pressed, true)
-    }
+  const scope = useFloatingLayer({
+    open,
+    surface,
+    anchor,
+    autoFocus,
+    initialFocus,
+    returnsFocus: returnFocus,
+    onEscape: () => onClose('escape'),
+    whileOpen() {
+      const leaveSlot = exclusive ? claimExclusive(() => close('exclusive')) : undefined
+      window.addEventListener('pointerdown', pressed, true)
+      return () => {
+        leaveSlot?.()
+        window.removeEventListener('pointerdown', pressed, true)
+      }
+    },
   })
-  const closed = useEffectEvent(() => {
-    if (returnFocus && focusedBefore.current) {
-      giveFocusBack(scope, anchorElement(anchor), focusedBefore.current)
-    }
-  })
-
-  useLayoutEffect(() => {
-    if (!open) {
-      // Once more: while it removes the old state, React itself puts the focus back into the closing layer.
-      closed()
-      return
-    }
-    const leave = opened()
-    return () => {
-      leave()
-      closed()
-    }
-  }, [open])
+  const isOutside = (target: EventTarget | null) =>
+    target instanceof Node && !scope.contains(target) && !anchorElement(anchor)?.contains(target)
 
   const focusLeft = (event: FocusEvent) => {
     if (closeOnFocusOut && open && isOutside(event.relatedTarget)) onClose('blur')

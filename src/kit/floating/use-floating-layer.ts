@@ -1,0 +1,69 @@
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { type Anchor, anchorElement } from './anchor.ts'
+import { type DismissScope, useDismissScope } from './dismiss-scope.ts'
+import { type FocusTarget, focusInitial, returnFocus } from './focus.ts'
+import { isTopLayer, pushLayer } from './layer-stack.ts'
+
+interface FloatingLayerOptions {
+  open: boolean
+  surface: RefObject<HTMLElement | null>
+  anchor: Anchor | undefined
+  autoFocus: boolean
+  initialFocus: FocusTarget | undefined
+  returnsFocus?: boolean
+  onEscape: () => void
+  /** Any other key, while nothing lies above the layer. */
+  onKey?: (event: KeyboardEvent) => void
+  /** Begins with the opening; the returned function ends it. */
+  whileOpen?: () => () => void
+}
+
+/** What popovers and sheets have in common: a place in the stack, Escape, and the way of the focus in and back. */
+export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
+  const { open, surface } = options
+  const focusedBefore = useRef<Element | null>(null)
+  const scope = useDismissScope(surface)
+
+  const keyPressed = useEffectEvent((event: KeyboardEvent, layer: object) => {
+    if (event.defaultPrevented || !isTopLayer(layer)) return
+    if (event.key !== 'Escape') return options.onKey?.(event)
+    event.preventDefault()
+    event.stopPropagation()
+    options.onEscape()
+  })
+  const opened = useEffectEvent(() => {
+    focusedBefore.current = document.activeElement
+    const layer = {}
+    const leaveStack = pushLayer(layer)
+    const end = options.whileOpen?.()
+    const listener = (event: KeyboardEvent) => keyPressed(event, layer)
+    window.addEventListener('keydown', listener, true)
+    if (options.autoFocus && surface.current) focusInitial(surface.current, options.initialFocus)
+    return () => {
+      leaveStack()
+      end?.()
+      window.removeEventListener('keydown', listener, true)
+    }
+  })
+  const closed = useEffectEvent(() => {
+    const { anchor, returnsFocus = true } = options
+    if (returnsFocus && focusedBefore.current) {
+      returnFocus(scope, anchorElement(anchor), focusedBefore.current)
+    }
+  })
+
+  useLayoutEffect(() => {
+    if (!open) {
+      // Once more: while it removes the old state, React itself puts the focus back into the closing layer.
+      closed()
+      return
+    }
+    const leave = opened()
+    return () => {
+      leave()
+      closed()
+    }
+  }, [open])
+
+  return scope
+}
