@@ -1,4 +1,3 @@
-import { createCanvas } from '@napi-rs/canvas'
 import { beforeAll, expect, test } from 'vitest'
 import { installNodeCanvas } from '../../../tests/support/node-canvas.ts'
 import { slideFontContext } from '../../../tests/support/slide-fonts.ts'
@@ -30,10 +29,9 @@ async function backgroundOf(slide: Slide): Promise<ArrayLike<number>> {
   const known = backgrounds.get(key)
   if (known) return known
   const drawing = new OffscreenCanvas(1, 1)
-  await drawSlide(drawing, slide, 0, 2, 'photo', '', '', 'en', { hideText: true, hideLayers: true })
-  const sample = createCanvas(WIDTH, HEIGHT).getContext('2d')
-  sample.drawImage(drawing as never, 0, 0, WIDTH, HEIGHT)
-  const { data } = sample.getImageData(0, 0, WIDTH, HEIGHT)
+  const background = { hideText: true, hideLayers: true, scale: WIDTH / 1080 }
+  await drawSlide(drawing, slide, 0, 2, 'photo', '', '', 'en', background)
+  const { data } = drawing.getContext('2d')!.getImageData(0, 0, WIDTH, HEIGHT)
   backgrounds.set(key, data)
   return data
 }
