@@ -1,4 +1,4 @@
-import type { ComponentProps, JSX } from 'react'
+import type { ComponentProps, CSSProperties, JSX } from 'react'
 import { Field, type FieldTexts } from './Field.tsx'
 
 type TextControl<Tag extends 'input' | 'textarea'> = FieldTexts &
@@ -27,15 +27,15 @@ export function TextField(props: TextControl<'input'>): JSX.Element {
 
 /** Several lines of text; `rows` is the least that shows. */
 export function TextArea(props: TextControl<'textarea'>): JSX.Element {
-  const { label, labelHidden, counter, hint, error, className, onChange, ...area } = props
+  const { label, labelHidden, counter, hint, error, className, onChange, rows = 3, ...area } = props
   return (
     <Field {...{ label, labelHidden, counter, hint, error, className }}>
       {(control) => (
         <textarea
-          rows={3}
           {...area}
           {...control}
           className="field-input"
+          style={{ '--rows': rows } as CSSProperties}
           onChange={(event) => onChange(event.target.value)}
         />
       )}

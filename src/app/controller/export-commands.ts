@@ -79,6 +79,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       editor.uploads.set(slideIndex, upload)
       const isLatest = () => app.get().draft.editor === editor && editor.uploads.get(slideIndex) === upload
       changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
+      app.update({ error: '' })
       try {
         if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
           throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')

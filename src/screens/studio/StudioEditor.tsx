@@ -206,7 +206,7 @@ function SlideFields(props: StudioEditorProps & { heading: RefObject<HTMLTextAre
             size="compact"
             icon={Trash}
             label={t('Slide löschen')}
-            tipSide="left"
+            tipSide="right"
             onClick={remove}
           />
         )}
