@@ -6,8 +6,11 @@ import { findBrowser } from './scripts/find-browser.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
-/** Polled for, so only a failure waits so long; a busy machine needs it. */
-const patience = { poll: { timeout: 15_000 } }
+/** Signs are polled for, so only a failure waits to the end. */
+const patience = {
+  expect: { poll: { timeout: 15_000 } },
+  setupFiles: [path('./tests/support/patience.ts')],
+}
 
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
@@ -18,7 +21,7 @@ export default defineConfig({
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
-          expect: patience,
+          ...patience,
           sequence: { groupOrder: 0 },
           environment: 'node',
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
@@ -40,7 +43,7 @@ export default defineConfig({
         },
         test: {
           name: 'browser',
-          expect: patience,
+          ...patience,
           sequence: { groupOrder: 1 },
           include: ['src/**/*.test.tsx'],
           testTimeout: 30_000,
@@ -59,7 +62,7 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
-          expect: patience,
+          ...patience,
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],

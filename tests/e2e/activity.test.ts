@@ -30,12 +30,12 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
 
   putWork('mobile-command', 'post', { status: 'queued', method: 'publishPublication' })
   putWork('sticker-job', 'sticker', { status: 'running', prompt: 'A small bird' })
-  await page.getByRole('button', { name: 'Running: Sticker · A small bird' }).waitFor({ timeout: 8000 })
+  await page.getByRole('button', { name: 'Running: Sticker · A small bird' }).waitFor()
   await page.getByRole('button', { name: 'Waiting: From your phone' }).waitFor()
   expect(await activity.getAttribute('aria-label')).toBe('Activity · 2 active')
 
   putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
-  await page.getByRole('alert').filter({ hasText: 'Failed · A small bird' }).waitFor({ timeout: 8000 })
+  await page.getByRole('alert').filter({ hasText: 'Failed · A small bird' }).waitFor()
   await activity.click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
   await panel.getByText("The sticker couldn't be created.").waitFor()

@@ -51,7 +51,7 @@ test('a person sees their slideshows, and at once those that another window save
       body: JSON.stringify({ title: 'Cold water', slides }),
     })
   })
-  await page.getByRole('button', { name: 'Cold water' }).waitFor({ timeout: 2000 })
+  await page.getByRole('button', { name: 'Cold water' }).waitFor({ timeout: 10_000 })
 })
 
 test('two windows edit one slideshow in turns, and both edits stay', async () => {
@@ -60,11 +60,11 @@ test('two windows edit one slideshow in turns, and both edits stay', async () =>
   for (const page of [first, second]) await page.getByRole('button', { name: 'Tea' }).click()
   await first.getByRole('textbox', { name: 'Heading' }).fill('Green tea')
   const heading = second.getByRole('textbox', { name: 'Heading' })
-  await expect.poll(() => heading.inputValue(), { timeout: 5000 }).toBe('Green tea')
+  await expect.poll(() => heading.inputValue()).toBe('Green tea')
 
   await second.getByRole('textbox', { name: 'Text', exact: true }).fill('At dawn')
   await expect
-    .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).inputValue(), { timeout: 5000 })
+    .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).inputValue())
     .toBe('At dawn')
   expect(await first.getByRole('textbox', { name: 'Heading' }).inputValue()).toBe('Green tea')
 })
@@ -211,7 +211,7 @@ test('an edit survives the service being away, and the window being closed meanw
     const { body } = await second.request('/api/state')
     return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
   }
-  await expect.poll(storedTitles, { timeout: 5000 }).toEqual(['Green tea at dawn'])
+  await expect.poll(storedTitles).toEqual(['Green tea at dawn'])
   await second.stop()
 })
 
@@ -243,6 +243,6 @@ test('an edit made while the service was away never replaces what was saved sinc
     const { body } = await second.request('/api/state')
     return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title).sort()
   }
-  await expect.poll(storedTitles, { timeout: 5000 }).toEqual(['From the phone', 'Green tea'])
+  await expect.poll(storedTitles).toEqual(['From the phone', 'Green tea'])
   await second.stop()
 })

@@ -94,16 +94,16 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
   const { pairingUrl } = await reply.json()
   const { page: phone, complaints } = await openPage(pairingUrl, { width: 390, height: 844 })
   await phone.getByRole('navigation', { name: 'Navigation' }).waitFor()
-  await expect.poll(() => access.settings().desktopConnected, { timeout: 5000 }).toBe(true)
+  await expect.poll(() => access.settings().desktopConnected).toBe(true)
 
   expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
 
   const release = { publicationId: 'p1', reviewToken: 'r', confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
   const published = askMac(phone, 'publishPublication', release)
-  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ timeout: 10_000 })
+  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor()
   await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
   expect(await published).toMatchObject({ status: 'publishing' })
-  await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor({ timeout: 10_000 })
+  await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
   expect(await mac.getByRole('button', { name: 'Running: From your phone' }).count()).toBe(0)
   expect(complaints).toEqual([])
 })

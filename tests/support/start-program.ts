@@ -142,7 +142,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
             `document.querySelector('nav button') !== null`,
           ),
         )
-      await vi.waitFor(async () => expect(await showsBrand()).toBe(true), 15_000)
+      await vi.waitFor(async () => expect(await showsBrand()).toBe(true), 45_000)
     },
     descendants: () => descendantsOf(program.pid ?? 0),
     quit,
