@@ -3,7 +3,13 @@ import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { withinTime } from '../bounded.ts'
 import { isPublishing, type Parts } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
-import { forgiveOvertaken, livePage, loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
+import {
+  forgiveOvertaken,
+  livePage,
+  loadUntilDomReady,
+  reloadAfterCrash,
+  SEALED_PAGE,
+} from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { accountOrigin, profileViewKey } from './account-platforms.ts'
 import { installPermissionRule } from './browser-identity.ts'
@@ -137,9 +143,7 @@ function openFencedView(
   const view = new WebContentsView({
     webPreferences: {
       partition,
-      sandbox: true,
-      contextIsolation: true,
-      webSecurity: true,
+      ...SEALED_PAGE,
       spellcheck: false,
       // The publisher works in pages behind the app; a throttled page stops building itself.
       backgroundThrottling: false,

@@ -2,7 +2,7 @@ import { WebContentsView } from 'electron'
 import type { AccountSetup, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
 import { isBlank, parsePublicAddress } from '../window/addresses.ts'
-import { addressOf, livePage, reloadAfterCrash } from '../window/page-tools.ts'
+import { addressOf, livePage, reloadAfterCrash, SEALED_PAGE } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { fence } from './account-views.ts'
 import { WARMUP_PLAN, warmupPageUrl } from './warmup-plan.ts'
@@ -51,9 +51,7 @@ export function createGuidedSetup({ stack, parts, announce }: GuidedSetupOptions
     const view = new WebContentsView({
       webPreferences: {
         partition: PROTON_PARTITION,
-        sandbox: true,
-        contextIsolation: true,
-        webSecurity: true,
+        ...SEALED_PAGE,
         spellcheck: false,
       },
     })

@@ -4,6 +4,7 @@ import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
 import type { LaunchSettings } from '../launch-settings.ts'
 import { getLocale } from '../ui-locale.ts'
 import { isAllowedBrowserUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
+import { SEALED_PAGE } from './page-tools.ts'
 import { SMALLEST_WINDOW, safeWindowBounds, type WindowState } from './window-state.ts'
 
 const BACKGROUND = '#0a0a0a'
@@ -32,9 +33,7 @@ export function createAppView({ releaseTest }: LaunchSettings): WebContentsView 
         `--radarez-ui-locale=${getLocale()}`,
         ...(releaseTest ? [`${TEST_PORT_SWITCH}=${releaseTest.port}`] : []),
       ],
-      sandbox: true,
-      contextIsolation: true,
-      webSecurity: true,
+      ...SEALED_PAGE,
       nodeIntegration: false,
     },
   })

@@ -2,6 +2,9 @@ import type { WebContents, WebContentsView } from 'electron'
 import { createCrashRule } from '../crash-rule.ts'
 import { isBlank } from './addresses.ts'
 
+/** For every page in the program: its scripts reach neither Node nor the pages of other sites. */
+export const SEALED_PAGE = { sandbox: true, contextIsolation: true, webSecurity: true } as const
+
 /** The page of a view, while there is one: a page that is closed leaves its view empty. */
 export function livePage(view: WebContentsView | undefined): WebContents | undefined {
   const page = view?.webContents as WebContents | undefined

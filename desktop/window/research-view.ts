@@ -7,7 +7,7 @@ import {
 } from '../accounts/browser-identity.ts'
 import { t } from '../ui-locale.ts'
 import { isAllowedBrowserUrl } from './addresses.ts'
-import { reloadAfterCrash } from './page-tools.ts'
+import { reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
 
 const FALLBACK_NAME = 'vazuved-research-download'
 
@@ -36,9 +36,7 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
   const view = new WebContentsView({
     webPreferences: {
       partition,
-      sandbox: true,
-      contextIsolation: true,
-      webSecurity: true,
+      ...SEALED_PAGE,
       backgroundThrottling: false,
     },
   })

@@ -2,7 +2,7 @@ import './Choices.css'
 import { Check } from 'lucide'
 import type { JSX } from 'react'
 import { Icon } from './Icon.tsx'
-import type { OnOffName } from './Switch.tsx'
+import type { OnOffProps } from './Switch.tsx'
 
 /** Consent, or one of several things that take effect together. */
 export function Checkbox({
@@ -12,12 +12,7 @@ export function Checkbox({
   className,
   label,
   children,
-}: {
-  checked: boolean
-  onChange: (checked: boolean) => void
-  disabled?: boolean
-  className?: string
-} & OnOffName): JSX.Element {
+}: OnOffProps): JSX.Element {
   const classes = ['choice checkbox', label && 'choice-bare', className]
   return (
     <label className={classes.filter(Boolean).join(' ')}>

@@ -9,17 +9,12 @@ interface OnOff {
 }
 
 /** What it is called: visible text beside it, or a name where the row already says it. */
-export type OnOffName = { children: ReactNode; label?: undefined } | { label: string; children?: undefined }
+type OnOffName = { children: ReactNode; label?: undefined } | { label: string; children?: undefined }
+
+export type OnOffProps = OnOff & OnOffName
 
 /** On or off, with immediate effect. */
-export function Switch({
-  checked,
-  onChange,
-  disabled,
-  className,
-  label,
-  children,
-}: OnOff & OnOffName): JSX.Element {
+export function Switch({ checked, onChange, disabled, className, label, children }: OnOffProps): JSX.Element {
   const classes = ['choice switch', label && 'choice-bare', className]
   return (
     <label className={classes.filter(Boolean).join(' ')}>
