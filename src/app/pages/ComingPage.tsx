@@ -3,26 +3,14 @@ import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import type { PageId } from '../../models/navigation/app-pages.ts'
-
-const TITLES: Record<PageId, string> = {
-  workspace: 'Start',
-  discover: 'Entdecken',
-  resources: 'Vorlagen',
-  library: 'Beiträge',
-  'published-library': 'Beiträge',
-  studio: 'Editor',
-  plan: 'Planen',
-  results: 'Ergebnisse',
-  settings: 'Einstellungen',
-  help: 'Hilfe',
-}
+import { PAGE_TITLES } from '../navigation/page-titles.ts'
 
 /** Stands for a page whose screen this version does not have yet, and says so. */
 export function ComingPage({ page, onHome }: { page: PageId; onHome: () => void }) {
   const { t } = useLocale()
   return (
     <>
-      <PageHead title={t(TITLES[page])} />
+      <PageHead title={t(PAGE_TITLES[page])} />
       <EmptyState
         title={t('Diese Seite ist noch nicht fertig.')}
         text={t('Deine Slideshows findest du auf der Startseite.')}

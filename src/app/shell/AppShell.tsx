@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { PAGE_TITLES } from '../navigation/page-titles.ts'
 import { BrandSheet } from './BrandSheet.tsx'
 import { BrandCardContent, type BrandNavigation, BrandSwitcher } from './BrandSwitcher.tsx'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
@@ -113,7 +114,14 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
             onSearch={() => setSearching(true)}
           />
         )}
-        <main ref={main} id="main-content" className="app-main" data-page={page} tabIndex={-1}>
+        <main
+          ref={main}
+          id="main-content"
+          aria-label={t(PAGE_TITLES[page])}
+          className="app-main"
+          data-page={page}
+          tabIndex={-1}
+        >
           {browser?.error && (
             <p className="app-browser-error" role="alert">
               {t(browser.error)}

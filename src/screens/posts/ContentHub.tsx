@@ -83,6 +83,9 @@ export default function ContentHub(props: DraftsProps) {
         )}
         {view === 'active' && active.length > 0 && <DraftTools wish={wish} onChange={fromStart(setWish)} />}
       </div>
+      <p className="visually-hidden" role="status">
+        {search.trim() && `${t('Entwürfe')}: ${found.length}`}
+      </p>
       {shown.length > 0 && (
         <ul ref={list} className="draft-grid">
           {shown.map((draft) => (
