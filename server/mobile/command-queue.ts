@@ -2,6 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CoreStore, DocumentStore } from '../core/document-store.ts'
 
 const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
+const clockToleranceMs = 60_000
 const openStatuses = ['preparing', 'queued', 'running']
 
 export type MobileCommand = {
@@ -56,11 +57,16 @@ export function createCommandQueue(store: DocumentStore, clock: () => number): C
     )
   }
 
+  /** A clock that was set back must not let a post go out long after it was asked for. */
+  function isOver({ status, createdAt, expiresAt }: MobileCommand): boolean {
+    return expiresAt <= clock() || (status === 'queued' && createdAt > clock() + clockToleranceMs)
+  }
+
   function expire(): void {
-    if (!open().some((command) => command.expiresAt <= clock())) return
-    failOpen(({ status, expiresAt }) => {
-      if (expiresAt > clock()) return null
-      return status === 'running'
+    if (!open().some(isOver)) return
+    failOpen((command) => {
+      if (!isOver(command)) return null
+      return command.status === 'running'
         ? 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
         : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
     })

@@ -127,6 +127,13 @@ test('the same request is the same command, whatever has happened since', async 
   expect(await ask('r1')).toMatchObject({ status: 200, body: { id: first.body.id, status: 'failed' } })
 })
 
+test('a command that a clock set back has kept waiting is no longer handed out', async () => {
+  await desktop('heartbeat')
+  await ask('request-1')
+  now -= 3_600_000
+  expect(await claim()).toBeNull()
+})
+
 test('a command whose result never comes is failed, not repeated', async () => {
   await desktop('heartbeat')
   const asked = await ask('r1')
