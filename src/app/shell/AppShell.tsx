@@ -18,6 +18,9 @@ import { useShellCommands } from './use-shell-commands.ts'
 
 const SearchPalette = lazy(() => import('./SearchPalette.tsx'))
 
+/** The brand and page in front. Outlives the frame, which each brand has of its own. */
+let lastView = ''
+
 interface AppShellProps {
   app: AppController
   brand: { name: string; logo: string | null | undefined; sub: string }
@@ -68,13 +71,13 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
     return () => document.body.classList.remove('native-mac-app')
   }, [])
 
-  const shownPage = useRef(page)
+  const view = `${app.workspace.id} ${page}`
   useEffect(() => {
-    if (shownPage.current === page) return
-    shownPage.current = page
-    // What had the focus went with the last page: by keyboard, it goes on in the new one.
-    if (document.activeElement === document.body) main.current?.focus({ preventScroll: true })
-  }, [page])
+    const isChange = lastView !== '' && lastView !== view
+    lastView = view
+    // What had the focus went with the last page or brand: by keyboard, one goes on in the new one.
+    if (isChange && document.activeElement === document.body) main.current?.focus({ preventScroll: true })
+  }, [view])
 
   const current = page === 'published-library' ? 'library' : page
   return (
