@@ -1,6 +1,6 @@
 import './StudioEditor.css'
 import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Redo2, Trash, Undo2 } from 'lucide'
-import { type ChangeEvent, type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { type ChangeEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
@@ -181,6 +181,7 @@ function SlideFields(props: StudioEditorProps & { heading: RefObject<HTMLTextAre
   const { t } = useLocale()
   const { slides, setSlides, slideIndex, setSlideIndex, caption, setCaption, uploadImage, notify } = props
   const chooser = useRef<HTMLInputElement>(null)
+  const headId = useId()
   const slide = slides[slideIndex]
   if (!slide) return null
 
@@ -198,9 +199,9 @@ function SlideFields(props: StudioEditorProps & { heading: RefObject<HTMLTextAre
   }
   const hasPhoto = slide.image && slide.design?.imagePlacement !== 'none'
   return (
-    <aside className="studio-fields">
+    <aside className="studio-fields" aria-labelledby={headId}>
       <div className="studio-fields-head">
-        <h2>{t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}</h2>
+        <h2 id={headId}>{t('Slide {n} von {total}', { n: slideIndex + 1, total: slides.length })}</h2>
         {slides.length > 1 && (
           <IconButton
             size="compact"
