@@ -6,7 +6,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
-import { platformName } from '../../models/status/publication-status.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { activityDisplayTitle, headline, metaLine, openingLabel, statusLabel } from './activity-texts.ts'
 
 interface ActivityRowItemProps {

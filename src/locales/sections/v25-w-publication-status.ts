@@ -72,7 +72,7 @@ export default {
   '{v0} kann jetzt fortgesetzt werden; der Kanal bleibt separat steuerbar. YouTube startet nach dem Ende aller ausgewählten Social-Versuche, auch wenn ein Ergebnis ungeklärt bleibt. ':
     '{v0} can continue now; you can still control the channel separately. YouTube starts after all selected social posts finish, even if one result stays unresolved. ',
   '{v0} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.': '{v0} was paused before sending. The approved slides are saved, so you can resume this channel.',
-  '{v0} und {v1} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.': '{v0} and {v1} were paused before sending. The approved slides are saved, so you can resume these channels.',
+  '{v0} und {v1} wurden vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diese Kanäle fortgesetzt werden.': '{v0} and {v1} were paused before sending. The approved slides are saved, so you can resume these channels.',
   '„{v0}“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.': "“{v0}” is publishing. Open progress—it won't be sent twice.",
   'Die Fotobeiträge sind bestätigt. {v0}': 'Photo posts confirmed. {v0}',
   'Die Fotobeiträge sind bestätigt. YouTube startet nach den bestätigten Social-Belegen.': 'Photo posts confirmed. YouTube starts once the social posts are confirmed.',

@@ -1,3 +1,4 @@
+import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { recordOf } from '../core/json.ts'
 import type { FontStyleId, SlideDesign, TextLook } from '../slide/slide-types.ts'
@@ -231,7 +232,7 @@ export function normalizeCreatorPhotos(value: unknown): CreatorPhotos | null {
   return { source, collectionId, origin: oneOf(PHOTO_ORIGINS, origin) ?? 'collection' }
 }
 
-const shortText = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, 700) : '')
+const shortText = (value: unknown) => (typeof value === 'string' ? clipText(value.trim(), 700) : '')
 
 /** Repairs stored or sent look choices field by field. */
 export function normalizeCreatorOptions(value: unknown = {}): CreatorOptions {

@@ -129,7 +129,8 @@ const deckLength = (slideCount: unknown) => Math.max(2, Math.round(Number(slideC
 
 const copyLanguage = (language: string) => (language === 'de' ? 'de' : 'en')
 
-const tips = (count: number, language: string) => `${count} ${language === 'de' ? 'Tipps' : 'tips'}`
+const tips = (count: number, language: string) =>
+  `${count} ${language === 'de' ? 'Tipp' : 'tip'}${count === 1 ? '' : 's'}`
 
 const asPov = (title: string, kind: PreviewKind) =>
   kind === 'pov' && !/^pov\b/i.test(title) ? `POV: ${title}` : title

@@ -207,6 +207,11 @@ export function channelCapabilities(id: unknown): ChannelCapabilities | null {
     : null
 }
 
+/** What people call a channel. */
+export function platformName(channel: string): string {
+  return channelCapabilities(channel)?.label ?? channel
+}
+
 const channelsBy = <Transport extends ChannelCapabilities['transport']>(transport: Transport) =>
   Object.values<ChannelCapabilities>(CHANNEL_CAPABILITIES)
     .filter((channel) => channel.transport === transport)

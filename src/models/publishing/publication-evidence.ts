@@ -1,5 +1,5 @@
 import { parseWebAddress } from '../core/web-address.ts'
-import { CHANNEL_CAPABILITIES } from './channel-capabilities.ts'
+import { CHANNEL_CAPABILITIES, platformName } from './channel-capabilities.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
 
 // What counts as proof that a post is live. Everything else says "unclear".
@@ -74,6 +74,13 @@ export function channelHasReceipt(channel: string, state: ChannelRecord | null |
   return channel === 'youtube' ? hasYoutubeReceipt(state) : hasPublicationEvidence(state, channel)
 }
 
+/** Whether a failed Short never left this computer. Only where a record doesn't say how far it got, its texts tell. */
+export function failedBeforeUpload({ failurePhase, phase, error }: ChannelRecord): boolean {
+  if (failurePhase) return failurePhase === 'before-upload'
+  const nothingSent = /kein upload|vor dem senden|preflight|konto nicht bestätigt|login-required/i
+  return nothingSent.test(`${phase ?? ''} ${error ?? ''}`)
+}
+
 /** The channels that a publication holds, in its own order. */
 export function storedChannels(
   publication: PublicationRecord | null | undefined,
@@ -100,9 +107,7 @@ export function isWeakPublishedRecord(publication: PublicationRecord | null | un
   const channels = storedChannels(publication)
   return (
     channels.length === 0 ||
-    channels.some(
-      ([channel, state]) => state.status === 'published' && !hasPublicationEvidence(state, channel),
-    )
+    channels.some(([channel, state]) => state.status === 'published' && !channelHasReceipt(channel, state))
   )
 }
 
@@ -110,7 +115,6 @@ export function publicationEvidenceGuidance(
   state: ChannelRecord | null | undefined,
   channel: string,
 ): string {
-  if (state?.status !== 'published' || hasPublicationEvidence(state, channel)) return ''
-  const name = channel === 'instagram' ? 'Instagram' : 'TikTok'
-  return `Öffne ${name} und prüfe den konkreten Beitrag im Profil. Eine Startseite oder fehlender Link bestätigt den Beitrag nicht.`
+  if (state?.status !== 'published' || channelHasReceipt(channel, state)) return ''
+  return `Öffne ${platformName(channel)} und prüfe den konkreten Beitrag im Profil. Eine Startseite oder fehlender Link bestätigt den Beitrag nicht.`
 }

@@ -1,3 +1,4 @@
+import { platformName } from './channel-capabilities.ts'
 import {
   channelHasReceipt,
   isVerifiedPendingReview,
@@ -28,6 +29,17 @@ const joinNames = (names: readonly string[]) => names.join(' und ')
 function hasConfirmedPhotos({ current }: PublicationSummary): boolean {
   const social = current.filter(isSocial)
   return social.length > 0 && social.every(({ confirmed }) => confirmed)
+}
+
+const nothingUnclear = ['confirmed', 'waiting', 'preparing', 'blocked']
+
+/** An attempt that stopped or goes on with its unsent channels may hold one that was perhaps sent to: that counts. */
+function shownStatus(publication: Publication, { current }: PublicationSummary): string | undefined {
+  const status = publication?.status
+  const isIdle = status === 'ready' || status === 'scheduled' || status === 'blocked'
+  return isIdle && current.some((row) => isSocial(row) && !nothingUnclear.includes(row.kind))
+    ? 'uncertain'
+    : status
 }
 
 const startsAfterAttempts = (publication: Publication) =>
@@ -90,8 +102,8 @@ export function publicationStatusLabel(publication: Publication | SingleChannelR
   if ('channel' in publication) return channelLabel(publication)
   if (isManuallyDelivered(publication)) return 'Manuell veröffentlicht · Nachweis ausstehend'
 
-  const { status } = publication
   const summary = projectPublicationSummary(publication)
+  const status = shownStatus(publication, summary)
   const youtube = youtubeRow(summary)
   if (status === 'published') {
     if (summary.channels.some((row) => isSocial(row) && row.kind === 'unknown')) return PROOF_MISSING
@@ -153,16 +165,15 @@ function openYoutubeMessage(
 /** A sentence on the publication's state; the service refuses a second attempt with it. */
 export function publicationQueueMessage(publication: Publication): string {
   const job = publication ?? {}
-  const { status } = job
   const title = job.title || 'Gespeicherter Beitrag'
   const summary = projectPublicationSummary(job)
+  const status = shownStatus(job, summary)
   const youtube = youtubeRow(summary)
   const hasYoutube = job.youtubeEnabled === true || Boolean(job.youtube)
-  const remaining = joinNames(
-    storedChannels(job)
-      .filter(([, state]) => state.status === 'ready' || state.status === 'blocked')
-      .map(([channel]) => (channel === 'instagram' ? 'Instagram' : 'TikTok')),
+  const unsent = storedChannels(job).filter(
+    ([, state]) => state.status === 'ready' || state.status === 'blocked',
   )
+  const remaining = joinNames(unsent.map(([channel]) => platformName(channel)))
 
   if (job.deletionReport)
     return 'Du hast diesen Beitrag auf allen Kanälen als gelöscht gemeldet. Die damaligen Bestätigungen bleiben im Verlauf. Eine neue Veröffentlichung verwendet deinen aktuellen Entwurf.'
@@ -175,10 +186,13 @@ export function publicationQueueMessage(publication: Publication): string {
     const youtubeStart = hasYoutube && startsAfterAttempts(job) ? ` ${YOUTUBE_AFTER_ATTEMPTS}` : ''
     return `Ein Kanalergebnis für „${title}“ muss noch geprüft werden. ${remaining} ist separat fortsetzbar.${youtubeStart}`
   }
-  if (status === 'blocked')
+  if (status === 'blocked') {
+    if (unsent.length > 1)
+      return `${remaining} wurden vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diese Kanäle fortgesetzt werden.`
     return remaining
       ? `${remaining} wurde vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diesen Kanal fortgesetzt werden.`
       : 'Die Vorbereitung wurde angehalten. Die gespeicherten Inhalte bleiben erhalten.'
+  }
   if (status === 'published') {
     if (youtube && !youtube.confirmed) return openYoutubeMessage(youtube, job, summary)
     return summary.allConfirmed
@@ -187,6 +201,8 @@ export function publicationQueueMessage(publication: Publication): string {
   }
   if (status === 'ready')
     return 'Die Slides sind vorbereitet. Ein Klick startet die Veröffentlichung auf den ausgewählten Kanälen.'
+  if (status === 'scheduled') return 'Geplant · vor dem Posten bestätigen'
+  if (status === 'youtube-only') return youtube?.next ?? 'Bereit für den ausdrücklichen YouTube-Start.'
   if (status === 'publishing')
     return `„${title}“ wird gerade veröffentlicht. Öffne den Fortschritt; ein zweiter Versand wird nicht gestartet.`
   return `Der Versand von „${title}“ ist ungeklärt. Es läuft kein bestätigter Auftrag. Öffne die Details und prüfe den bestehenden Beitrag, bevor erneut gesendet wird.`

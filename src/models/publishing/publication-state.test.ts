@@ -70,6 +70,13 @@ describe('the row of a channel', () => {
       'blocked',
       'Upload nicht gestartet',
     ],
+    [
+      'a login that was lost during the upload may have sent something',
+      { status: 'failed', failurePhase: 'during-upload', error: 'login-required' },
+      'youtube',
+      'unknown',
+      'Gestoppt',
+    ],
     ['any other failure may have sent something', { status: 'failed' }, 'instagram', 'unknown', 'Gestoppt'],
     [
       'a deleted post keeps its history',
@@ -172,6 +179,41 @@ test('the sentence on a publication names what can still be sent', () => {
   expect(publicationQueueMessage(undefined)).toContain(
     'Der Versand von „Gespeicherter Beitrag“ ist ungeklärt.',
   )
+})
+
+describe('the sentence on a publication fits its state', () => {
+  const messages: [publication: PublicationRecord, german: string, english: string][] = [
+    [
+      {
+        status: 'ready',
+        title: 'Ruhe',
+        channels: { tiktok: { status: 'uncertain' }, instagram: { status: 'ready' } },
+      },
+      'Ein Kanalergebnis für „Ruhe“ muss noch geprüft werden. Instagram ist separat fortsetzbar.',
+      'One channel result for “Ruhe” still needs to be checked. Instagram can be continued separately.',
+    ],
+    [
+      { status: 'blocked', channels: { tiktok: { status: 'blocked' }, instagram: { status: 'ready' } } },
+      'TikTok und Instagram wurden vor dem Senden angehalten. Die freigegebenen Slides sind gespeichert und können für diese Kanäle fortgesetzt werden.',
+      'TikTok and Instagram were paused before sending. The approved slides are saved, so you can resume these channels.',
+    ],
+    [
+      { status: 'scheduled', channels: { tiktok: { status: 'ready' } } },
+      'Geplant · vor dem Posten bestätigen',
+      'Scheduled · confirm before posting',
+    ],
+    [
+      { status: 'youtube-only', youtubeOnlyPreparation: true },
+      'Bereit für den ausdrücklichen YouTube-Start.',
+      'Ready to start YouTube manually.',
+    ],
+  ]
+  for (const [publication, german, english] of messages) {
+    test(german, () => {
+      expect(publicationQueueMessage(publication)).toBe(german)
+      expect(translate('en', german)).toBe(english)
+    })
+  }
 })
 
 test('the sentence on a post under review is English from end to end', () => {

@@ -1,6 +1,8 @@
+import { platformName } from './channel-capabilities.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
+  failedBeforeUpload,
   isVerifiedPendingReview,
   isWeakPublishedRecord,
   storedChannels,
@@ -41,11 +43,6 @@ export interface ChannelRow {
   /** Work on the channel is under way. */
   active: boolean
 }
-
-const names = new Map([
-  ['instagram', 'Instagram'],
-  ['youtube', 'YouTube'],
-])
 
 /** Everything delivered, some of it by hand and without a link to the post. */
 export function isManuallyDelivered(publication: Publication): boolean {
@@ -104,8 +101,8 @@ function uncertainRow({ autoConfirm }: ChannelRecord): RowText {
   return unclearSend
 }
 
-function failedUploadRow({ failurePhase, authFailure, phase, error }: ChannelRecord): RowText | null {
-  if (failurePhase === 'before-upload')
+function unsentVideoRow({ failurePhase, authFailure }: ChannelRecord): RowText {
+  if (failurePhase)
     return {
       kind: 'blocked',
       status: 'Upload nicht gestartet',
@@ -114,15 +111,12 @@ function failedUploadRow({ failurePhase, authFailure, phase, error }: ChannelRec
         : 'YouTube hat den Upload vor der Videoübertragung abgebrochen. Die Details zeigen den Grund; du kannst YouTube einzeln erneut starten.',
       action: 'YouTube erneut starten',
     }
-  const account = /kein upload|vor dem senden|preflight|konto nicht bestätigt|login-required/i
-  if (account.test(`${phase ?? ''} ${error ?? ''}`))
-    return {
-      kind: 'blocked',
-      status: 'Vor dem Senden gestoppt',
-      next: 'Das YouTube-Konto konnte vor dem Upload nicht bestätigt werden. Konto prüfen und den Short danach ausdrücklich fortsetzen.',
-      action: 'Konto prüfen',
-    }
-  return null
+  return {
+    kind: 'blocked',
+    status: 'Vor dem Senden gestoppt',
+    next: 'Das YouTube-Konto konnte vor dem Upload nicht bestätigt werden. Konto prüfen und den Short danach ausdrücklich fortsetzen.',
+    action: 'Konto prüfen',
+  }
 }
 
 const attemptEnded = ['ready', 'blocked', 'published', 'pending-review', 'uncertain', 'reported']
@@ -221,7 +215,9 @@ function rowText(state: ChannelRecord, channel: string, name: string, publicatio
         action: 'Konto prüfen oder fortsetzen',
       }
     case 'failed':
-      return (isYoutube && failedUploadRow(state)) || { ...unclearSend, status: 'Gestoppt' }
+      return isYoutube && failedBeforeUpload(state)
+        ? unsentVideoRow(state)
+        : { ...unclearSend, status: 'Gestoppt' }
     case 'uncertain':
     case 'upload-ambiguous':
       return uncertainRow(state)
@@ -261,7 +257,7 @@ export function projectPublicationChannel(
   channel: string,
   publication?: Publication,
 ): ChannelRow {
-  const name = names.get(channel) ?? 'TikTok'
+  const name = platformName(channel)
   const text = rowText(state ?? {}, channel, name, publication)
   return { action: '', active: false, ...text, channel, name, confirmed: text.kind === 'confirmed' }
 }

@@ -115,6 +115,20 @@ describe('a whole publication', () => {
     expect(status).toMatchObject({ state: 'running', detail: 'Wird gesendet' })
   })
 
+  test('posts that the user reported as deleted are no longer live', () => {
+    const publication = { channels: { tiktok: live }, deletionReport: { channels: ['tiktok'] } }
+    expect(publicationStatus(publication).status).toMatchObject({
+      state: 'cancelled',
+      label: 'Als gelöscht gemeldet',
+      summary: null,
+    })
+  })
+
+  test('one for YouTube alone waits for its start', () => {
+    const { status } = publicationStatus({ status: 'youtube-only', youtubeOnlyPreparation: true })
+    expect(status).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
+  })
+
   test('a record marked as published without any channel is no success', () => {
     expect(publicationStatus({ status: 'published' }).status.state).toBe('uncertain')
   })

@@ -1,23 +1,16 @@
+import { platformName } from '../publishing/channel-capabilities.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
+  failedBeforeUpload,
   isVerifiedPendingReview,
   isYoutubeShortAddress,
 } from '../publishing/publication-evidence.ts'
+import { publicationChannelDeletionState } from '../publishing/publication-history.ts'
 import { publicationBlockReason, publicationIssue } from '../publishing/publication-issues.ts'
 import type { ChannelRecord, PublicationRecord } from '../publishing/publication-types.ts'
 import { makeStatus, type StatusExtra } from './status.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
-
-const platformNames = new Map([
-  ['tiktok', 'TikTok'],
-  ['instagram', 'Instagram'],
-  ['youtube', 'YouTube'],
-])
-
-export function platformName(channel: string): string {
-  return platformNames.get(channel) ?? channel
-}
 
 type Publication = PublicationRecord | null | undefined
 
@@ -119,7 +112,7 @@ export function publicationChannelStatus(
         ...nextStep(state, 'Konto prüfen oder fortsetzen'),
       })
     case 'failed':
-      return channel === 'youtube' && stoppedBeforeUpload(state)
+      return channel === 'youtube' && failedBeforeUpload(state)
         ? makeStatus('needs-you', {
             detail: uploadStopReason(state),
             ...nextStep(state, 'YouTube erneut starten'),
@@ -197,10 +190,6 @@ const issueText = ({ issue }: ChannelRecord) => (issue && issue.kind !== 'unknow
 const nextStep = ({ issue }: ChannelRecord, next: string): StatusExtra =>
   issue?.kind === 'reconnect' ? { next: 'Neu verbinden', action: 'reconnect' } : { next }
 
-const stoppedBeforeUpload = ({ failurePhase, phase, error }: ChannelRecord) =>
-  failurePhase === 'before-upload' ||
-  /kein upload|vor dem senden|preflight|login-required/i.test(`${phase ?? ''} ${error ?? ''}`)
-
 function uploadStopReason(state: ChannelRecord): string {
   const signInRefused = 'YouTube hat die Anmeldung abgewiesen. Es wurde nichts hochgeladen.'
   if (state.issue?.kind === 'reconnect') return issueText(state) || signInRefused
@@ -226,7 +215,8 @@ const PRIORITY: readonly StatusState[] = [
 
 function channelStatuses(publication: Publication): ChannelStatusRecord[] {
   return channelsWithShort(publication).flatMap(([channel, state]) => {
-    const status = publicationChannelStatus(state, channel, publication)
+    const deletionState = publicationChannelDeletionState(publication, channel, state)
+    const status = publicationChannelStatus({ ...state, deletionState }, channel, publication)
     return status ? [{ channel, status }] : []
   })
 }
@@ -268,6 +258,13 @@ function leadingStatus(channels: readonly ChannelStatusRecord[], live: number): 
   return { ...status }
 }
 
+function statusWithoutChannels(publication: Publication): StatusRecord {
+  if (publication?.deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
+  // Its Short gets a state of its own only when the user starts it.
+  const status = publication?.status === 'youtube-only' ? 'queued' : publication?.status
+  return publicationChannelStatus({ status }, 'tiktok', publication) ?? makeStatus('waiting')
+}
+
 /** A publication as one status, with the status of every channel that takes part. */
 export function publicationStatus(publication: Publication): {
   status: StatusRecord
@@ -276,13 +273,7 @@ export function publicationStatus(publication: Publication): {
   const channels = channelStatuses(publication)
   if (publication?.status === 'publishing' && !channels.some(({ status }) => status.state === 'running'))
     return { status: makeStatus('running', { detail: 'Wird gesendet' }), channels }
-  if (channels.length === 0) {
-    const status = publication?.deletionReport
-      ? makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
-      : (publicationChannelStatus({ status: publication?.status }, 'tiktok', publication) ??
-        makeStatus('waiting'))
-    return { status, channels }
-  }
+  if (channels.length === 0) return { status: statusWithoutChannels(publication), channels }
   const live = channels.filter(({ status }) => status.state === 'succeeded').length
   const total = channels.filter(({ status }) => status.state !== 'cancelled').length
   return {

@@ -122,6 +122,31 @@ const cases: Case[] = [
     shows: { state: 'uncertain', next: 'Auf dem Mac prüfen' },
   },
   {
+    name: 'so may one that was cut off after the Mac took it',
+    status: mobileCommandStatus({
+      status: 'failed',
+      claimedAt: 1,
+      error: 'Die Handy-Verbindung wurde getrennt. Bereits gestartete Vorgänge bleiben auf dem Mac sichtbar.',
+    }),
+    shows: { state: 'uncertain', next: 'Auf dem Mac prüfen' },
+  },
+  {
+    name: 'one that the Mac never took can be sent again',
+    status: mobileCommandStatus({ status: 'failed', error: 'Der Auftrag ist abgelaufen.' }),
+    shows: { state: 'failed', next: 'Erneut senden' },
+  },
+  {
+    name: 'a refused second post is not offered a third time',
+    status: mobileCommandStatus({
+      status: 'failed',
+      error: 'These slides were already sent or reported. Nothing is sent twice.',
+    }),
+    shows: {
+      state: 'uncertain',
+      detail: 'These slides were already sent or reported. Nothing is sent twice.',
+    },
+  },
+  {
     name: 'a render with an error failed, even when it says it is done',
     status: videoRenderStatus({ done: true, error: 'ffmpeg' }),
     shows: { state: 'failed' },

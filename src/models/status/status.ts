@@ -366,7 +366,18 @@ export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
   }
 }
 
-export function mobileCommandStatus(command: JobFields | null | undefined): StatusRecord {
+// The publisher refuses in the language of the interface.
+const warnsOfSecondPost =
+  /(?:kein|nicht|bevor) (?:erneut|doppelt)|zweiter versand|kanalergebnis|(?:sent|sending|post|post it) again|twice|channel result/i
+
+const unclearCommand = (detail: string) => makeStatus('uncertain', { detail, next: 'Auf dem Mac prüfen' })
+
+export interface MobileCommandFields extends JobFields {
+  /** When the Mac took the command. */
+  claimedAt?: unknown
+}
+
+export function mobileCommandStatus(command: MobileCommandFields | null | undefined): StatusRecord {
   switch (command?.status) {
     case 'preparing':
     case 'queued':
@@ -380,11 +391,10 @@ export function mobileCommandStatus(command: JobFields | null | undefined): Stat
   }
   const error = textOf(command?.error || command?.errorCode)
   // The Mac may have carried the command out and only failed to say so.
-  if (/noch kein ergebnis|no result/i.test(error))
-    return makeStatus('uncertain', {
-      detail: 'Der Mac hat noch kein Ergebnis gemeldet. Es wird nicht automatisch wiederholt.',
-      next: 'Auf dem Mac prüfen',
-    })
+  const isLost = Boolean(command?.claimedAt) && /timeout|verbindung wurde getrennt/i.test(error)
+  if (isLost || /noch kein ergebnis|no result/i.test(error))
+    return unclearCommand('Der Mac hat noch kein Ergebnis gemeldet. Es wird nicht automatisch wiederholt.')
+  if (warnsOfSecondPost.test(error)) return unclearCommand(error)
   return makeStatus('failed', {
     reason: /expired|abgelaufen|timeout/i.test(error)
       ? 'Der Mac hat nicht rechtzeitig geantwortet.'
