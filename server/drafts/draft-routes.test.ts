@@ -71,6 +71,15 @@ test('what a save leaves out is removed or kept, as its owner would expect', asy
   expect((await save({ id: 'kept', idea: '' })).body).not.toHaveProperty('idea')
 })
 
+test('an editor that names the version it goes on from never replaces another one', async () => {
+  const { body: first } = await save({ id: 'shared', title: 'A' })
+  const { body: second } = await save({ id: 'shared', title: 'B', basedOn: first.updatedAt })
+  const late = await save({ id: 'shared', title: 'C', basedOn: '2026-01-01T00:00:00.000Z' })
+  expect(late).toMatchObject({ status: 409, body: { code: 'draft-changed', draft: second } })
+  expect(second).not.toHaveProperty('basedOn')
+  expect((await save({ id: 'shared', title: 'D' })).body.title).toBe('D')
+})
+
 describe('a draft that is refused changes nothing', () => {
   const refused = [
     { why: 'no slides', draft: { slides: [] }, says: '1–35 Slides erforderlich.' },

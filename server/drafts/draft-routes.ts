@@ -44,8 +44,10 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
     const slides = readSlides(input.slides)
     const id = typeof input.id === 'string' && /^[\w-]{1,80}$/.test(input.id) ? input.id : randomUUID()
     const stored = store.get('draft', id)
-    if (stored) refuseForeignOrTrashed(stored, workspace.id)
-    else if (store.get('draft-purge-tombstone', id)) {
+    if (stored) {
+      refuseForeignOrTrashed(stored, workspace.id)
+      refuseOutdated(stored, input.basedOn)
+    } else if (store.get('draft-purge-tombstone', id)) {
       throw new AppError('Dieser Entwurf wurde endgültig gelöscht und kann nicht gespeichert werden.', {
         status: 409,
         code: 'draft-purged',
@@ -100,6 +102,16 @@ function refuseForeignOrTrashed(stored: JsonRecord, workspaceId: string): void {
       code: 'draft-trashed',
     })
   }
+}
+
+/** An editor that names the version it goes on from never replaces one that it hasn't seen. */
+function refuseOutdated(stored: JsonRecord, basedOn: unknown): void {
+  if (basedOn === undefined || basedOn === stored.updatedAt) return
+  throw new AppError('Diese Slideshow wurde inzwischen an anderer Stelle geändert.', {
+    status: 409,
+    code: 'draft-changed',
+    details: { draft: stored },
+  })
 }
 
 /** Pictures of a captured post may be used only with their post, and only with the rights to them. */

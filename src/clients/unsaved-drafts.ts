@@ -1,4 +1,6 @@
+import { textCode } from '../locales/english-pack.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { draftSignature, type SignedDraft } from '../models/drafts/draft-signature.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import type { ScopedStorage } from './workspace-scope.ts'
 
@@ -7,8 +9,10 @@ export interface DraftPayload extends JsonRecord {
   id?: string | null
   /** Tells apart drafts that were never saved: random, since it must outlive the page. */
   localKey?: string
-  /** Kept while it was on its way to a service that answered until then. */
-  sent?: boolean
+  /** `updatedAt` of the stored draft that was edited; the service refuses to replace any other. */
+  basedOn?: string
+  /** Versions that were sent since then and may have arrived, although no answer came. */
+  unanswered?: string[]
   slides?: unknown
 }
 
@@ -20,8 +24,6 @@ export interface UnsavedDraft {
 
 const KEY = 'radarez:unsaved-drafts:v1'
 const MAX_ENTRIES = 20
-/** The clocks of a phone and its computer may differ a little. */
-const CLOCK_TOLERANCE_MS = 5000
 
 type MaybeStorage = ScopedStorage | null | undefined
 
@@ -44,20 +46,27 @@ export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, 
   return write(storage, [{ key, payload, at }, ...others].slice(0, MAX_ENTRIES))
 }
 
-/** The edits kept for a draft, unless `stored`, the service's copy, was worked on since. */
+/** The edits kept for a draft, unless `stored`, the service's copy, was worked on elsewhere since. */
 export function unsavedFor(
   storage: MaybeStorage,
   draftId: string | null | undefined,
-  stored?: Pick<Draft, 'updatedAt'>,
+  stored?: Draft,
 ): DraftPayload | null {
   if (!draftId) return null
   const kept = unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))
-  return kept && !isOutdated(kept.at, stored) ? kept.payload : null
+  return kept && (!stored || goesOnFrom(stored, kept.payload)) ? kept.payload : null
 }
 
-/** Whether a draft was saved elsewhere after edits of it were kept here. */
-export function isOutdated(keptAt: number, stored: Pick<Draft, 'updatedAt'> | undefined): boolean {
-  return stored !== undefined && Date.parse(stored.updatedAt) > keptAt + CLOCK_TOLERANCE_MS
+/** Whether these edits know everything that is in the stored draft. */
+export function goesOnFrom(stored: Draft, { basedOn, unanswered = [], ...edits }: DraftPayload): boolean {
+  if (basedOn === undefined || basedOn === stored.updatedAt) return true
+  return [...unanswered, draftVersion(edits)].includes(draftVersion(stored))
+}
+
+/** Short, and the same for a draft before and after it is saved. */
+export function draftVersion(draft: SignedDraft): string {
+  const signature = draftSignature(draft)
+  return `${signature.length}-${textCode(signature)}`
 }
 
 /** With a time, edits that were kept after it stay. */
@@ -73,7 +82,7 @@ export function dropUnsaved(
 /** Saves what was kept, oldest first, and answers with the drafts that the service took. */
 export async function retryUnsavedDrafts(
   storage: MaybeStorage,
-  persist: (payload: DraftPayload, keptAt: number) => Promise<Draft>,
+  persist: (payload: DraftPayload) => Promise<Draft>,
 ): Promise<Draft[]> {
   const saved: Draft[] = []
   for (const entry of unsavedDrafts(storage).reverse()) {
@@ -81,7 +90,7 @@ export async function retryUnsavedDrafts(
     // Saved or kept again meanwhile: an older copy must not overwrite newer work.
     if (!unsavedDrafts(storage).some(isEntry)) continue
     try {
-      saved.push(await persist(entry.payload, entry.at))
+      saved.push(await persist(entry.payload))
       remove(storage, isEntry)
     } catch {
       // Stays for the next pass.

@@ -69,6 +69,37 @@ test('two windows edit one slideshow in turns, and both edits stay', async () =>
   expect(await first.getByRole('textbox', { name: 'Heading' }).inputValue()).toBe('Green tea')
 })
 
+test('two windows type in one slideshow at the same time, and nobody loses a word', async () => {
+  await saveDraft('Coffee')
+  const [first, second] = [await open(), await open()]
+  const field = (page: typeof first, name: string) => page.getByRole('textbox', { name, exact: true })
+  for (const page of [first, second]) await page.getByRole('button', { name: 'Coffee' }).click()
+  await Promise.all([
+    field(first, 'Heading').fill('Black coffee'),
+    field(second, 'Text').fill('At dawn'),
+    field(second, 'Description').fill('Save this.'),
+  ])
+  const texts = (page: typeof first) =>
+    Promise.all(['Heading', 'Text', 'Description'].map((name) => field(page, name).inputValue()))
+  for (const page of [first, second]) {
+    await expect.poll(() => texts(page)).toEqual(['Black coffee', 'At dawn', 'Save this.'])
+  }
+
+  await Promise.all([
+    field(first, 'Heading').fill('Iced coffee'),
+    field(second, 'Heading').fill('Hot coffee'),
+  ])
+  const stored = async () => {
+    const { body } = await service.request('/api/state')
+    return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
+  }
+  await expect.poll(stored).toEqual(expect.arrayContaining(['Iced coffee', 'Hot coffee']))
+  expect((await texts(first))[0]).toBe('Iced coffee')
+  expect((await texts(second))[0]).toBe('Hot coffee')
+  // The browser itself reports that the service refused to replace the other window's words.
+  expect(complaints.splice(0).flat().join()).toMatch(/^(Failed to load .*409 \(Conflict\),?)+$/)
+})
+
 test('every page is reached by rail, keyboard and address, and the way back is kept', async () => {
   const page = await open()
   const current = page.getByRole('navigation', { name: 'Main navigation' }).locator('[aria-current=page]')

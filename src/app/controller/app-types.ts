@@ -103,8 +103,10 @@ export interface OpenDraft {
   draftId: string | null
   /** What is stored; null for a draft that never was. */
   savedSignature: string | null
-  /** `updatedAt` of the stored draft that the editor last took or gave; empty while there is none. */
-  storedAt: string
+  /** The stored draft that the editor last took or gave; null while there is none. */
+  stored: Draft | null
+  /** Versions sent since then whose answer never came: any of them may be stored now. */
+  unanswered: string[]
   /** Saves on their way. */
   saving: number
   /** Image uploads on their way. */
@@ -235,6 +237,11 @@ export interface SavingCommands {
 
 export interface DraftCommands {
   loadDraft(draft: Draft): void
+  /**
+   * Brings what another window or a phone saved into the open editor, around what was edited here. False when both
+   * changed the same.
+   */
+  joinStoredDraft(stored: Draft): boolean
   openDraft(draft: Draft, opening?: DraftOpening): Promise<void>
   openDraftById(id: string, opening?: DraftOpening): Promise<void>
   /** As `openDraft`; texts in the template's language are translated at once. */

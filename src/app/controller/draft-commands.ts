@@ -1,10 +1,11 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { type DraftPayload, unsavedFor } from '../../clients/unsaved-drafts.ts'
+import { type DraftPayload, draftVersion, unsavedFor } from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -14,6 +15,7 @@ import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from
 import {
   briefFields,
   changeDraft,
+  draftPayload,
   hasUnsavedEdits,
   isBriefStarted,
   openDraftSignature,
@@ -32,9 +34,30 @@ export function createDraftCommands(app: AppController): DraftCommands {
   function loadDraft(draft: Draft): void {
     replaceEditor(app, draft.id, storedFields(app, draft))
     app.update({ dialog: { kind: 'none' } })
-    changeDraft(app, app.get().draft.editor, { savedSignature: openDraftSignature(app.get()) })
+    changeDraft(app, app.get().draft.editor, {
+      savedSignature: openDraftSignature(app.get()),
+      stored: draft,
+    })
     const kept = unsavedFor(device, draft.id, draft)
-    if (kept) loadKeptEdits(app, draft, kept)
+    if (kept) changeDraft(app, app.get().draft.editor, editedFields(app, draft, kept))
+  }
+
+  function joinStoredDraft(stored: Draft): boolean {
+    const state = app.get()
+    const { draft } = state
+    const base = draft.unanswered.includes(draftVersion(stored)) ? stored : draft.stored
+    const joined = base && joinEdits({ base, mine: draftPayload(state), theirs: stored })
+    if (!joined) return false
+    const asStored = { ...draft, ...storedFields(app, stored) }
+    const fields = editedFields(app, stored, joined)
+    changeDraft(app, draft.editor, {
+      ...fields,
+      savedSignature: openDraftSignature({ ...state, draft: asStored }),
+      stored,
+      unanswered: [],
+      slideIndex: Math.min(draft.slideIndex, (fields.slides?.length ?? 1) - 1),
+    })
+    return true
   }
 
   async function openDraft(draft: Draft, { publish = false, planAt = null }: DraftOpening = {}) {
@@ -78,6 +101,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   return {
     loadDraft,
+    joinStoredDraft,
     openDraft,
     translateDraft,
     async openDraftById(id, opening) {
@@ -120,7 +144,6 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
   const slides = openStoredSlides(stored.slides)
   const positions = createDraftPositions(deviceStorage(app.workspace.id))
   return {
-    storedAt: stored.updatedAt,
     draftTitle: stored.title || '',
     topic: stored.idea || stored.title || '',
     format: stored.format,
@@ -144,7 +167,7 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
   }
 }
 
-const KEPT_FIELDS = [
+const EDITED_FIELDS = [
   'title',
   'idea',
   'slides',
@@ -161,9 +184,11 @@ const KEPT_FIELDS = [
   'videoMusicSelection',
 ] as const
 
-/** Puts edits that never reached the service back into the editor; they count as unsaved. */
-function loadKeptEdits(app: AppController, stored: Draft, kept: DraftPayload): void {
-  const fields = Object.fromEntries(KEPT_FIELDS.filter((key) => key in kept).map((key) => [key, kept[key]]))
+/** What the editor shows of a stored draft with edits that never reached the service. */
+function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {
+  const fields = Object.fromEntries(
+    EDITED_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]),
+  )
   const { pendingTranslation: _, ...edited } = storedFields(app, { ...stored, ...fields })
-  changeDraft(app, app.get().draft.editor, edited)
+  return edited
 }

@@ -31,7 +31,7 @@ export function keepDraftSaved(app: AppController): () => void {
   }
   // A page that goes takes its requests with it.
   const leavePage = () => {
-    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app, { sent: !autosaver.state.failed })
+    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
     rememberView(app)
     saveNow()
   }

@@ -1,10 +1,10 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
-import { type DraftPayload, isOutdated, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
+import { type DraftPayload, goesOnFrom, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
-import { deviceStorage } from './saving-commands.ts'
+import { deviceStorage, storedElsewhere } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
 
@@ -17,18 +17,20 @@ export function saveKeptEdits(app: AppController): () => void {
     if (saving) return
     saving = true
     try {
-      const persist = async (payload: DraftPayload, keptAt: number) => {
+      const send = (payload: DraftPayload) => apiRequest<Draft>('drafts', payload, { workspaceId })
+      const persist = async (payload: DraftPayload) => {
         // The open draft saves itself: an older copy sent beside it could arrive last.
         const isOpen = payload.id === app.get().draft.editor.draftId
         if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
-        const stored = app.get().brandState?.drafts.find(({ id }) => id === payload.id)
-        if (!stored || !isOutdated(keptAt, stored)) {
-          return apiRequest<Draft>('drafts', payload, { workspaceId })
+        try {
+          return await send(payload)
+        } catch (error) {
+          const stored = storedElsewhere(error)
+          if (!stored) throw error
+          if (goesOnFrom(stored, payload)) return send({ ...payload, basedOn: stored.updatedAt })
+          // Someone went on with the slideshow since: these edits become one of their own.
+          return send({ ...payload, id: requestId() })
         }
-        // Someone went on with the slideshow since. Edits that it never got become one of their own.
-        return payload.sent
-          ? stored
-          : apiRequest<Draft>('drafts', { ...payload, id: requestId() }, { workspaceId })
       }
       app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(workspaceId), persist))
     } finally {

@@ -31,6 +31,11 @@ function openNeverSavedDraft(app: AppController, draftId: string): boolean {
   if (!kept || app.get().brandState?.drafts.some(({ id }) => id === draftId)) return false
   const source = kept.sourceId ? { id: kept.sourceId } : null
   app.commands.loadDraft({ ...kept, id: draftId, source } as unknown as Draft)
-  changeDraft(app, app.get().draft.editor, { draftId: null, savedSignature: null, step: 'design' })
+  changeDraft(app, app.get().draft.editor, {
+    draftId: null,
+    savedSignature: null,
+    stored: null,
+    step: 'design',
+  })
   return true
 }

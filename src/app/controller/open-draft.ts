@@ -25,6 +25,8 @@ export function draftPayload(state: AppState): DraftPayload {
     sourceId: draft.source?.id,
     sourceImageRightsConfirmed: draft.sourceImageRights,
     videoMusicSelection: draft.videoMusicSelection,
+    basedOn: draft.stored?.updatedAt,
+    unanswered: draft.unanswered,
   }
 }
 

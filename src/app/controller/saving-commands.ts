@@ -1,6 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { dropUnsaved, stashUnsavedDraft } from '../../clients/unsaved-drafts.ts'
-import { scopedStorage } from '../../clients/workspace-scope.ts'
+import { draftVersion, dropUnsaved, stashUnsavedDraft } from '../../clients/unsaved-drafts.ts'
+import { requestId, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -15,6 +15,8 @@ const SAVES_BEFORE_LEAVING = 3
 
 const KEPT_HERE =
   'Deine letzten Änderungen sind auf diesem Gerät gesichert und werden gespeichert, sobald Radarez wieder erreichbar ist.'
+const BECOMES_A_COPY =
+  'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.'
 const NOT_KEPT =
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.'
 
@@ -31,23 +33,36 @@ export function createSavingCommands(app: AppController): SavingCommands {
         throw new AppError('Dieser Entwurf wird gerade in den Papierkorb verschoben.')
       }
       const payload = draftPayload(app.get())
+      const version = draftVersion(payload)
       const startedAt = Date.now()
-      changeDraft(app, editor, ({ saving }) => ({ saving: saving + 1 }))
+      changeDraft(app, editor, ({ saving, unanswered }) => ({
+        saving: saving + 1,
+        unanswered: [...unanswered.filter((other) => other !== version), version],
+      }))
       try {
-        const saved = await queueDraftSave(editor, payload, (body) =>
-          apiRequest<Draft>('drafts', body, { workspaceId }),
-        )
-        changeDraft(app, editor, {
+        const saved = await queueDraftSave(editor, payload, (body) => {
+          // A save that waited for another one goes on from what that one stored.
+          const { draft: now } = app.get()
+          const basedOn = now.editor === editor ? now.stored?.updatedAt : body.basedOn
+          return apiRequest<Draft>('drafts', { ...body, basedOn }, { workspaceId })
+        })
+        changeDraft(app, editor, ({ unanswered }) => ({
           // Of what was sent: whatever was typed since then is still to be saved.
           savedSignature: draftSignature(payload),
-          storedAt: saved.updatedAt,
+          stored: saved,
+          unanswered: unanswered.slice(unanswered.indexOf(version) + 1),
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),
-        })
+        }))
         dropUnsaved(deviceStorage(workspaceId), saved.id, startedAt)
         app.commands.placeDrafts([saved])
         return saved
       } catch (error) {
+        const stored = storedElsewhere(error)
+        if (stored && app.get().draft.editor === editor) {
+          if (!app.commands.joinStoredDraft(stored)) becomeCopy(app)
+          return await app.commands.saveDraft()
+        }
         // A closed window or a crash must not take along what the service could not take.
         stashUnsavedDraft(deviceStorage(workspaceId), { ...payload, id: editor.draftId })
         throw error
@@ -81,10 +96,24 @@ export function createSavingCommands(app: AppController): SavingCommands {
   }
 }
 
+/** What is stored, when a save was refused because it would have replaced edits made elsewhere. */
+export function storedElsewhere(error: unknown): Draft | null {
+  return error instanceof AppError && error.code === 'draft-changed' ? (error.details.draft as Draft) : null
+}
+
+/** The open draft goes on as one of its own, beside the stored one. */
+function becomeCopy(app: AppController): void {
+  const { editor } = app.get().draft
+  dropUnsaved(deviceStorage(app.workspace.id), editor.draftId)
+  editor.draftId = requestId()
+  changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
+  app.commands.notify(BECOMES_A_COPY)
+}
+
 /** Leaves what is unsaved on this device, at once. False when the browser refuses to keep it. */
-export function keepOpenDraft(app: AppController, { sent = false } = {}): boolean {
+export function keepOpenDraft(app: AppController): boolean {
   const state = app.get()
-  const payload = { ...draftPayload(state), id: state.draft.editor.draftId, ...(sent && { sent }) }
+  const payload = { ...draftPayload(state), id: state.draft.editor.draftId }
   return stashUnsavedDraft(deviceStorage(app.workspace.id), payload)
 }
 

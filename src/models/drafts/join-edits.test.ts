@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { joinEdits } from './join-edits.ts'
+
+const slide = (title: string, body = '', more = {}) => ({ title, body, design: null, layers: [], ...more })
+const base = { title: 'Tea', caption: '', slides: [slide('One'), slide('Two')] }
+
+const joined = [
+  {
+    name: 'different slides',
+    mine: { slides: [slide('My one'), slide('Two')] },
+    theirs: { slides: [slide('One'), slide('Their two')] },
+    gives: { slides: [slide('My one'), slide('Their two')] },
+  },
+  {
+    name: 'heading and text of one slide',
+    mine: { slides: [slide('My one'), slide('Two')] },
+    theirs: { slides: [slide('One', 'Their text'), slide('Two')] },
+    gives: { slides: [slide('My one', 'Their text'), slide('Two')] },
+  },
+  {
+    name: 'a new slide and the description',
+    mine: { caption: 'Mine' },
+    theirs: { slides: [...base.slides, slide('Three')] },
+    gives: { caption: 'Mine', slides: [...base.slides, slide('Three')] },
+  },
+  {
+    name: 'the same words',
+    mine: { slides: [slide('Same'), slide('Two')] },
+    theirs: { slides: [slide('Same', '', { schemaVersion: 2 }), slide('Two')] },
+    gives: { slides: [slide('Same'), slide('Two')] },
+  },
+]
+for (const { name, mine, theirs, gives } of joined) {
+  test(`two editors keep what each did: ${name}`, () => {
+    expect(joinEdits({ base, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toEqual({
+      ...base,
+      ...gives,
+    })
+  })
+}
+
+const apart = [
+  {
+    name: 'one heading',
+    mine: { slides: [slide('Mine'), slide('Two')] },
+    theirs: { slides: [slide('Theirs'), slide('Two')] },
+  },
+  { name: 'the description', mine: { caption: 'Mine' }, theirs: { caption: 'Theirs' } },
+  {
+    name: 'a slide that the other deleted',
+    mine: { slides: [slide('Mine'), slide('Two')] },
+    theirs: { slides: [slide('Two')] },
+  },
+]
+for (const { name, mine, theirs } of apart) {
+  test(`edits of ${name} by both are never mixed`, () => {
+    expect(joinEdits({ base, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toBeNull()
+  })
+}
