@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/co
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PROVIDER_CATALOG } from './providers/catalog.ts'
-import { type ProviderCallOptions, withTimeLimit } from './providers/provider-request.ts'
+import { type ProviderCallOptions, readBytes, withTimeLimit } from './providers/provider-request.ts'
 
 const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
 const defaultTimeoutMs = 60_000
@@ -42,7 +42,7 @@ export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
   return withTimeLimit({ ...limitOf(request), texts }, async (signal) => {
     const response = await (request.fetchImpl ?? fetch)(`${endpoint}/voices`, { headers, signal })
     refuseFailure(response)
-    const reply: unknown = await response.json()
+    const reply: unknown = JSON.parse((await readBytes(response)).toString('utf8'))
     const voices = listOf(recordOf(reply).voices)
     return voices
       .slice(0, maxVoices)
@@ -89,7 +89,7 @@ export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenTex
       { method: 'POST', headers, body: JSON.stringify({ text, model_id: model }), signal },
     )
     refuseFailure(response)
-    const bytes = Buffer.from(await response.arrayBuffer())
+    const bytes = await readBytes(response)
     if (bytes.length > maxAudioBytes || !isMp3(bytes)) {
       throw new AppError('ElevenLabs lieferte keine gültige MP3-Datei.', { code: 'VOICE_PROVIDER_RESPONSE' })
     }

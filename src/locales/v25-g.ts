@@ -40,6 +40,10 @@ export default {
   'Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab {v0} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again after {v0}.',
   'Dein ChatGPT-Limit ist gerade erreicht. Versuche es am {v0}.{v1}. ab {v2} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again on {v1}/{v0} after {v2}.',
   'Unbekannte Aktion.': 'Unknown action.',
+  // Messages of the providers that take an API key
+  '{v0} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': '{v0} rejected this request. Adjust the topic and try again.',
+  'Der KI-Anbieter begrenzt gerade die Anfragen. Versuche es ab {v0} Uhr erneut.': 'The AI provider is limiting requests right now. Try again after {v0}.',
+  'Der KI-Anbieter begrenzt gerade die Anfragen. Versuche es am {v0}.{v1}. ab {v2} Uhr erneut.': 'The AI provider is limiting requests right now. Try again on {v1}/{v0} after {v2}.',
   'ChatGPT begrenzt gerade die Anfragen. Versuche es gleich erneut.': 'ChatGPT is limiting requests right now. Try again shortly.',
   'Dieses Modell ist mit deinem ChatGPT-Plan nicht verfügbar.': 'This model isn’t available on your ChatGPT plan.',
   // The ChatGPT entry of the provider catalog

@@ -1,9 +1,13 @@
+import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
 
-/** How a provider treats a request. `hang` never answers, `drop` cuts the line. */
+/**
+ * How a provider treats a request. `hang` never answers, `drop` cuts the line; `stall` and `cut` do so in the middle
+ * of the answer, and `flood` never stops answering.
+ */
 export type Behaviour =
   | 'good'
   | 'slow'
@@ -12,7 +16,10 @@ export type Behaviour =
   | 'incomplete'
   | 'hang'
   | 'drop'
-  | { status: number; code?: string; retryAfter?: string }
+  | 'stall'
+  | 'cut'
+  | 'flood'
+  | { status: number; code?: string; reason?: string; retryAfter?: string }
 
 export interface ProviderRequest {
   host: string
@@ -52,12 +59,24 @@ export async function startFakeProviders(): Promise<FakeProviders> {
     const behaviour = fakes.behave(request, fakes.requests.push(request) - 1)
     if (behaviour === 'hang') return
     if (behaviour === 'drop') return void incoming.socket.destroy()
+    if (behaviour === 'stall' || behaviour === 'cut') {
+      response.writeHead(200, { 'Content-Length': 1000 }).write('{"status":"completed","output":[')
+      if (behaviour === 'cut') setTimeout(() => incoming.socket.destroy(), 50)
+      return
+    }
+    if (behaviour === 'flood') return flood(response)
     if (behaviour === 'slow') await pause(300)
     if (typeof behaviour === 'object') return fail(response, behaviour)
     if (behaviour === 'garbage') return void response.end('<html>Bad gateway')
     const provider = Object.hasOwn(providers, request.host) ? providers[request.host] : undefined
     if (!provider) return fail(response, { status: 404 })
-    if (provider.key(request) !== FAKE_KEY) return fail(response, { status: 401, code: 'invalid_api_key' })
+    if (provider.key(request) !== FAKE_KEY) {
+      // As Google says it.
+      const refusal = request.host.endsWith('googleapis.com')
+        ? { status: 400, reason: 'API_KEY_INVALID' }
+        : { status: 401, code: 'invalid_api_key' }
+      return fail(response, refusal)
+    }
     const reply = provider.reply(request, { behaviour, answer: fakes.answer, picture })
     if (!reply) return fail(response, { status: 400, code: 'invalid_request' })
     if (Buffer.isBuffer(reply)) response.setHeader('Content-Type', 'audio/mpeg').end(reply)
@@ -95,10 +114,21 @@ async function readRequest(incoming: IncomingMessage): Promise<ProviderRequest> 
   }
 }
 
-function fail(response: ServerResponse, { status, code, retryAfter }: Exclude<Behaviour, string>): void {
+async function flood(response: ServerResponse): Promise<void> {
+  const chunk = ' '.repeat(1_000_000)
+  const closed = once(response, 'close')
+  while (!response.destroyed) {
+    if (!response.write(chunk)) await Promise.race([once(response, 'drain'), closed])
+  }
+}
+
+function fail(
+  response: ServerResponse,
+  { status, code, reason, retryAfter }: Exclude<Behaviour, string>,
+): void {
   if (retryAfter) response.setHeader('Retry-After', retryAfter)
   response.writeHead(status, { 'Content-Type': 'application/json' })
-  response.end(JSON.stringify({ error: { message: 'No.', ...(code ? { code } : {}) } }))
+  response.end(JSON.stringify({ error: { message: 'No.', code, ...(reason && { details: [{ reason }] }) } }))
 }
 
 interface Given {
@@ -118,12 +148,20 @@ const bearer = ({ headers }: ProviderRequest) => headers.authorization?.toString
 function chat(prefix: string): FakeProvider {
   return {
     key: bearer,
-    reply({ path, method, body }, { answer }) {
+    reply({ path, method, body }, { behaviour, answer }) {
       if (method === 'GET') return path === `${prefix}/models` ? { data: [] } : undefined
       const isValid = path === `${prefix}/chat/completions` && body.response_format?.type === 'json_object'
-      return isValid ? { choices: [{ message: { role: 'assistant', content: answer } }] } : undefined
+      const finish_reason = endingOf(behaviour, ['stop', 'length', 'content_filter'])
+      return isValid
+        ? { choices: [{ message: { role: 'assistant', content: answer }, finish_reason }] }
+        : undefined
     },
   }
+}
+
+/** Why the model stopped: it was done, it ran out of room, or it refused. */
+function endingOf(behaviour: Behaviour, [done, cutShort, refused]: [string, string, string]): string {
+  return behaviour === 'incomplete' ? cutShort : behaviour === 'refusal' ? refused : done
 }
 
 const providers: Record<string, FakeProvider> = {
@@ -134,6 +172,7 @@ const providers: Record<string, FakeProvider> = {
       if (path === '/v1/responses') {
         const format = body.text?.format
         if (format?.type === 'json_schema' && !(format.name && format.schema)) return undefined
+        if (/"m(?:ax|in)Length":\d/.test(JSON.stringify(format))) return undefined
         if (behaviour === 'refusal') return { output: [{ content: [{ type: 'refusal', refusal: 'No.' }] }] }
         const content = [{ type: 'output_text', text: answer }]
         const status = behaviour === 'incomplete' ? 'incomplete' : 'completed'
@@ -147,7 +186,7 @@ const providers: Record<string, FakeProvider> = {
   },
   'api.anthropic.com': {
     key: ({ headers }) => headers['x-api-key'],
-    reply({ path, method, headers, body }, { answer }) {
+    reply({ path, method, headers, body }, { behaviour, answer }) {
       if (headers['anthropic-version'] !== '2023-06-01') return undefined
       if (method === 'GET') return path === '/v1/models' ? { data: [] } : undefined
       if (path !== '/v1/messages' || !body.max_tokens) return undefined
@@ -156,15 +195,17 @@ const providers: Record<string, FakeProvider> = {
           { type: 'thinking', thinking: 'Hm.' },
           { type: 'text', text: answer },
         ],
+        stop_reason: endingOf(behaviour, ['end_turn', 'max_tokens', 'refusal']),
       }
     },
   },
   'generativelanguage.googleapis.com': {
     key: ({ headers }) => headers['x-goog-api-key'],
-    reply({ path, method, body }, { answer }) {
+    reply({ path, method, body }, { behaviour, answer }) {
       if (method === 'GET') return path === '/v1beta/models' ? { models: [] } : undefined
       const isValid = /^\/v1beta\/models\/[\w.-]+:generateContent$/.test(path) && body.contents?.[0]?.parts
-      return isValid ? { candidates: [{ content: { parts: [{ text: answer }] } }] } : undefined
+      const finishReason = endingOf(behaviour, ['STOP', 'MAX_TOKENS', 'SAFETY'])
+      return isValid ? { candidates: [{ content: { parts: [{ text: answer }] }, finishReason }] } : undefined
     },
   },
   'api.deepseek.com': chat(''),

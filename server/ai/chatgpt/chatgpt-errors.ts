@@ -2,6 +2,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import { type CodexFailure, CodexImageError, codexFailureError } from '../codex/codex-errors.ts'
 import { CODEX_MODEL_LABELS, isCodexModel } from '../codex/codex-models.ts'
 import type { ImageTiming } from '../codex/image-run-watch.ts'
+import { returnTime } from '../return-time.ts'
 
 /** What helps: an update of the app, signing in, waiting, another try, or another setting. */
 export type Recovery = 'update' | 'signin' | 'wait' | 'retry' | 'settings' | null
@@ -77,7 +78,9 @@ export class ChatGPTError extends AppError {
   constructor(code: ChatGPTErrorCode, { message, cause, ...facts }: ErrorFacts = {}) {
     const { retryAfter } = facts
     const returns =
-      code === 'CHATGPT_PLAN_LIMIT' && retryAfter ? planReturns(new Date(retryAfter)) : undefined
+      code === 'CHATGPT_PLAN_LIMIT' && retryAfter
+        ? `Dein ChatGPT-Limit ist gerade erreicht. Versuche es ${returnTime(new Date(retryAfter))} erneut.`
+        : undefined
     super(message ?? returns ?? errors[code].message, { code, cause })
     this.recovery = errors[code].recovery
     this.unexpectedTool = facts.unexpectedTool
@@ -87,16 +90,6 @@ export class ChatGPTError extends AppError {
     this.timedOut = facts.timedOut
     this.timing = facts.timing
   }
-}
-
-/** Tells from when a used-up plan works again, on the clock of this computer. */
-function planReturns(at: Date): string {
-  // Not a minute too early.
-  const end = new Date(Math.ceil(at.getTime() / 60_000) * 60_000)
-  const time = end.toLocaleTimeString('de-DE', { timeStyle: 'short' })
-  return end.toDateString() === new Date().toDateString()
-    ? `Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab ${time} Uhr erneut.`
-    : `Dein ChatGPT-Limit ist gerade erreicht. Versuche es am ${end.getDate()}.${end.getMonth() + 1}. ab ${time} Uhr erneut.`
 }
 
 /** The refusal of a model that the user chose for a step, with the way to choose another. */

@@ -9,6 +9,7 @@ import { type CodexIsolation, codexExecArgs, codexIsolation } from '../codex/cod
 import { CODEX_FAST_SERVICE_TIER, type CodexEffort, type CodexModel } from '../codex/codex-models.ts'
 import { lastMessage, runCodex } from '../codex/codex-run.ts'
 import { extractStructuredJson } from '../providers/json-answer.ts'
+import { strictSchema } from '../providers/strict-schema.ts'
 import { ChatGPTError, textRunError } from './chatgpt-errors.ts'
 import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'
 
@@ -38,7 +39,13 @@ export async function runText(request: TextRun, appServer: CodexAppServer | null
   const { program, workFolder } = request
   const isolation = await codexIsolation(program)
   const images = await Promise.all(request.images.map((image) => imageFile(image, workFolder)))
-  const run: PreparedRun = { ...request, prompt: `${answerOnly}\n\n${request.prompt}`, images, isolation }
+  const run: PreparedRun = {
+    ...request,
+    prompt: `${answerOnly}\n\n${request.prompt}`,
+    schema: request.schema && strictSchema(request.schema),
+    images,
+    isolation,
+  }
   if (!appServer) return runExec(run)
   let answer: string
   try {

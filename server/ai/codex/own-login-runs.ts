@@ -11,6 +11,7 @@ import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { contentLanguageInstruction } from '../../../src/models/language/content-language.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
+import { strictSchema } from '../providers/strict-schema.ts'
 import { createRunSlots } from '../run-slots.ts'
 import {
   CodexFailure,
@@ -123,7 +124,7 @@ export function createOwnLoginRuns({ data, env, login, modules }: OwnLoginRunsOp
     const cwd = await mkdtemp(join(tmpdir(), 'zevozudo-codex-'))
     const schemaFile = join(cwd, 'schema.json')
     try {
-      if (schema) await writeFile(schemaFile, JSON.stringify(schema))
+      if (schema) await writeFile(schemaFile, JSON.stringify(strictSchema(schema)))
       const pictures = images.slice(0, maxImages).flatMap((path) => ['--image', path])
       const args = [
         command,

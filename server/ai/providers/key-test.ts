@@ -46,7 +46,6 @@ export async function testProviderCredential(
   return withTimeLimit({ timeoutMs, prefix: 'AI_', texts }, async (signal) => {
     const { address, headers } = probes[provider]
     const response = await fetchImpl(address, { headers: headers(apiKey), signal })
-    await response.body?.cancel()
     if (!response.ok) {
       throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
     }

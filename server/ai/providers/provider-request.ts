@@ -2,6 +2,7 @@ import { waitInText } from '../../../src/models/ai/image-limit.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { returnTime } from '../return-time.ts'
 import type { AiProvider } from './catalog.ts'
 
 export interface ProviderCallOptions {
@@ -40,19 +41,26 @@ export class ProviderHttpError extends AppError {
 
   constructor(status: number, code?: unknown, retryAfterMs?: number) {
     const providerCode = typeof code === 'string' && billingCodes.has(code) ? code : undefined
-    super(httpMessage(status, providerCode), { code: 'AI_PROVIDER_HTTP' })
+    super(httpMessage(status, providerCode, retryAfterMs), { code: 'AI_PROVIDER_HTTP' })
     this.providerStatus = status
     this.providerCode = providerCode
     this.retryAfterMs = retryAfterMs
   }
 }
 
-function httpMessage(status: number, billingCode: string | undefined): string {
+/** Longer than this is no short wait. */
+const longWaitMs = 120_000
+
+function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): string {
   if (status === 401) {
     return 'Der KI-Anbieter hat den API-Key abgelehnt. Bitte unter Einstellungen → KI-Anbieter aktualisieren.'
   }
   if (billingCode) {
     return 'Das API-Guthaben oder Ausgabenlimit ist ausgeschöpft. Bitte im Anbieter-Konto prüfen.'
+  }
+  if (status === 429 && retryAfterMs > longWaitMs) {
+    const returns = returnTime(new Date(Date.now() + retryAfterMs))
+    return `Der KI-Anbieter begrenzt gerade die Anfragen. Versuche es ${returns} erneut.`
   }
   if (status === 429) {
     return 'Der KI-Anbieter begrenzt gerade die Anfragen. Bitte kurz warten und fortsetzen.'
@@ -103,6 +111,8 @@ export async function withTimeLimit<T>(
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', abort)
+    // Lets go of an answer that nobody read to its end.
+    abort()
   }
 }
 
@@ -114,13 +124,31 @@ interface TimeLimit {
   texts: { aborted: string; failed: string; failedCode?: string }
 }
 
+/** More than the largest picture takes as text. */
+const maxReplyBytes = 64 * 1024 * 1024
+
+/** The whole answer; one without an end would fill the memory. */
+export async function readBytes({ body }: Response): Promise<Buffer> {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > maxReplyBytes) throw new Error('The answer is too long.')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
 /** The reply's JSON, or an error that tells the user what the provider objects to. */
 export async function readReply(response: Response): Promise<JsonRecord> {
-  const reply = parseJson(await response.text())
+  const text = (await readBytes(response)).toString('utf8')
+  const reply = parseJson(text)
   if (!response.ok) {
     const error = recordOf(recordOf(reply).error)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
-    throw new ProviderHttpError(response.status, error.code, waitMs || undefined)
+    // Gemini calls a refused key a bad request.
+    const status = text.includes('"API_KEY_INVALID"') ? 401 : response.status
+    throw new ProviderHttpError(status, error.code, waitMs || undefined)
   }
   if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')
   return recordOf(reply)

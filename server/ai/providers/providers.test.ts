@@ -23,7 +23,8 @@ beforeEach(() => {
 })
 
 /** Only a provider that never answers needs a short limit. */
-const impatient = (behaviour?: Behaviour) => (behaviour === 'hang' ? { timeoutMs: 200 } : {})
+const impatient = (behaviour?: Behaviour) =>
+  behaviour === 'hang' || behaviour === 'stall' ? { timeoutMs: 200 } : {}
 
 const png = 'data:image/png;base64,aGk='
 const schema = { type: 'object' }
@@ -162,11 +163,19 @@ describe('what goes wrong is said in plain words', () => {
       { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
       { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
       { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /HTTP 402/ },
+      {
+        behaviour: { status: 429, retryAfter: '7200' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/,
+      },
       { behaviour: 'garbage', code: 'AI_PROVIDER_RESPONSE', message: /ungültige Antwort/ },
       { behaviour: 'refusal', code: 'AI_PROVIDER_RESPONSE', message: /abgelehnt/ },
       { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /unvollständig/ },
       { behaviour: 'hang', code: 'AI_TIMEOUT', message: /Timeout/ },
+      { behaviour: 'stall', code: 'AI_TIMEOUT', message: /Timeout/ },
       { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+      { behaviour: 'cut', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+      { behaviour: 'flood', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
     ]
   for (const { behaviour, code, message, status, billing } of cases) {
     test(JSON.stringify(behaviour), async () => {
@@ -177,6 +186,19 @@ describe('what goes wrong is said in plain words', () => {
       if (status) expect(error).toHaveProperty('providerStatus', status)
       if (code === 'AI_PROVIDER_HTTP') expect(error).toHaveProperty('providerCode', billing)
       expect(fakes.requests).toHaveLength(1)
+    })
+  }
+
+  for (const provider of ['anthropic', 'gemini', 'deepseek']) {
+    test(`${provider} refuses, stops in the middle or no longer knows the key`, async () => {
+      fakes.behave = () => 'refusal'
+      await expect(ask({ provider })).rejects.toThrow(/^(Anthropic|Google Gemini|DeepSeek) hat diese Anfrage/)
+      fakes.behave = () => 'incomplete'
+      // What can be read of it looks like an answer.
+      fakes.answer = '{"slides":[{"title":"A"},{"ti'
+      await expect(ask({ provider })).rejects.toThrow('unvollständig')
+      fakes.behave = () => 'good'
+      await expect(ask({ provider, apiKey: 'revoked' })).rejects.toThrow('API-Key abgelehnt')
     })
   }
 
@@ -202,6 +224,14 @@ describe('what goes wrong is said in plain words', () => {
       expect(fakes.requests).toHaveLength(0)
     })
   }
+})
+
+test('a schema with bounds that strict answers do not know is taken all the same', async () => {
+  const text = { type: 'string', maxLength: 150 }
+  const responseSchema = { type: 'object', properties: { title: text, maxLength: text } }
+  expect(await ask({ responseSchema })).toEqual({ ok: true })
+  const sent = fakes.requests[0]?.body.text.format.schema
+  expect(sent.properties).toEqual({ title: { type: 'string' }, maxLength: { type: 'string' } })
 })
 
 test('a slow answer is waited for', async () => {

@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordsOf } from '../../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { type AiProvider, providerFor, resolveModel, type TextRouting } from './catalog.ts'
 import { extractStructuredJson } from './json-answer.ts'
 import {
@@ -14,6 +14,7 @@ import {
   responseError,
   withTimeLimit,
 } from './provider-request.ts'
+import { strictSchema } from './strict-schema.ts'
 
 const REQUEST_TIMEOUT_MS = 90_000
 const maxImages = 8
@@ -54,7 +55,15 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
       body: JSON.stringify(family.body({ model, prompt, images, schema: responseSchema })),
       signal: limit,
     })
-    const answer = family.answer(await readReply(response))
+    const reply = await readReply(response)
+    const ending = family.ending(reply)
+    if (cutShort.has(ending)) {
+      throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
+    }
+    if (refused.has(ending)) {
+      throw responseError(`${provider.name} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.`)
+    }
+    const answer = family.answer(reply)
     if (!answer.trim()) throw new Error('The reply holds no answer.')
     return extractStructuredJson(answer)
   })
@@ -84,9 +93,27 @@ interface FamilyInput {
 interface Family {
   headers(apiKey: string): Record<string, string>
   body(input: FamilyInput): JsonRecord
+  /** Why the model stopped, in the provider's words. */
+  ending(reply: JsonRecord): unknown
   /** The text of the answer, empty when there is none. */
   answer(reply: JsonRecord): string
 }
+
+/** The answer ends in the middle, and what can be read of it may look whole. */
+const cutShort: ReadonlySet<unknown> = new Set([
+  'incomplete',
+  'max_tokens',
+  'model_context_window_exceeded',
+  'MAX_TOKENS',
+  'length',
+])
+const refused: ReadonlySet<unknown> = new Set([
+  'refusal',
+  'SAFETY',
+  'PROHIBITED_CONTENT',
+  'BLOCKLIST',
+  'content_filter',
+])
 
 const families: Record<TextRouting, Family> = {
   responses: {
@@ -104,20 +131,16 @@ const families: Record<TextRouting, Family> = {
       ],
       text: {
         format: schema
-          ? { type: 'json_schema', name: 'creator_plan', strict: true, schema }
+          ? { type: 'json_schema', name: 'creator_plan', strict: true, schema: strictSchema(schema) }
           : { type: 'json_object' },
       },
     }),
-    answer(reply) {
-      if (reply.status === 'incomplete') {
-        throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
-      }
-      const parts = recordsOf(reply.output).flatMap(({ content }) => recordsOf(content))
-      if (parts.some(({ type }) => type === 'refusal')) {
-        throw responseError('OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.')
-      }
-      return joinTexts(parts.filter(({ type }) => type === 'output_text')) || textOf(reply.output_text)
-    },
+    ending: (reply) =>
+      reply.status === 'incomplete'
+        ? reply.status
+        : outputParts(reply).find(({ type }) => type === 'refusal')?.type,
+    answer: (reply) =>
+      joinTexts(outputParts(reply).filter(({ type }) => type === 'output_text')) || textOf(reply.output_text),
   },
   messages: {
     headers: anthropicHeaders,
@@ -139,6 +162,7 @@ const families: Record<TextRouting, Family> = {
         },
       ],
     }),
+    ending: ({ stop_reason }) => stop_reason,
     answer: ({ content }) => joinTexts(recordsOf(content).filter(({ type }) => type === 'text')),
   },
   'generate-content': {
@@ -152,6 +176,8 @@ const families: Record<TextRouting, Family> = {
       ],
       generationConfig: { responseMimeType: 'application/json' },
     }),
+    ending: ({ candidates, promptFeedback }) =>
+      recordsOf(candidates)[0]?.finishReason ?? recordOf(promptFeedback).blockReason,
     answer({ candidates }) {
       const content = recordsOf(candidates)[0]?.content
       return isRecord(content) ? joinTexts(recordsOf(content.parts)) : ''
@@ -165,11 +191,16 @@ const families: Record<TextRouting, Family> = {
       messages: [{ role: 'user', content: prompt }],
       response_format: { type: 'json_object' },
     }),
+    ending: ({ choices }) => recordsOf(choices)[0]?.finish_reason,
     answer({ choices }) {
       const message = recordsOf(choices)[0]?.message
       return isRecord(message) ? textOf(message.content) : ''
     },
   },
+}
+
+function outputParts({ output }: JsonRecord): JsonRecord[] {
+  return recordsOf(output).flatMap(({ content }) => recordsOf(content))
 }
 
 function splitImage(image: string): { mimeType: string; data: string } {
