@@ -21,9 +21,10 @@ export function statusDetail(status: StatusRecord, t: Translate): string {
 }
 
 /** What is going on, in one line: the step that runs, else the state. */
-export function headline(row: ActivityRow, t: Translate): string {
-  if (row.status.state !== 'running') return statusLabel(row.status, t)
-  return statusDetail(row.status, t) || t(row.label)
+export function headline({ status, label }: ActivityRow, t: Translate): string {
+  if (status.state === 'running') return statusDetail(status, t) || t(label)
+  // The section above says so already.
+  return status.label === STATUS_META['needs-you'].label ? t(label) : statusLabel(status, t)
 }
 
 /** The small line under a row: how far it is or why it stopped, and when that was. */

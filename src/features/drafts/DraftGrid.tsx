@@ -1,14 +1,13 @@
 import './DraftGrid.css'
 import { memo } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { Chip } from '../../kit/Chip.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
-import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
+import { DraftChip } from './DraftChip.tsx'
 
 /** Saved slideshows as cards, in the order given. */
 export function DraftGrid({
@@ -44,15 +43,7 @@ const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckP
     <DeckCard
       picture={<DraftArtwork draft={draft} />}
       single={draft.slides.length < 2}
-      chip={
-        status ? (
-          <StatusChip status={status} size="sm" onPicture />
-        ) : (
-          <Chip size="sm" onPicture>
-            {t(draft.example ? 'Beispiel' : 'Entwurf')}
-          </Chip>
-        )
-      }
+      chip={<DraftChip draft={draft} status={status} />}
       progress={status?.state === 'running' ? status.progress : null}
       title={title}
       openLabel={t('Entwurf öffnen: {v0}', { v0: title })}

@@ -1,4 +1,6 @@
+import { clipText } from './clip-text.ts'
 import { oneLine } from './text.ts'
+
 /** Shortens a text for display: to whole sentences where that keeps at least half, else to whole words and "…". */
 export function clipAtSentence(text: string, max = 120): string {
   const plain = oneLine(text)
@@ -7,6 +9,6 @@ export function clipAtSentence(text: string, max = 120): string {
   const sentences = /^.*[.!?](?=\s)/.exec(start)?.[0]
   if (sentences && sentences.length >= max / 2) return sentences
   const lastBlank = start.lastIndexOf(' ')
-  const words = start.slice(0, lastBlank > max / 2 ? lastBlank : max)
+  const words = clipText(start, lastBlank > max / 2 ? lastBlank : max)
   return `${words.replace(/[\s,;:–—-]+$/, '')}…`
 }

@@ -181,7 +181,7 @@ function publishedStatus(state: ChannelRecord, channel: string): StatusRecord | 
     : makeStatus('succeeded', {
         ...proof,
         label: 'Live · {platform}',
-        detail: 'Link zum Beitrag gespeichert.',
+        detail: proof.evidenceUrl ? 'Link zum Beitrag gespeichert.' : 'Nachweis gespeichert.',
       })
 }
 

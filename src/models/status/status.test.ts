@@ -141,10 +141,7 @@ const cases: Case[] = [
       status: 'failed',
       error: 'These slides were already sent or reported. Nothing is sent twice.',
     }),
-    shows: {
-      state: 'uncertain',
-      detail: 'These slides were already sent or reported. Nothing is sent twice.',
-    },
+    shows: { state: 'uncertain', next: 'Auf dem Mac prüfen' },
   },
   {
     name: 'a render with an error failed, even when it says it is done',

@@ -394,7 +394,8 @@ export function mobileCommandStatus(command: MobileCommandFields | null | undefi
   const isLost = Boolean(command?.claimedAt) && /timeout|verbindung wurde getrennt/i.test(error)
   if (isLost || /noch kein ergebnis|no result/i.test(error))
     return unclearCommand('Der Mac hat noch kein Ergebnis gemeldet. Es wird nicht automatisch wiederholt.')
-  if (warnsOfSecondPost.test(error)) return unclearCommand(error)
+  if (warnsOfSecondPost.test(error))
+    return unclearCommand('Vielleicht gesendet. Prüfe zuerst dein Konto, bevor du es erneut versuchst.')
   return makeStatus('failed', {
     reason: /expired|abgelaufen|timeout/i.test(error)
       ? 'Der Mac hat nicht rechtzeitig geantwortet.'

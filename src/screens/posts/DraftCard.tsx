@@ -1,16 +1,15 @@
 import './DraftCard.css'
-import { Ellipsis, Trash2, TriangleAlert } from 'lucide'
+import { Ellipsis, Trash2 } from 'lucide'
 import { memo, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { DraftChip } from '../../features/drafts/DraftChip.tsx'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
-import { Chip } from '../../kit/Chip.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
-import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import {
   displayRelativeDate,
   draftContentState,
@@ -18,8 +17,6 @@ import {
 } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
-
-const warning = { tone: 'attention', icon: TriangleAlert } as const
 
 interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash' | 'onPurge'> {
   draft: Draft
@@ -52,18 +49,11 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
   }
 
   const lacks = content.kind === 'draft' ? [] : [t(content.detail)]
-  const state = status ? (
-    <StatusChip status={status} size="sm" onPicture />
-  ) : (
-    <Chip size="sm" onPicture {...(content.kind === 'unfinished' && warning)}>
-      {t(draft.example ? 'Beispiel' : content.label)}
-    </Chip>
-  )
   return (
     <div className="draft-card">
       <DeckCard
         {...look}
-        chip={state}
+        chip={<DraftChip draft={draft} status={status} />}
         progress={status?.state === 'running' ? status.progress : null}
         meta={[slides, displayRelativeDate(draft.updatedAt), ...lacks].join(' · ')}
         onOpen={() => onDraft(draft)}
