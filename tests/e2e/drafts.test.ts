@@ -20,7 +20,7 @@ async function savedTitles(from: RunningService): Promise<string[]> {
   return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
 }
 const heading = (page: Page) => page.getByRole('textbox', { name: 'Heading' })
-const isSaved = (page: Page) => page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
+const isSaved = (page: Page) => page.getByText('Saved', { exact: true }).waitFor()
 
 test('a slideshow is opened, edited and taken along as pictures', async () => {
   await saveDemoDrafts(service)
@@ -107,6 +107,31 @@ test('a slideshow begun while the service is away is still there after a reload,
   await expect.poll(() => savedTitles(second)).toEqual(['Six bird calls'])
   expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
   await second.stop()
+})
+
+test('a full browser asks before it closes on edits that are saved nowhere; screen readers hear of trouble only', async () => {
+  const own = await startService()
+  await own.request('/api/drafts', { body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] } })
+  const { page } = await openPage(own.url)
+  await page.getByRole('button', { name: 'Tea' }).click()
+  await heading(page).fill('Green tea')
+  await isSaved(page)
+  const news = page.locator('.studio-head').getByRole('status')
+  expect(await news.textContent()).toBe('')
+
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await own.kill()
+  await heading(page).fill('Green tea at dawn')
+  await expect.poll(() => news.textContent()).toBe('Offline – will save')
+  const question = page.waitForEvent('dialog')
+  await page.close({ runBeforeUnload: true })
+  expect((await question).type()).toBe('beforeunload')
+  await (await question).dismiss()
+  expect(await heading(page).inputValue()).toBe('Green tea at dawn')
 })
 
 test('whoever edits a slideshow that was thrown away elsewhere is told, and loses nothing', async () => {

@@ -228,7 +228,7 @@ test('an edit survives the service being away, and the window being closed meanw
   await page.getByRole('button', { name: 'Tea' }).click()
   const title = page.getByRole('textbox', { name: 'Heading' })
   await title.fill('Green tea')
-  await page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
+  await page.getByText('Saved', { exact: true }).waitFor()
 
   await first.kill()
   await title.fill('Green tea at dawn')

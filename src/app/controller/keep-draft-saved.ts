@@ -1,3 +1,4 @@
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import type { AppController } from './app-types.ts'
@@ -36,13 +37,19 @@ export function keepDraftSaved(app: AppController): () => void {
     saveNow()
   }
 
+  /** The desktop program asks by itself. */
+  const askBeforeLoss = (event: Event) => {
+    if (!runsInDesktop() && app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
+  }
+
   follow()
   const unsubscribe = app.subscribe(follow)
   // The service greets everyone when it is back.
   const endChanges = subscribeChanges((frame) => {
     if (frame === 'hello' && autosaver.state.failed) saveNow()
   })
-  const listeners: [EventTarget, string, () => void][] = [
+  const listeners: [EventTarget, string, (event: Event) => void][] = [
+    [window, 'beforeunload', askBeforeLoss],
     [window, 'pagehide', leavePage],
     [window, 'blur', saveNow],
     [window, 'online', saveNow],

@@ -1,6 +1,6 @@
 import './StudioEditor.css'
 import { ArrowLeft, Check, CloudOff, Download, ImageUp, Plus, Redo2, Trash, Undo2 } from 'lucide'
-import { type ChangeEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react'
+import { type ChangeEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
@@ -18,6 +18,9 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { CreateBrief } from './CreateBrief.tsx'
 import { showPhoto, writeText } from './slide-texts.ts'
 import { useUndo } from './use-undo.ts'
+
+const OFFLINE = 'Offline – wird gespeichert'
+const SAVED = 'Gespeichert'
 
 /** Edits the texts and images of a slideshow beside its slides. */
 export default function StudioEditor(props: StudioEditorProps) {
@@ -98,23 +101,38 @@ function StudioHead({
 function SaveState({ autosave: { status, saveNow } }: { autosave: AutosaveControl }) {
   const { t } = useLocale()
   if (status === 'off') return null
-  if (status === 'failed') {
-    return (
-      <Button
-        look="plain"
-        size="compact"
-        icon={CloudOff}
-        title={t('Jetzt erneut speichern')}
-        onClick={() => void saveNow()}
-      >
-        {t('Offline – wird gespeichert')}
-      </Button>
-    )
-  }
   return (
-    <span className="studio-saved" role="status">
-      {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
-      {t(status === 'saving' ? 'Speichert …' : 'Gespeichert')}
+    <>
+      <SaveNews status={status} />
+      {status === 'failed' ? (
+        <Button
+          look="plain"
+          size="compact"
+          icon={CloudOff}
+          title={t('Jetzt erneut speichern')}
+          onClick={() => void saveNow()}
+        >
+          {t(OFFLINE)}
+        </Button>
+      ) : (
+        <span className="studio-saved">
+          {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
+          {t(status === 'saving' ? 'Speichert …' : SAVED)}
+        </span>
+      )}
+    </>
+  )
+}
+
+/** Screen readers hear when saving fails and when it works again, not of every pause in typing. */
+function SaveNews({ status }: Pick<AutosaveControl, 'status'>) {
+  const { t } = useLocale()
+  const [news, setNews] = useState('')
+  if (status === 'failed' && news !== OFFLINE) setNews(OFFLINE)
+  if (status === 'saved' && news === OFFLINE) setNews(SAVED)
+  return (
+    <span className="visually-hidden" role="status">
+      {news && t(news)}
     </span>
   )
 }
