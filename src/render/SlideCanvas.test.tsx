@@ -65,6 +65,18 @@ for (const { element, width, height } of thumbnails) {
   })
 }
 
+test('a corrected letter in the middle of a long text is drawn', async () => {
+  const longText = (letter: string): Slide => ({
+    ...aSlide('Long'),
+    body: `${'a '.repeat(100)}${letter}${' a'.repeat(100)}`,
+  })
+  const { rerender } = await render(<SlideCanvas t={t} slide={longText('b')} />)
+  await vi.waitFor(() => expect(corner()).toBe(GREEN))
+  mark()
+  await rerender(<SlideCanvas t={t} slide={longText('c')} />)
+  await vi.waitFor(() => expect(corner()).toBe(GREEN))
+})
+
 test('the background under edited texts is drawn again only when it changes itself', async () => {
   const background = (slide: Slide) => (
     <SlideCanvas t={t} slide={slide} index={0} total={1} hideText hideLayers />

@@ -4,8 +4,9 @@ import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/rende
 import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
 import { fontDescription } from '../models/slide/text-measure.ts'
 import {
+  drawnRank,
   drawnTextSizing,
-  rankTitle,
+  RANK_PLACE,
   referenceTextAnchor,
   type TextSizing,
   textAlign,
@@ -22,6 +23,7 @@ import {
   drawLookLines,
   lineBaselines,
   paintLine,
+  readingDirection,
   setOutline,
   setShadow,
   setTextShadow,
@@ -97,6 +99,7 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
     const { boxColor, lookAmount: amount } = sizing
     drawLookLines(ctx, { lines, runs, size, x, top, lineHeight, color, look, boxColor, align, amount, frame })
   } else {
+    ctx.direction = readingDirection(lines)
     if (design[`${role}Shadow`] === true) setTextShadow(ctx, size)
     const baselines = lineBaselines(ctx, lines.length, size, lineHeight, top)
     if (sizing.style === 'outline' || sizing.style === 'social-outline') {
@@ -185,7 +188,7 @@ function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, fa
   ctx.fillStyle = firstColor(design.ink)
   ctx.font = fontDescription(RANK_WEIGHT, 86, family)
   ctx.textAlign = 'left'
-  ctx.fillText(`#${rank}`, 100, 165)
+  ctx.fillText(`#${rank}`, RANK_PLACE.left, RANK_PLACE.baseline)
   ctx.restore()
 }
 
@@ -250,7 +253,7 @@ export async function drawReference(
   { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
-  const rank = rankTitle(slide.title)
+  const rank = drawnRank(slide)
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height, scale)
   const fonts: Record<TextRole, Typography> = {

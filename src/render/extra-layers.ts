@@ -19,6 +19,7 @@ import {
   drawLookLines,
   lineBaselines,
   paintLine,
+  readingDirection,
   setOutline,
   setTextShadow,
 } from './text-lines.ts'
@@ -41,6 +42,7 @@ export function paintTextLayer(ctx: SlideContext, layer: TextLayer, width: numbe
   ctx.font = fontDescription(layer.weight, size, family)
   setCanvasLetterSpacing(ctx, style.letterSpacing * size)
   ctx.fillStyle = layer.color
+  ctx.direction = readingDirection(lines)
   ctx.textAlign = layer.align
   const x = anchorX(layer.align, width)
   // Layers from before line heights could be set keep the baselines they were designed with.

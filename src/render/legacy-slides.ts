@@ -11,7 +11,7 @@ import type { DrawOptions } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { drawCover, loadRenderImage } from './render-images.ts'
-import { clearShadow, setShadow, TEXT_SHADOW } from './text-lines.ts'
+import { clearShadow, readingDirection, setShadow, TEXT_SHADOW } from './text-lines.ts'
 
 /*
  * Slides from before designs existed: fixed lines around a title and a body, on a theme's colours or
@@ -102,6 +102,21 @@ interface TextPlace {
   }
 }
 
+/** Answers the height of all lines. */
+function fillLines(
+  ctx: SlideContext,
+  lines: readonly string[],
+  x: number,
+  top: number,
+  lineHeight: number,
+): number {
+  ctx.save()
+  ctx.direction = readingDirection(lines)
+  for (const [index, line] of lines.entries()) ctx.fillText(line, x, top + index * lineHeight)
+  ctx.restore()
+  return lines.length * lineHeight
+}
+
 /** Draws a text with the fonts and colours stored for it; answers its height. */
 function drawNativeText(
   ctx: SlideContext,
@@ -125,10 +140,9 @@ function drawNativeText(
     setShadow(ctx, place.shadowColor, Math.max(3, fit.size * 0.12), Math.max(1, fit.size * 0.06))
   }
   const x = place.anchors[ctx.textAlign as 'left' | 'center' | 'right']
-  const lineHeight = fit.size * font.lineHeight
-  for (const [index, line] of fit.lines.entries()) ctx.fillText(line, x, top + index * lineHeight)
+  const textHeight = fillLines(ctx, fit.lines, x, top, fit.size * font.lineHeight)
   clearShadow(ctx)
-  return fit.lines.length * lineHeight
+  return textHeight
 }
 
 /** Draws a text in the system font, as pages without the bridge always did; answers its height. */
@@ -145,10 +159,7 @@ function drawFixedText(ctx: SlideContext, text: string, place: TextPlace, top: n
   } while (size > above)
   ctx.textAlign = 'left'
   ctx.fillStyle = place.color
-  for (const [index, line] of lines.entries()) {
-    ctx.fillText(line, place.anchors.left, top + index * size * lineHeight)
-  }
-  return lines.length * size * lineHeight
+  return fillLines(ctx, lines, place.anchors.left, top, size * lineHeight)
 }
 
 async function drawTexts(

@@ -1,14 +1,15 @@
 import type { Slide, TextRole } from '../models/slide/slide-types.ts'
-import { rankTitle } from '../models/slide/text-sizing.ts'
+import { drawnRank } from '../models/slide/text-sizing.ts'
 
-/** Texts longer than this are embedded pictures, of which the ends tell enough. */
-const LONGEST_WHOLE_TEXT = 256
+/** Of an embedded picture, which can hold millions of characters, the ends tell enough. */
+const LONGEST_WHOLE_ADDRESS = 256
 const END_LENGTH = 96
 
 const keys = new WeakMap<object, unknown>()
 
 function shortened(_key: string, value: unknown): unknown {
-  if (typeof value !== 'string' || value.length <= LONGEST_WHOLE_TEXT) return value
+  if (typeof value !== 'string' || value.length <= LONGEST_WHOLE_ADDRESS) return value
+  if (!value.startsWith('data:')) return value
   return `${value.length}:${value.slice(0, END_LENGTH)}…${value.slice(-END_LENGTH)}`
 }
 
@@ -70,7 +71,7 @@ export function backgroundRenderKey(slide: Slide): string {
     .filter(([key]) => !BACKGROUND_TEXT_KEYS.has(key))
     .sort(([a], [b]) => (a < b ? -1 : 1))
   return JSON.stringify(
-    [slide.image || null, rankTitle(slide.title) !== null, Object.fromEntries(design)],
+    [slide.image || null, drawnRank(slide) !== null, Object.fromEntries(design)],
     shortened,
   )
 }

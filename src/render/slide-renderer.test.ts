@@ -89,6 +89,43 @@ describe('the photo of a designed slide', () => {
   })
 })
 
+describe('the texts of a designed slide', () => {
+  /** Where a colour lies in a picture, in pixels from the left. */
+  function middleOf({ data, width }: Picture, color: string): number {
+    const wanted = [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16))
+    const columns: number[] = []
+    for (let at = 0; at < data.length; at += 4) {
+      if (wanted.every((value, channel) => data[at + channel] === value)) columns.push((at / 4) % width)
+    }
+    return columns.reduce((sum, x) => sum + x, 0) / columns.length
+  }
+
+  const orders = [
+    { title: 'Guten [[#ff0000|Morgen]]', isRedLeft: false },
+    { title: 'שלום [[#ff0000|עולם]]', isRedLeft: true },
+    { title: '[[#ff0000|صباح]] الخير', isRedLeft: false },
+  ]
+  for (const { title, isRedLeft } of orders) {
+    test(`coloured words keep their order: ${title}`, async () => {
+      const picture = await drawn(drawSlide, aSlide({ background: BLUE, titleColor: GREEN }, { title }))
+      expect(middleOf(picture, RED) < middleOf(picture, GREEN)).toBe(isRedLeft)
+    })
+  }
+
+  test('a ranked title at the top is drawn whole, as its number would lie under it', async () => {
+    const slide = (title: string, titleY: number) => aSlide({ background: BLUE, titleY }, { title })
+    const [whole, covered, apart] = await Promise.all(
+      [slide('Nr3 Lange Wege', 0.1), slide('#3 Lange Wege', 0.1), slide('#3 Lange Wege', 0.4)].map((it) =>
+        drawn(drawSlide, it),
+      ),
+    )
+    const textTop = ({ data, width }: Picture) =>
+      Math.floor(data.findIndex((value, at) => at % 4 === 0 && value === 255) / 4 / width)
+    expect(Math.abs(textTop(covered!) - textTop(whole!))).toBeLessThan(8)
+    expect(textTop(apart!)).toBeLessThan(165)
+  })
+})
+
 describe('extra layers', () => {
   const frame = { visible: true, opacity: 1, rotation: 0, width: 0.1, height: 0.08 }
   const sticker = (x: number, src: string, rest: Partial<ImageLayer> = {}): ImageLayer => ({

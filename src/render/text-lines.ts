@@ -14,6 +14,15 @@ import { pixelDensity, type SlideContext } from './canvas.ts'
 
 type PaintMode = 'fill' | 'stroke'
 
+const WRITTEN_FROM_THE_RIGHT =
+  /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
+
+/** The first letter decides which way a whole text runs: it puts marks and coloured words in their order. */
+export function readingDirection(lines: readonly string[]): 'ltr' | 'rtl' {
+  const firstLetter = /\p{L}/u.exec(lines.join(' '))?.[0] ?? ''
+  return WRITTEN_FROM_THE_RIGHT.test(firstLetter) ? 'rtl' : 'ltr'
+}
+
 /** Fills or strokes one wrapped line. A coloured line starts where it would start without colours. */
 export function paintLine(
   ctx: SlideContext,
@@ -29,7 +38,8 @@ export function paintLine(
     paint(line, x)
     return
   }
-  const widths = runs.map((run) => ctx.measureText(run.text).width)
+  const fromLeft = ctx.direction === 'rtl' ? runs.toReversed() : runs
+  const widths = fromLeft.map((run) => ctx.measureText(run.text).width)
   const total = widths.reduce((sum, width) => sum + width, 0)
   const align = ctx.textAlign
   let left = align === 'center' ? x - total / 2 : align === 'right' || align === 'end' ? x - total : x
@@ -37,7 +47,7 @@ export function paintLine(
   ctx.textAlign = 'left'
   const style = mode === 'fill' ? 'fillStyle' : 'strokeStyle'
   const own = ctx[style]
-  for (const [index, run] of runs.entries()) {
+  for (const [index, run] of fromLeft.entries()) {
     ctx[style] = (mode === 'fill' ? run.color : run.stroke) ?? own
     paint(run.text, left)
     left += widths[index]!
@@ -178,6 +188,7 @@ export function drawLookLines(ctx: SlideContext, request: LookLines): void {
   if (look === 'tiktok-box' || look === 'tiktok-bar') paintGround(ctx, request, metrics)
 
   ctx.save()
+  ctx.direction = readingDirection(lines)
   ctx.textAlign = align
   ctx.fillStyle = request.color
   if (metrics.shadow) setShadow(ctx, metrics.shadow.color, metrics.shadow.blur, metrics.shadow.offsetY)

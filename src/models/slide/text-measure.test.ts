@@ -44,6 +44,7 @@ describe('wrapping', () => {
       gives: ['to', 'Donaudam', 'pfer on'],
     },
     { name: 'keeps an emoji whole at a break', text: 'abcdefg😀x', gives: ['abcdefg', '😀x'] },
+    { name: 'keeps flags and families whole', text: '🇩🇪👩‍👩‍👧👍🏽', gives: ['🇩🇪', '👩‍👩‍👧', '👍🏽'] },
   ]
   for (const { name, text, gives } of cases) {
     test(name, () => expect(lines(estimate(), text, 40)).toEqual(gives))

@@ -1,3 +1,4 @@
+import { clipText } from '../core/clip-text.ts'
 import { plainText } from './text-spans.ts'
 
 /** Measures text: a canvas context, or an estimate of widths where there is no canvas. */
@@ -48,6 +49,9 @@ export function setCanvasLetterSpacing(ctx: MeasureContext, px: number): void {
  * Wrapping
  */
 
+/** Joined emoji are the longest characters; looking no further keeps endless words fast. */
+const LONGEST_CHARACTER = 40
+
 /** How many code units of a word fit the width: all of them, or whole characters; 0 when two are too many. */
 function fittingLength(ctx: MeasureContext, word: string, width: number): number {
   const fits = (length: number) => ctx.measureText(word.slice(0, length)).width <= width
@@ -64,11 +68,7 @@ function fittingLength(ctx: MeasureContext, word: string, width: number): number
     if (fits(middle)) low = middle
     else high = middle
   }
-  return splitsCharacter(word, low) ? low - 1 : low
-}
-
-function splitsCharacter(text: string, cut: number): boolean {
-  return /[\ud800-\udbff]/.test(text.charAt(cut - 1)) && /[\udc00-\udfff]/.test(text.charAt(cut))
+  return clipText(word.slice(0, low + LONGEST_CHARACTER), low).length
 }
 
 export interface WrapStats {

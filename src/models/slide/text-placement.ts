@@ -138,14 +138,8 @@ export function anchorTextPosition(anchor: unknown): TextPosition {
  */
 
 function measure(ctx: MeasureContext, slide: PlacedSlide, role: TextRole, width: number): TextSizing {
-  const { left, top, bottom } = GENERATED_TEXT_AREA
-  const design = {
-    ...slide.design,
-    [`${role}X`]: left,
-    [`${role}Y`]: top,
-    [`${role}Width`]: width,
-    [`${role}Height`]: bottom - top,
-  }
+  const { top, bottom } = GENERATED_TEXT_AREA
+  const design = { ...slide.design, [`${role}Width`]: width, [`${role}Height`]: bottom - top }
   return drawnTextSizing(ctx, { ...slide, design }, role)
 }
 
@@ -275,12 +269,14 @@ export function placeGeneratedText<Slide extends PlacedSlide>(
   const written = ROLES.filter((role) => isTextRoleVisible(slide, role))
   if (written.length === 0) return slide
 
+  // A ranked title is going to stand below its number.
+  const measured = { ...slide, design: { ...design, titleY: RANK_BOTTOM } }
   const texts = written.map((role) => {
     const align = textAlign(design, role)
     const full = fullColumn(area, align)
-    const wanted = Math.max(Math.min(full.width, MIN_HUG_WIDTH), neededWidth(ctx, slide, role, full.width))
+    const wanted = Math.max(Math.min(full.width, MIN_HUG_WIDTH), neededWidth(ctx, measured, role, full.width))
     const column = hugColumn(full, wanted, align)
-    const height = Math.max(MIN_TEXT_FRAME.height, neededHeight(ctx, slide, role, column.width))
+    const height = Math.max(MIN_TEXT_FRAME.height, neededHeight(ctx, measured, role, column.width))
     return { role, ...column, height }
   })
   const gaps = texts.length > 1 ? gap : 0

@@ -139,9 +139,19 @@ export function referenceTextSizing(
   }
 }
 
+/** Where the number of a ranked title stands, in pixels. */
+export const RANK_PLACE = Object.freeze({ left: 100, baseline: 165, right: 300 })
+
+/** The number that is drawn apart from the title, unless the title stands where the number would. */
+export function drawnRank({ title, design }: SizedSlide): RankTitle | null {
+  const { x, y } = referenceTextBoxes(design).title
+  const isCovered = x * SLIDE_WIDTH < RANK_PLACE.right && y * SLIDE_HEIGHT < RANK_PLACE.baseline
+  return isCovered ? null : rankTitle(title)
+}
+
 /** Sizes what is drawn in the frame itself: a ranked title without its number. */
 export function drawnTextSizing(ctx: MeasureContext, slide: SizedSlide, role: TextRole): TextSizing {
-  const rest = role === 'title' ? rankTitle(slide.title)?.rest : undefined
+  const rest = role === 'title' ? drawnRank(slide)?.rest : undefined
   return referenceTextSizing(ctx, slide, role, rest)
 }
 
