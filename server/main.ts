@@ -7,6 +7,7 @@ import { compose } from './compose.ts'
 import { AUTOMATION_TICK_MS, createAutomationTick, FIRST_AUTOMATION_TICK_MS } from './core/automation-tick.ts'
 import { MAX_HEADER_BYTES } from './core/callers.ts'
 import { createChangeHub } from './core/change-events.ts'
+import { lockDataFolder } from './core/data-lock.ts'
 import { openDocumentStore } from './core/document-store.ts'
 import { requireFreePort } from './core/free-port.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
@@ -25,6 +26,7 @@ const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
 await requireFreePort(port)
 createDataFolders(data)
+lockDataFolder(data)
 
 const store = openDocumentStore({
   file: join(data, 'library.sqlite'),

@@ -36,12 +36,14 @@ test('a service killed in the middle of 1,000 saves keeps every one it has confi
   await rm(data, { recursive: true, force: true })
 })
 
-test('a second start on the same port leaves the work of the first one alone', async () => {
+test('a second start on the same data leaves the work of the first one alone, whatever its port', async () => {
   const service = await startService()
   const database = new DatabaseSync(join(service.data, 'library.sqlite'))
   database.exec(`INSERT INTO docs VALUES ('copy-job', 'd1', '{"id":"d1","status":"running"}')`)
   const { port } = new URL(service.url)
-  await expect(startService({ data: service.data, env: { PORT: port } })).rejects.toThrow(`Port ${port}`)
+  const { data } = service
+  await expect(startService({ data, env: { PORT: port } })).rejects.toThrow(`Port ${port}`)
+  await expect(startService({ data })).rejects.toThrow(`already running with the data in ${data}`)
   const job = database.prepare(`SELECT value FROM docs WHERE kind = 'copy-job'`).get()
   expect(job).toEqual({ value: '{"id":"d1","status":"running"}' })
   database.close()
