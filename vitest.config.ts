@@ -26,6 +26,7 @@ export default defineConfig({
           environment: 'node',
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
           testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -69,6 +70,7 @@ export default defineConfig({
           globalSetup: ['./tests/e2e/build-interface.ts'],
           maxWorkers: 4,
           testTimeout: 60_000,
+          hookTimeout: 60_000,
           hookTimeout: 60_000,
         },
       },

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { fillMissingImages, missingImageIndexes } from '../../src/models/drafts/pending-images.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
@@ -96,7 +97,7 @@ export function createImageLimitRoutes({ store, now, photos }: ImageLimitRoutesO
     const { slides } = fillMissingImages(untouched, found)
     const saved = store.transaction(() => {
       settleJob(input.jobId, draft.id, source)
-      return store.put('draft', { ...current, slides, updatedAt: now() })
+      return store.put('draft', { ...current, slides, updatedAt: changeTime(now(), current.updatedAt) })
     })
     json(response, 200, { draft: saved, filled: missingImageIndexes(current.slides) })
     return true

@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   belongsToWorkspace,
   type Workspace,
@@ -76,7 +77,7 @@ export function createActivityRoutes({
     if (path !== '/api/activity/stop' || request.method !== 'POST') return false
     const input = await body(request, 4096)
     const { id } = workspaceFor(workspaceFromRequest(request, input))
-    json(response, 200, stop(String(input.kind ?? ''), String(input.id ?? ''), id))
+    json(response, 200, stop(textForm(input.kind), textForm(input.id), id))
     return true
   }
 }

@@ -18,7 +18,8 @@ export function lockDataFolder(data: string): void {
     // Held until then: a connection that nobody refers to is closed.
     process.once('exit', () => lock.close())
   } catch (cause) {
-    if ((cause as { errcode?: number }).errcode !== sqliteBusy) throw cause
+    // Where no lock can be made, a second service could change nothing either; what is stored still shows.
+    if ((cause as { errcode?: number }).errcode !== sqliteBusy) return
     throw new StartRefusal(`Radarez is already running with the data in ${data}.`, { cause })
   }
 }

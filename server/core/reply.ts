@@ -81,8 +81,8 @@ async function readBytes(request: IncomingMessage, limit: number, tooLarge: stri
       continue
     }
     chunks.length = 0
-    drainUntil = Math.min(drainUntil, Date.now() + drainMs)
-    if (Date.now() > drainUntil) break
+    drainUntil = Math.min(drainUntil, performance.now() + drainMs)
+    if (performance.now() > drainUntil) break
   }
   if (total > limit) throw new AppError(tooLarge)
   return Buffer.concat(chunks)

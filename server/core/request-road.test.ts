@@ -106,7 +106,7 @@ describe('bodies', () => {
     const reply = await service.request('/api/client-errors', { body: { message: 'x'.repeat(30_000) } })
     expect(reply).toMatchObject({ status: 200, body: { ok: true } })
     await service.request('/api/client-errors', { body: { page: 'studio', message: 'broke here' } })
-    expect(service.output()).toContain('[client-error] studio broke here')
+    await expect.poll(service.output).toContain('[client-error] studio broke here')
     expect(service.output()).not.toContain('xxx')
   })
 })

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { isLoopbackPeer } from './callers.ts'
 import { body, json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
@@ -20,7 +21,7 @@ export const clientErrorRoute: RouteHandler = async (request, response, { path }
     return true
   }
   const report: JsonRecord = await body(request, 24_576).catch(() => ({}))
-  const field = (name: string, limit: number) => String(report[name] ?? '').slice(0, limit)
+  const field = (name: string, limit: number) => textForm(report[name]).slice(0, limit)
   console.error(`[client-error] ${field('page', 60)} ${field('message', 400)}`)
   console.error(field('stack', 3000))
   console.error(`components:${field('componentStack', 3000)}`)

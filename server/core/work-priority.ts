@@ -105,13 +105,13 @@ export async function waitForResearchYield<Lane extends Pick<LaneState, 'researc
   timeoutMs = yieldTimeoutMs,
 }: YieldWait<Lane>): Promise<Lane> {
   const cancelled = () => new AppError('Die Vorbereitung wurde abgebrochen.')
-  const until = Date.now() + timeoutMs
+  const until = performance.now() + timeoutMs
   while (true) {
     if (signal?.aborted) throw cancelled()
     const lane = read()
     const job = lane.researchJob
     if (!job || isPriorityWait(job) || job.adaptationId === adaptationId) return lane
-    if (Date.now() >= until) {
+    if (performance.now() >= until) {
       throw new AppError(
         'Die laufende Recherche hat die Übergabe für die Slideshow-Erstellung nicht bestätigt.',
       )

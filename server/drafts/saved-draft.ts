@@ -3,6 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft, DraftTheme } from '../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES, slideMapping } from '../../src/models/drafts/slide-mapping.ts'
 import { localImage, sourceSnapshot } from '../../src/models/drafts/source-snapshot.ts'
@@ -78,7 +79,7 @@ export function buildSavedDraft(
     caption: text('caption', 3000),
     source: snapshot,
     sourceImageRightsConfirmed: snapshot !== null && input.sourceImageRightsConfirmed === true,
-    updatedAt: now,
+    updatedAt: changeTime(now, stored.updatedAt),
   }
 }
 

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
@@ -57,7 +58,7 @@ export function createTranslateRoute({
       slides: pending
         ? translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true }))
         : translated.slides,
-      updatedAt: now(),
+      updatedAt: changeTime(now(), current.updatedAt),
     })
     json(response, 200, { draft: saved, ...report })
     return true

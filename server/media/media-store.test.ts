@@ -41,6 +41,12 @@ test('only images of at most 12 MiB are stored', async () => {
   expect(await media.has('no.png')).toBe(false)
 })
 
+test('a picture that could not be stored leaves no copy behind', async () => {
+  await writeFile(file('media'), 'no folder')
+  await expect(media.write('a.jpg', jpeg())).rejects.toThrow()
+  expect(await readdir(file('cache'))).toEqual([])
+})
+
 test('names that could leave the folder are refused by every operation', async () => {
   for (const name of ['../x.png', 'a/b.png', '.x.png', 'logo.gif', 'x.png\n', '', 'a.png/..']) {
     await expect(media.read(name)).rejects.toThrow('Ungültiger Medienname.')

@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
@@ -100,8 +100,16 @@ export function createMediaStore({
     async write(name, bytes) {
       checkName(name)
       if (!validateImageBytes(bytes)) throw new AppError('Ungültige Bilddatei.')
-      await writeFileAtomically(join(cacheDir, name), bytes)
-      await writeFileAtomically(join(mediaDir, name), bytes, { flush: true })
+      const copy = join(cacheDir, name)
+      await writeFileAtomically(copy, bytes)
+      try {
+        await writeFileAtomically(join(mediaDir, name), bytes, { flush: true })
+      } catch (error) {
+        // On a full disk, the copy of a refused picture would take the last room.
+        mirroredSizes.delete(name)
+        await rm(copy, { force: true })
+        throw error
+      }
       rememberMirrored(name, bytes.length)
       return bytes
     },

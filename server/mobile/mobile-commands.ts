@@ -66,7 +66,7 @@ export function createMobileCommands({
   const queue = createCommandQueue(store, clock)
   let heartbeat: { at: number; instanceId: string } | null = null
 
-  const isDesktopConnected = () => heartbeat !== null && clock() - heartbeat.at <= HEARTBEAT_TTL_MS
+  const isDesktopConnected = () => heartbeat !== null && Math.abs(clock() - heartbeat.at) <= HEARTBEAT_TTL_MS
 
   async function create(request: IncomingMessage, session: PhoneSession, publishes: boolean): Promise<Reply> {
     const limit = publishes ? PUBLICATION_MAX_BODY_BYTES : 65_536

@@ -50,7 +50,7 @@ interface PhoneSessionsOptions {
 
 export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): PhoneSessions {
   const sessions = new Map<string, PhoneSession>()
-  const attempts = new Map<string, { count: number; until: number }>()
+  const attempts = new Map<string, { count: number; since: number }>()
   let offer: PairingOffer | null = null
 
   for (const session of store.list<PhoneSession>('mobile-session')) {
@@ -69,8 +69,11 @@ export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): Pho
 
     countAttempt(peer) {
       const now = clock()
-      for (const [known, { until }] of attempts) if (until <= now) attempts.delete(known)
-      const window = attempts.get(peer) ?? { count: 0, until: now + attemptWindowMs }
+      // Also when the clock was set back: nobody waits a day for a minute to pass.
+      for (const [known, { since }] of attempts) {
+        if (Math.abs(now - since) >= attemptWindowMs) attempts.delete(known)
+      }
+      const window = attempts.get(peer) ?? { count: 0, since: now }
       window.count++
       attempts.set(peer, window)
       if (window.count <= attemptsPerWindow) return

@@ -30,7 +30,10 @@ export function privateLanAddresses(interfaces = networkInterfaces()): string[] 
   return [...new Set(addresses)]
 }
 
-export function createPrivateNetwork(read = privateLanAddresses, now = Date.now): PrivateNetwork {
+export function createPrivateNetwork(
+  read = privateLanAddresses,
+  now = () => performance.now(),
+): PrivateNetwork {
   let known = { at: Number.NEGATIVE_INFINITY, addresses: [] as string[] }
   return {
     addresses() {
