@@ -71,7 +71,6 @@ export default defineConfig({
           maxWorkers: 4,
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],
