@@ -13,7 +13,7 @@ export default {
   'Das hat nicht geklappt. Versuche es noch einmal.': "That didn't work. Try again.",
   // Step 1, the new e-mail address
   'E-Mail-Adresse erstellen': 'Create email address',
-  'Nutze ein neues Konto, nicht dein privates. Du erstellst die Adresse selbst, links in diesem Fenster.': 'Use a new account, not your private one. You create the address yourself, on the left in this window.',
+  'Nutze ein neues Konto, nicht dein privates. Du erstellst die Adresse selbst, links in diesem Fenster.': 'Use a new account, not your personal one. You create the address yourself, on the left in this window.',
   'Wähle einen Benutzernamen für die neue Adresse.': 'Choose a username for the new address.',
   'Lege ein Passwort fest und speichere es in deinem Passwort-Manager.': 'Set a password and save it in your password manager.',
   'Löse die Bestätigung selbst, wenn Proton danach fragt.': 'Complete the verification yourself if Proton asks for it.',
@@ -49,7 +49,7 @@ export default {
   'Tag {day}': 'Day {day}',
   '{minutes} Min. · {count} Punkte': '{minutes} min · {count} items',
   'Tag {day} von {days}': 'Day {day} of {days}',
-  'Alle Punkte sind abgehakt. Poste jetzt regelmäßig und schau weiter Inhalte aus deiner Nische.': 'Everything is checked off. Post regularly now and keep watching content from your niche.',
+  'Alle Punkte sind abgehakt. Poste jetzt regelmäßig und schau weiter Inhalte aus deiner Nische.': 'Every item is ticked. Post regularly now and keep watching content from your niche.',
   'Tage': 'Days',
   'Ziel: etwa {minutes} Min. · bisher {spent} Min.': 'Goal: about {minutes} min · so far {spent} min',
   'Stoppen': 'Stop',
@@ -88,7 +88,7 @@ export default {
   'Ich habe mein Konto erstellt': "I've created my account",
   'Der Browser konnte nicht geöffnet werden.': "The browser couldn't be opened.",
   'In Radarez anmelden': 'Sign in to Radarez',
-  'Dieses Konto bekommt eine eigene Anmeldung in Radarez. Melde dich links mit deinem neuen TikTok-Konto an.': 'This account gets its own sign-in in Radarez. Sign in on the left with your new TikTok account.',
+  'Dieses Konto bekommt eine eigene Anmeldung in Radarez. Melde dich links mit deinem neuen TikTok-Konto an.': 'This account gets its own sign-in in Radarez. Log in on the left with your new TikTok account.',
   'Am einfachsten: „QR-Code verwenden“ wählen und den Code mit der TikTok-App scannen (Profil › Scannen).': 'Easiest: choose “Use QR code” and scan it with the TikTok app (Profile › Scan).',
   'Oder mit E-Mail und Passwort anmelden.': 'Or sign in with email and password.',
 }

@@ -9,7 +9,7 @@ export default {
   'Erstelle eine Slideshow aus meiner Idee': 'Create a slideshow from my idea',
   // Question cards
   'Ja': 'Yes',
-  'Anderes Bild': 'Another image',
+  'Anderes Bild': 'Different image',
   'Bild auswählen': 'Choose image',
   // Autopilot question
   'Autopilot': 'Autopilot',
@@ -37,7 +37,7 @@ export default {
   'Dein Assistent · stellt alles für dich ein': 'Your assistant · sets everything up for you',
   'Neu': 'New',
   'Sag mir, was du brauchst – ich erstelle, plane und stelle es direkt in der App ein.': 'Tell me what you need – I create it, schedule it and set it up right in the app.',
-  'z. B. „Slide 3 braucht ein anderes Bild“': 'e.g. “Slide 3 needs another image”',
+  'z. B. „Slide 3 braucht ein anderes Bild“': 'e.g. “Slide 3 needs a different image”',
   'Was soll ich für dich erledigen?': 'What can I do for you?',
   'Senden': 'Send',
   'Assistent schließen': 'Close assistant',
@@ -47,7 +47,7 @@ export default {
   'Öffne zuerst eine Slideshow im Editor.': 'Open a slideshow in the editor first.',
   'Diese Marke finde ich nicht.': 'I can’t find this brand.',
   '{brand} ist schon offen.': '{brand} is already open.',
-  'Keine Änderung an der Marke erkannt.': 'No change to the brand recognized.',
+  'Keine Änderung an der Marke erkannt.': 'No brand change recognized.',
   '„{name}“ · {times} · {channels}{autopilot}': '“{name}” · {times} · {channels}{autopilot}',
   'mit Freigabe': 'with approval',
   'Diese Automation finde ich nicht.': 'I can’t find this automation.',

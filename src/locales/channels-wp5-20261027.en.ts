@@ -108,7 +108,7 @@ export default {
   'Name und Bild': 'Name and picture',
   'Beiträge erstellen': 'Create posts',
   // connect sheet, sign-in, fields and result
-  'Es fehlen Berechtigungen. Erlaube beim Anmelden alle angefragten Rechte.': 'Permissions are missing. Allow all requested rights when you sign in.',
+  'Es fehlen Berechtigungen. Erlaube beim Anmelden alle angefragten Rechte.': 'Permissions are missing. Allow all requested permissions when you sign in.',
   'Die Anmeldung hat nicht geklappt. Prüfe Client-ID, Secret und Redirect-URL und versuche es erneut.': "The sign-in didn't work. Check the client ID, the secret and the redirect URL, then try again.",
   'App-ID': 'App ID',
   'Client-ID': 'Client ID',

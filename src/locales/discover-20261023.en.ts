@@ -65,7 +65,7 @@ export default {
   'Keine Treffer für diese Filter': 'No results for these filters',
   '{v0} thematisch passende Slideshows sind gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.': '{v0} slideshows on this topic are saved. You can also view slideshows below your limit or without an image preview.',
   'Alle {count} passenden Slideshows zeigen': 'Show all {count} matching slideshows',
-  'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit ihren Aufrufen und zeigt, welche weit über dem Schnitt laufen.': 'Search for a topic or paste a TikTok link. Radarez collects public photo slideshows with their views and shows which ones run far above average.',
+  'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit ihren Aufrufen und zeigt, welche weit über dem Schnitt laufen.': 'Search for a topic or paste a TikTok link. Radarez collects public photo slideshows with their views and shows which ones do far better than average.',
   'Starte eine neue Suche auf TikTok. Gefundene Slideshows bleiben gespeichert.': 'Start a fresh search on TikTok. Slideshows you find stay saved.',
   'Auf TikTok suchen': 'Search TikTok',
   'So funktioniert Entdecken': 'How Discover works',

@@ -30,7 +30,7 @@ export default {
   'Meine Marke': 'My brand',
   'Dein Bereich': 'Your workspace',
   'Öffentliche Ansicht': 'Public view',
-  'Weiterarbeiten': 'Continue',
+  'Weiterarbeiten': 'Continue working',
   'Deine Ideen. Deine Beiträge.': 'Your ideas. Your posts.',
   'Deine Inhalte. Deine Handschrift.': 'Your content. Your style.',
   'Zuletzt bearbeitet': 'Last edited',

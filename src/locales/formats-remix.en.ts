@@ -27,7 +27,7 @@ export default {
   'Vorher': 'Before',
   'Der Ausgangszustand': 'The starting point',
   'Veränderung': 'Change',
-  'Was konkret anders wird': 'What actually becomes different',
+  'Was konkret anders wird': 'What actually changes',
   'Nachher': 'After',
   'Das realistische Ergebnis': 'The realistic result',
   'Worum es geht': 'What it is about',

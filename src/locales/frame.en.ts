@@ -1,6 +1,6 @@
 export default {
   'Diese Seite ist noch nicht fertig.': 'This page is not ready yet.',
-  'Deine Slideshows findest du auf der Startseite.': 'Your slideshows are on the home page.',
+  'Deine Slideshows findest du auf der Startseite.': "You'll find your slideshows on Home.",
   'Zur Startseite': 'Go to Home',
   'Schreib deine Idee auf oder fang mit einer Vorlage an.': 'Write down your idea, or start with a template.',
   'Links kann Radarez noch nicht öffnen. Schreib deine Idee in eigenen Worten.': "Radarez can't open links yet. Write your idea in your own words.",

@@ -25,7 +25,7 @@ export default {
   'Zum Termin war Radarez geschlossen, deshalb wurde nichts gesendet. Plane den Beitrag neu oder schalte „Nachholen“ in der Automation ein.': 'Radarez was closed at that time, so nothing was sent. Reschedule the post or turn on catch-up in the automation.',
   'Deine festen Uhrzeiten pro Kanal. Damit findet Radarez den nächsten freien Termin für einen Beitrag.': 'Your fixed times for each channel. Radarez uses them to find the next free slot for a post.',
   // Info tips of the publishing panel
-  'Karussell: Fotos zum Wischen, Musik wählst du in Instagram. Reel: ein Video aus deinen Slides mit geprüftem Ton.': 'Carousel: photos to swipe through, you choose the music in Instagram. Reel: a video made from your slides with checked sound.',
+  'Karussell: Fotos zum Wischen, Musik wählst du in Instagram. Reel: ein Video aus deinen Slides mit geprüftem Ton.': 'Carousel: photos to swipe through; you choose the music in Instagram. Reel: a video made from your slides with checked sound.',
   'Konto pro Marke': 'One account per brand',
   'Jede Marke merkt sich ihre eigenen Konten. Prüf hier, dass der Beitrag beim richtigen Profil landet.': 'Every brand remembers its own accounts. Check here that the post goes to the right profile.',
   'Musik & KI-Kennzeichnung': 'Music & AI label',
@@ -38,7 +38,7 @@ export default {
   // Info tips of the AI settings
   'Abo oder API-Key': 'Subscription or API key',
   'Mit deinem ChatGPT-Abo zahlst du nichts extra, hast aber Nutzungslimits. Ein eigener API-Key rechnet pro Nutzung beim Anbieter ab.': 'With your ChatGPT subscription you pay nothing extra but have usage limits. Your own API key is billed per use by the provider.',
-  'Wie viel schafft dein Abo?': 'How much can your subscription do?',
+  'Wie viel schafft dein Abo?': 'How much can your plan do?',
   'Texte, Hooks und Beschreibungen sind leicht; KI-Bilder verbrauchen das meiste. Höhere Pläne erlauben deutlich mehr Bilder.': 'Text, hooks and descriptions are light; AI images use the most. Higher plans allow many more images.',
   'Eigene API-Keys': 'Your own API keys',
   'Optional und sinnvoll, wenn dein Abo-Limit oft erreicht ist oder du ein bestimmtes Modell willst. Keys bleiben im Schlüsselbund deines Macs.': "Optional – useful if you often hit your plan limit or want a specific model. Keys stay in your Mac's keychain.",

@@ -2,9 +2,9 @@ export default {
   // Close guard and way back
   'Änderungen verwerfen?': 'Discard changes?',
   'Deine Eingaben in diesem Fenster gehen verloren.': 'What you entered in this window will be lost.',
-  'Zurück zur App': 'Back to the app',
+  'Zurück zur App': 'Back to app',
   'Die eingefügten Daten gehen verloren.': 'The data you pasted will be lost.',
   'Deine Markenangaben sind noch nicht gespeichert.': 'Your brand details are not saved yet.',
-  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': 'Your selection and checkmarks will be lost. Your texts stay saved.',
+  'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.': 'Your selection and checkmarks will be lost. Your text stays saved.',
   'Popover, Menü, Tooltip und Hinweise der Oberfläche': 'Popover, menu, tooltip and notices of the interface',
 }

@@ -70,8 +70,8 @@ export default {
   'Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.': 'Connect TikTok, Instagram or YouTube to see your posts and their numbers.',
   '{platform} verbinden': 'Connect {platform}',
   'Später erneut versuchen': 'Try again later',
-  'Ab {n} Posts pro Plattform': 'From {n} posts per platform',
-  'Median und ×N ab {n} Posts pro Plattform': 'Median and ×N from {n} posts per platform',
+  'Ab {n} Posts pro Plattform': 'After {n} posts per platform',
+  'Median und ×N ab {n} Posts pro Plattform': 'Median and ×N appear after {n} posts per platform',
   // post list
   'Sortieren nach': 'Sort by',
   'Neueste zuerst': 'Newest first',

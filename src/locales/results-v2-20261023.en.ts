@@ -20,7 +20,7 @@ export default {
   'typischer Beitrag': 'typical post',
   '≥ 2× typisch': '≥ 2× typical',
   'Typischer Beitrag': 'Typical post',
-  'ab {n} gemessenen Beiträgen': 'from {n} measured posts',
+  'ab {n} gemessenen Beiträgen': 'after {n} measured posts',
   'Aufrufe im Median': 'median views',
   'Likes, Kommentare, Geteilt & Gespeichert pro Aufruf': 'Likes, comments, shares & saves per view',
   '{n} in den {days} Tagen davor': '{n} in the {days} days before',
@@ -80,6 +80,6 @@ export default {
   'Stärkste': 'Strongest',
   'Neueste': 'Newest',
   'Jünger als 48 Stunden – noch kein fairer Vergleich': 'Younger than 48 hours – no fair comparison yet',
-  'Ab {n} anderen Beiträgen mit Aufrufen auf dieser Plattform': 'From {n} other posts with views on this platform',
+  'Ab {n} anderen Beiträgen mit Aufrufen auf dieser Plattform': 'Appears after {n} other posts with views on this platform',
   'Filter': 'Filters',
 }

@@ -50,7 +50,7 @@ export default {
   'Tag 1': 'Day 1',
   'Tag 7': 'Day 7',
   // best times per automation
-  'ab {n} Beiträgen': 'from {n} posts',
+  'ab {n} Beiträgen': 'after {n} posts',
   'Zeiten dieser Automation anpassen': 'Adjust this automation’s times',
   'Zeiten von „{name}“ gespeichert: {times}.': 'Times of “{name}” saved: {times}.',
   '„{name}“ postet jetzt um {times} ({zone}).': '“{name}” currently posts at {times} ({zone}).',
@@ -100,7 +100,7 @@ export default {
   'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.': 'Creator opened with “{title}” – look, hook type, format and slide count are filled in.',
   'Für diesen Beitrag gibt es kein Thema zum Suchen.': 'This post has no topic to search for.',
   '„{query}“ in Entdecken gestartet.': '“{query}” started in Discover.',
-  'Diese Automation postet nicht auf {platform}.': 'This automation does not post on {platform}.',
+  'Diese Automation postet nicht auf {platform}.': 'This automation does not post to {platform}.',
   'Für „{name}“ gibt es noch keine beste Zeit: Dafür braucht ein Kanal genug bewertete Beiträge.': 'There is no best time for “{name}” yet: a channel needs enough rated posts first.',
   '„{name}“ postet schon zu den besten Zeiten ({times}).': '“{name}” already posts at the best times ({times}).',
   'Zeiten nicht geändert.': 'Times not changed.',

@@ -24,7 +24,7 @@ export default {
   'Rund um': 'Around',
   'z. B. ruhige Morgen für Studierende': 'e.g. calm mornings for students',
   'Meine Liste': 'My list',
-  'Du schreibst die Themen, jedes kommt einmal dran.': 'You write the topics, each one is used once.',
+  'Du schreibst die Themen, jedes kommt einmal dran.': 'You write the topics; each one is used once.',
   'Ideen aus deinen gespeicherten Vorlagen, in eigenen Worten.': 'Ideas from your saved templates, in your own words.',
   'Neue Ideen rund um deine Marke, nie zweimal dasselbe.': 'New ideas around your brand, never the same one twice.',
   // Second step, look
@@ -81,7 +81,7 @@ export default {
   'Wähle mindestens ein Thema': 'Add at least one topic',
   'Beschreib kurz, worum es gehen soll': 'Briefly describe what it should be about',
   'Wähle mindestens einen Look': 'Pick at least one look',
-  'Schreib einen Text für die letzte Slide': 'Write a text for the last slide',
+  'Schreib einen Text für die letzte Slide': 'Write text for the last slide',
   'Diese Sammlung gibt es nicht mehr': 'This collection no longer exists',
   'Wähle mindestens eine Uhrzeit': 'Pick at least one time',
   'Wähle mindestens einen Wochentag': 'Pick at least one weekday',

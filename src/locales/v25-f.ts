@@ -102,7 +102,7 @@ export default {
   'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.': 'Research queued. Open the Mac app to start the search.',
   'Autopilot-Recherche vorgemerkt. Wartet auf die verbundene Erweiterung.': 'Autopilot research queued. Waiting for the connected extension.',
   'Wartet auf Start in der Chrome-Erweiterung.': 'Waiting to start in the Chrome extension.',
-  'Suche beendet. Geladene Treffer bleiben erhalten.': 'Search ended. Loaded results are kept.',
+  'Suche beendet. Geladene Treffer bleiben erhalten.': 'Search finished. Loaded results are kept.',
   'Gespeicherte Recherche wird fortgesetzt. Gesicherte Treffer und der aktuelle Cursor bleiben erhalten.': 'Resuming saved research. Saved results and the current position are kept.',
   'Auftrag wird fortgesetzt. Gesicherte Ergebnisse bleiben erhalten.': 'Resuming the job. Saved results are kept.',
   // Creation and remix jobs
@@ -140,7 +140,7 @@ export default {
   'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.': 'The job expired before your Mac picked it up.',
   // Publishing and its recovery
   'Vorbereitung unterbrochen · noch nicht gesendet.': 'Preparation interrupted · not sent yet.',
-  'Dienst wurde während der Veröffentlichung beendet. Auf den Plattformen prüfen; kein automatischer Neuversuch.': "The service stopped during publishing. Check the platforms; it won't retry automatically.",
+  'Dienst wurde während der Veröffentlichung beendet. Auf den Plattformen prüfen; kein automatischer Neuversuch.': 'The service stopped during publishing. Check the platforms; nothing is retried automatically.',
   'Die gespeicherte Freigabe hat kein eindeutiges Zielkonto. Bitte den Beitrag mit dem gewünschten Kontoprofil neu vorbereiten.': 'The saved approval has no clear target account. Prepare the post again with the account profile you want.',
   'Vor dem Senden jedes ausgewählte Konto prüfen.': 'Check every selected account before sending.',
   'Gemeinsames Video für Instagram und YouTube wird gerendert': 'Rendering the shared video for Instagram and YouTube',

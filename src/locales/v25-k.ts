@@ -199,7 +199,7 @@ export default {
   'CC0': 'CC0',
   'Gemeinfrei': 'Public domain',
   // Publishing a video project
-  'Die Bilder des Video-Projekts wurden verändert. Kein Upload.': 'The images of the video project were changed. No upload.',
+  'Die Bilder des Video-Projekts wurden verändert. Kein Upload.': 'The images of the video project were changed. Nothing was uploaded.',
   'Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.': 'Give your brand a name first: Settings → Brand.',
   'Original-Slides: {count} von {total} gelesen': 'Original slides: {count} of {total} read',
   'Original {v0}': 'Original {v0}',

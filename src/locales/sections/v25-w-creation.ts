@@ -13,7 +13,7 @@ export default {
   'Der fertige Entwurf muss jede vorbereitete Original-Slide genau einmal in ihrer Reihenfolge enthalten.': 'The finished draft must contain every prepared original slide exactly once, in order.',
   'Der Entwurf konnte nicht erstellt werden.': "Couldn't create the draft.",
   // Generating slide text in the editor
-  'Bitte zuerst alle Original-Slides sichern und vollständig analysieren.': 'Back up and fully analyze all original slides first.',
+  'Bitte zuerst alle Original-Slides sichern und vollständig analysieren.': 'Save and fully analyze all original slides first.',
   'Diese Vorlage hat mehr als {v0} Slides und kann nicht vollständig übernommen werden.': "This template has more than {v0} slides and can't be imported in full.",
   'Für eine Vorlage ist die vollständige KI-Analyse nötig; ein Offline-Entwurf würde Original-Slides auslassen.': 'Templates need a full AI analysis—an offline draft would skip original slides.',
   // Saving a template's source images before a creation
@@ -28,7 +28,7 @@ export default {
   'Die Vorlage fehlt auf diesem Mac. Der Auftrag ist angehalten.': 'The template is missing on this Mac. The job is paused.',
   'Vorlage fehlt auf diesem Mac. Der Auftrag bleibt ehrlich blockiert.': 'This template is missing on this Mac, so the job is blocked.',
   'Die fehlenden Originale werden jetzt vollständig gesichert.': 'Saving the missing originals now.',
-  'Originale konnten nicht vollständig gesichert werden: {v0}': "Couldn't back up all originals: {v0}",
+  'Originale konnten nicht vollständig gesichert werden: {v0}': "Couldn't save all originals: {v0}",
   'Die Vorlage hat mehr als 35 Slides.': 'The template has more than 35 slides.',
   '{v0} Die Chrome-Erweiterung muss die Originale vollständig sichern; danach übernimmt der Bildanbieter.': '{v0} The Chrome extension needs to save all originals first — then the image provider takes over.',
   'Der gewählte KI-Anbieter bereitet Referenzstil und eigene Texte vor.': 'Your AI provider is preparing the reference style and your own text.',

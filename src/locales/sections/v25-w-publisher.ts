@@ -44,7 +44,7 @@ export default {
   'Plattformstatus ungeklärt.': 'Platform status unclear.',
   'Die Plattform muss geprüft werden.': 'Check the status on the platform.',
   // Publisher state
-  '{v0} dauerte zu lange. Zustand ungeklärt; kein automatischer Neuversuch.': "{v0} took too long. The state is unclear; it won't retry automatically.",
+  '{v0} dauerte zu lange. Zustand ungeklärt; kein automatischer Neuversuch.': '{v0} took too long. The result is unclear, so nothing is retried automatically.',
   'Der Publisher beendet gerade einen Auftrag. Bitte den Status in einem Moment erneut prüfen.': 'The publisher is finishing a job. Check the status again in a moment.',
   'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.': "This older preview was replaced by a newer published post. Don't post it again.",
   'Foto-Slideshows werden erst nach ausdrücklicher Freigabe veröffentlicht. Ein YouTube Short kann zusätzlich erstellt werden.': 'Photo slideshows are published only after you explicitly approve them. You can also create a YouTube Short.',
@@ -54,7 +54,7 @@ export default {
   'Nur geplante Termine können abgebrochen werden.': 'Only scheduled slots can be canceled.',
   'Termin erreicht. Chrome-Konto und Vorschau erneut prüfen, dann ausdrücklich veröffentlichen. Kein automatischer Versand.': 'Your slot is here. Check the Chrome account and preview again, then publish yourself. Nothing is sent automatically.',
   'Dienst wurde während der Veröffentlichung beendet; Plattformstatus prüfen.': 'The service stopped during publishing; check the platform status.',
-  'Vorbereitung unterbrochen. Der Sendevorgang wurde noch nicht gestartet; der Kanal kann fortgesetzt werden.': "Preparation was interrupted. Sending hasn't started yet; you can continue the channel.",
+  'Vorbereitung unterbrochen. Der Sendevorgang wurde noch nicht gestartet; der Kanal kann fortgesetzt werden.': "Preparation was interrupted. Sending hasn't started yet; you can resume this channel.",
   'Nach dem Neustart muss der Plattformstatus geprüft werden.': 'Check the platform status after the restart.',
   'Der vorhandene Chrome-Publisher konnte nicht gestartet werden: {v0}': "Couldn't start the Chrome publisher: {v0}",
   // Not-found answers of other routes

@@ -27,5 +27,6 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   '{count} Ideen sind bereit · weitere folgen': { de: '1 Idee ist bereit · weitere folgen', en: '1 idea ready · more coming' },
   '{count} weitere Varianten entstehen und landen unter Entwürfe.': { de: '1 weitere Variante entsteht und landet unter Entwürfe.', en: '1 more variant is on its way and will appear in Drafts.' },
   '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.': { de: '1 Text blieb unverändert, weil Formatierung verloren gegangen wäre.', en: '1 text was left unchanged because formatting would have been lost.' },
+  '{v0} Konten und {v1} Beiträge importiert.': { de: '1 Konto und {v1} Beiträge importiert.', en: 'Imported 1 account and {v1} posts.' },
   '{v0} PNGs (1080 × 1350) und Beschreibung exportiert.': { de: '1 PNG (1080 × 1350) und Beschreibung exportiert.', en: 'Exported 1 PNG (1080 × 1350) and description.' },
 }
