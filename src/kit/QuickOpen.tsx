@@ -2,6 +2,7 @@ import './QuickOpen.css'
 import { Compass, File, Globe, type IconNode, Plus, Search, Settings } from 'lucide'
 import { type JSX, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { shortcut } from '../clients/platform.ts'
 import { handOffTemplateQuery } from '../clients/start-routing.ts'
 import { getFormattingLocale } from '../locales/translate.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
@@ -62,7 +63,7 @@ export function QuickOpen({
   const actions: QuickOpenItem[] = [
     ...(onCreate ? [action('new', 'Neue Slideshow', Plus, onCreate)] : []),
     ...navigation.map(({ page, label, icon }) => action(`page:${page}`, label, icon, () => onNavigate(page))),
-    action('settings', 'Einstellungen', Settings, onSettings, '⌘,'),
+    action('settings', 'Einstellungen', Settings, onSettings, shortcut(',')),
     ...(onConnect ? [action('connect', 'Recherche-Browser verbinden', Globe, onConnect)] : []),
   ]
   const found = [

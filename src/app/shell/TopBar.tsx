@@ -3,13 +3,13 @@ import { ArrowLeft, ArrowRight, Search } from 'lucide'
 import { useSyncExternalStore } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { historyPosition, stepHistory, subscribeHistoryPosition } from '../../clients/page-history.ts'
+import { modifierKey, modifierName } from '../../clients/platform.ts'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { KeyCap } from '../../kit/KeyCap.tsx'
 import { ActivityCenter } from '../activity/ActivityCenter.tsx'
 import { LanguageToggle } from './LanguageToggle.tsx'
-import { modifierKey, modifierName } from './platform.ts'
 
 export function TopBar({ onSearch }: { onSearch: () => void }) {
   const { t } = useLocale()
