@@ -172,8 +172,11 @@ test('of two images for one slide the later choice stays, whichever arrives last
     await arrived[name as 'first' | 'second'].promise
     return { id: name, url: `/media/${name}.png` }
   }
+  const canvas = new OffscreenCanvas(1, 1)
+  canvas.getContext('2d')
+  const picture = await canvas.convertToBlob()
   const choose = (name: string) => {
-    const files = [new File(['x'], name, { type: 'image/png' })]
+    const files = [new File([picture], name, { type: 'image/png' })]
     const event = { target: { files, value: name } }
     return app.commands.uploadImage(event as unknown as React.ChangeEvent<HTMLInputElement>)
   }
@@ -184,6 +187,18 @@ test('of two images for one slide the later choice stays, whichever arrives last
   await uploads[0]
   expect(app.get().draft.slides[0]?.image).toBe('/media/second.png')
   expect(app.get().brandState?.vault).toHaveLength(2)
+})
+
+test('a damaged picture is refused, and the slide keeps the one it has', async () => {
+  const draft = aDraft('d1', ['One'])
+  app.commands.loadDraft({ ...draft, slides: [{ ...draft.slides[0]!, image: '/media/good.png' }] })
+  service.vault = () => ({ id: 'bad', url: '/media/bad.png' })
+  const files = [new File(['\x89PNG\r\n\x1a\n and noise'], 'photo.png', { type: 'image/png' })]
+  await app.commands.uploadImage({
+    target: { files, value: 'photo.png' },
+  } as unknown as React.ChangeEvent<HTMLInputElement>)
+  expect(app.get().error).toBe('Dein Bild konnte nicht gelesen werden.')
+  expect(app.get().draft.slides[0]?.image).toBe('/media/good.png')
 })
 
 test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {

@@ -84,6 +84,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
           throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
         }
+        if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
         const data = await readAsDataUrl(file)
         const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
           'vault',
@@ -128,6 +129,17 @@ export function createExportCommands(app: AppController): ExportCommands {
           v1: counts.posts,
         })
       }),
+  }
+}
+
+/** A damaged picture can begin like a good one. */
+async function canBeShown(file: File): Promise<boolean> {
+  try {
+    const picture = await createImageBitmap(file)
+    picture.close()
+    return true
+  } catch {
+    return false
   }
 }
 

@@ -13,6 +13,12 @@ export interface LazyScreen<Props> {
 const RETRY_MS = 2000
 const ATTEMPTS = 8
 
+const serviceAnswers = () =>
+  fetch('/api/health').then(
+    () => true,
+    () => false,
+  )
+
 /** A screen in a file of its own, which loads when it is first shown or asked for. */
 export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>): LazyScreen<Props> {
   let file: ScreenFile<Props> | undefined
@@ -24,9 +30,9 @@ export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>):
         file = await importFile()
         return file
       } catch (error) {
-        // React remembers a failure for good, though the service may only be away for a moment. A file that
-        // an update has replaced never comes back: the error card then offers to load the app anew.
-        if (attempt === ATTEMPTS) throw error
+        // React remembers a failure for good, so it only hears of one that lasts: a file that an update has
+        // replaced never comes back, and the error card then offers to load the app anew.
+        if (attempt >= ATTEMPTS && (await serviceAnswers())) throw error
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
       }
     }

@@ -56,7 +56,7 @@ export default function ContentHub(props: DraftsProps) {
       setPage(1)
     }
   const create = (
-    <Button look="primary" icon={Plus} onClick={() => onCreate()}>
+    <Button look="primary" icon={Plus} className="hub-create" onClick={() => onCreate()}>
       {t('Neue Slideshow')}
     </Button>
   )
