@@ -58,6 +58,13 @@ for (const { seen, gives } of [
   })
 }
 
+test('a brand whose profile was damaged is there again after the next start', () => {
+  store.database.exec(`INSERT INTO docs VALUES ('workspace', 'acme', '{"name":"Ac')`)
+  store.close()
+  store = openDocumentStore({ file: join(folder, 'library.sqlite'), log: () => {} })
+  expect(start().workspaceFor('acme')).toMatchObject({ id: 'acme', name: 'Workspace' })
+})
+
 test('background work follows the language that was seen last', () => {
   const settings = start()
   const brand = settings.workspaceFor('main')

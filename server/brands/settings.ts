@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Locale } from '../../src/locales/translate.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   brandContentLanguageSetting,
   type ContentLanguage,
@@ -132,9 +133,11 @@ function prepareGlobalDocuments({ store, startLocale, repairedAiChoice, now }: B
     }
     store.put('workspace', workspaceMetadata(brand, null, { create: true, now: now() }))
   }
-  for (const workspace of store.list<Workspace>('workspace')) {
-    const aligned = syncBrandNames(workspace)
-    if (aligned) store.put('workspace', aligned)
+  for (const stored of store.list<Workspace>('workspace')) {
+    // A damaged brand starts over, so that its slideshows stay in reach.
+    const workspace = textForm(stored.name).trim() ? stored : publicWorkspace(stored)
+    const aligned = syncBrandNames(workspace) ?? workspace
+    if (aligned !== stored) store.put('workspace', aligned)
   }
 
   if (!store.get('settings', 'bridge')?.token) {

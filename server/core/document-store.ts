@@ -144,7 +144,7 @@ export function openDocumentStore({
   function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
     for (const row of selectKind.iterate(kind)) {
       const id = String(row.id)
-      const document = parseDocument(row.value)
+      const document = parseDocument(id, row.value)
       if (document) {
         yield { id, document }
         continue
@@ -260,7 +260,7 @@ export function openDocumentStore({
     get<T extends object = JsonRecord>(kind: string, id: string): T | null {
       const row = selectOne.get(kind, id)
       if (!row) return null
-      const document = parseDocument(row.value)
+      const document = parseDocument(id, row.value)
       // Not null: whoever finds nothing may make it anew, or send a post a second time.
       if (!document) throw new AppError('Dieser Eintrag ist beschädigt und kann nicht gelesen werden.')
       return document as T

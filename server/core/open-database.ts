@@ -33,32 +33,32 @@ export function openDatabase(file: string): DatabaseSync {
   }
 }
 
-/** Null for a row that holds no document. */
-export function parseDocument(value: unknown): JsonRecord | null {
+/** Null for a row that doesn't hold the document it is named after. */
+export function parseDocument(id: unknown, value: unknown): JsonRecord | null {
   try {
     const document: unknown = JSON.parse(String(value))
-    return isRecord(document) ? document : null
+    return isRecord(document) && String(document.id) === String(id) ? document : null
   } catch {
     return null
   }
 }
 
-/** Without these no start succeeds. Each is made anew when it is missing. */
-const basics = [
-  ['settings', 'main'],
-  ['settings', 'bridge'],
-  ['workspace', 'main'],
-  ['mobile-access', 'main'],
-] as const
-
-/** Gives damaged basics another id, under which they are kept, and returns their names. */
+/**
+ * Without these no start succeeds, or all work of a brand is out of reach. Damaged ones get another id, under which
+ * they are kept, and are made anew. Returns their names.
+ */
 export function setDamagedBasicsAside(database: DatabaseSync): string[] {
-  const select = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
+  const basics = database.prepare(`
+    SELECT kind, id, value FROM docs
+    WHERE (kind = 'workspace' OR kind IN ('settings', 'mobile-access') AND id IN ('main', 'bridge'))
+      AND id NOT LIKE '% damaged %'
+  `)
   const rename = database.prepare('UPDATE docs SET id = ? WHERE kind = ? AND id = ?')
-  const damaged = basics.filter(([kind, id]) => {
-    const row = select.get(kind, id)
-    return row && parseDocument(row.value)?.id !== id
-  })
-  for (const [kind, id] of damaged) rename.run(`${id} damaged ${new Date().toISOString()}`, kind, id)
-  return damaged.map(([kind, id]) => `${kind} ${id}`)
+  const startOver = database.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)')
+  const damaged = basics.all().filter(({ id, value }) => !parseDocument(id, value))
+  for (const { kind, id } of damaged) {
+    rename.run(`${id} damaged ${new Date().toISOString()}`, kind!, id!)
+    if (id !== 'main' && kind === 'workspace') startOver.run(kind, id!, JSON.stringify({ id }))
+  }
+  return damaged.map(({ kind, id }) => `${kind} ${id}`)
 }

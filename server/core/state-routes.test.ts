@@ -54,6 +54,12 @@ test('a page hears of changes to its own brand', async () => {
   await reader.cancel()
 })
 
+test('a post without captured slides says how to get them', async () => {
+  insert('post', { id: '7000000003', slides: [] })
+  const refusal = await service.request('/api/posts/7000000003/download', { body: {}, locale: 'de' })
+  expect(refusal.body.error).toContain('Keine Slide-URLs erfasst.')
+})
+
 test('the notes of another brand stay closed', async () => {
   insert('post', { id: '7000000002', workspaceId: 'acme' })
   expect(await service.request('/api/posts/7000000002')).toMatchObject({ status: 404 })

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   belongsToWorkspace,
@@ -134,7 +134,12 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     const input = await body(request)
     const post = ownPost(id, workspaceFromRequest(request, input))
     if (!post) throw new AppError('Beitrag nicht gefunden.')
-    if (download) return json(response, 200, await savePostImages(post))
+    if (download) {
+      if (listOf(post.slides).length === 0) {
+        throw new AppError('Keine Slide-URLs erfasst. Öffne den Beitrag in Chrome und erfasse ihn erneut.')
+      }
+      return json(response, 200, await savePostImages(post))
+    }
     const noted = {
       ...post,
       format: clipText(textForm(input.format ?? post.format), 100),

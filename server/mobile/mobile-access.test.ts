@@ -281,6 +281,23 @@ test('switching access off answers at once, ends live streams and forgets every 
   expect(store.list('mobile-session')).toMatchObject([{ status: 'revoked', revokedAt: now }])
 })
 
+test("access that can't be written down is not left open, nor half closed", async () => {
+  const fill = () =>
+    store.database.exec(`CREATE TRIGGER full BEFORE INSERT ON docs WHEN NEW.kind = 'mobile-access'
+      BEGIN SELECT RAISE(ABORT, 'full'); END`)
+  const makeRoom = () => store.database.exec('DROP TRIGGER full')
+  fill()
+  expect((await act('enable')).status).toBe(400)
+  expect(access.settings()).toMatchObject({ enabled: false, urls: [] })
+  makeRoom()
+  expect((await act('enable')).body).toMatchObject({ enabled: true })
+  fill()
+  expect((await act('disable')).status).toBe(400)
+  makeRoom()
+  expect((await act('enable')).body).toMatchObject({ enabled: true })
+  expect((await pair()).status).toBe(200)
+})
+
 test('only addresses of a private network count', () => {
   const known = { '10.1.2.3': true, '172.31.0.1': true, '::ffff:192.168.1.2': true, '169.254.9.9': true }
   const unknown = {

@@ -77,6 +77,8 @@ export function createMobileAccess({
   }
 
   function remember(): void {
+    const known = store.get('mobile-access', 'main')
+    if (known?.enabled === enabled && known.port === port) return
     store.put('mobile-access', { id: 'main', enabled, port, updatedAt: clock() })
   }
 
@@ -90,7 +92,14 @@ export function createMobileAccess({
     port = await listenOnFirstFree(server, candidates.slice(0, furtherPorts + 1))
     listener = server
     enabled = true
-    remember()
+    try {
+      remember()
+    } catch (error) {
+      enabled = false
+      listener = null
+      server.close()
+      throw error
+    }
     return settings()
   }
 
@@ -105,17 +114,20 @@ export function createMobileAccess({
   async function stop(): Promise<PhoneAccessSettings> {
     await starting?.catch(() => {})
     enabled = false
-    store.transaction(
-      () => {
-        sessions.revokeAll()
-        commands.disconnect()
-        remember()
-      },
-      { durable: true },
-    )
     const closing = listener
     listener = null
-    if (closing) await closeServer(closing)
+    try {
+      store.transaction(
+        () => {
+          sessions.revokeAll()
+          commands.disconnect()
+          remember()
+        },
+        { durable: true },
+      )
+    } finally {
+      if (closing) await closeServer(closing)
+    }
     return settings()
   }
 
