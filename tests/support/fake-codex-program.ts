@@ -31,6 +31,9 @@ function behaviour(): FakeCodexBehaviour {
 function note(kind: string, input: unknown = null): void {
   const call = { kind, args, pid: process.pid, cwd: process.cwd(), env: process.env, input }
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(call)}\n`)
+  if (behaviour().stuck !== kind) return
+  startStubbornChild()
+  while (true) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)
 }
 
 /** Notes the turn and says how it goes. */
@@ -145,10 +148,10 @@ interface Message {
 /** Each turn goes its own way, so a slow one doesn't hold up the others. */
 async function appServer(): Promise<void> {
   note('app-server')
-  if (behaviour().silent) await wait(600_000)
   const interrupted = new Set<string>()
   for await (const line of createInterface({ input: process.stdin })) {
     const message: Message = JSON.parse(line)
+    if (message.method === behaviour().stuck) note(message.method ?? '')
     const reply = (result: unknown) => event({ id: message.id, result })
     if (message.method === 'initialize') reply({ userAgent: 'codex/0.162.1' })
     else if (message.method === 'thread/start') reply({ thread: { id: randomUUID() } })

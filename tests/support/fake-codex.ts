@@ -32,8 +32,8 @@ export interface FakeCodexBehaviour {
   /** Says that an API key is signed in. */
   apiKey?: boolean
   knowsIgnoreUserConfig?: boolean
-  /** The app server starts and never says a word. */
-  silent?: boolean
+  /** What it never finishes: a command as its calls name it, or a request to its app server. */
+  stuck?: string
   /** One after the other for the runs that follow; the last one stays. */
   exec?: FakeTurn[]
   appServer?: FakeTurn[]

@@ -92,6 +92,10 @@ export class ChatGPTError extends AppError {
   }
 }
 
+export function planCancelled(): ChatGPTError {
+  return new ChatGPTError('CHATGPT_CANCELLED')
+}
+
 /** The refusal of a model that the user chose for a step, with the way to choose another. */
 export function routedModelError(error: AppError, model: string): AppError {
   if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_MODEL_UNAVAILABLE') return error

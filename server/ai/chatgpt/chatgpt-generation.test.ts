@@ -141,17 +141,31 @@ test('too many requests are tried once more after a pause', async () => {
 
 test('a hanging run is ended with everything that it started, and so is a cancelled one', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({ exec: [{ hang: true }] }, cold)
-  const tooSlow = plan.generate({ prompt: 'x' }, { timeoutMs: 2500 })
-  const cancelled = plan.generate({ prompt: 'x' }, { signal: AbortSignal.timeout(2500) })
-  await Promise.all([
-    assert.rejects(tooSlow, { code: 'CHATGPT_TIMEOUT' }),
-    assert.rejects(cancelled, { code: 'CHATGPT_CANCELLED' }),
+  const caller = new AbortController()
+  const ended = Promise.all([
+    assert.rejects(plan.generate({ prompt: 'x' }, { timeoutMs: 8000 }), { code: 'CHATGPT_TIMEOUT' }),
+    assert.rejects(plan.generate({ prompt: 'x' }, caller), { code: 'CHATGPT_CANCELLED' }),
   ])
-  const runs = await codex.calls('exec')
-  assert.equal(runs.length, 2)
-  for (const { pid } of runs) assert.deepEqual(await commandsOfGroup(pid), [])
+  await vi.waitFor(async () => assert.equal((await codex.calls('exec')).length, 2))
+  caller.abort()
+  await ended
+  for (const { pid } of await codex.calls('exec')) assert.deepEqual(await commandsOfGroup(pid), [])
   assert.deepEqual(await leftovers(), [])
 })
+
+for (const stuck of ['--version', 'exec --help', 'initialize', 'thread/start']) {
+  test(`whoever gives up on a program that is stuck at ${stuck} hears so at once`, async () => {
+    const { codex, plan, leftovers } = await aSignedInPlan({ stuck })
+    const caller = new AbortController()
+    const answer = assert.rejects(plan.generate({ prompt: 'x' }, caller), { code: 'CHATGPT_CANCELLED' })
+    await vi.waitFor(async () => assert.equal((await codex.calls(stuck)).length, 1))
+    const start = Date.now()
+    caller.abort()
+    await answer
+    assert.ok(Date.now() - start < 5000)
+    assert.deepEqual(await leftovers(), [])
+  })
+}
 
 test('a program that was replaced is noticed by the next request', async () => {
   const { codex, plan } = await aSignedInPlan({})

@@ -14,7 +14,8 @@ import {
   isCodexModel,
 } from '../codex/codex-models.ts'
 import { createRunSlots } from '../run-slots.ts'
-import { ChatGPTError, imageRunError, routedModelError } from './chatgpt-errors.ts'
+import { unlessAborted } from '../unless-aborted.ts'
+import { ChatGPTError, imageRunError, planCancelled, routedModelError } from './chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanCallOptions, PlanImageRequest, PlanTextRequest } from './chatgpt-plan.ts'
 import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'
 import { readPictureAddress, runText } from './text-run.ts'
@@ -47,16 +48,18 @@ export function createPlanGeneration({
   requireSignIn,
   signInLost,
 }: GenerationOptions): PlanGeneration {
-  const cancelled = () => new ChatGPTError('CHATGPT_CANCELLED')
-  const slots = createRunSlots(() => textSlots, cancelled)
+  const slots = createRunSlots(() => textSlots, planCancelled)
   const appServer = env.RADAREZ_CODEX_WARM === '0' ? null : createCodexAppServer()
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
 
   const forgetAccount = () => appServer?.stop()
 
   /** Runs the program, and remembers when the plan refuses the sign-in. */
-  async function onPlan<T>(work: (program: CodexRuntime) => Promise<T>): Promise<T> {
-    const program = await requireSignIn()
+  async function onPlan<T>(
+    signal: AbortSignal | undefined,
+    work: (program: CodexRuntime) => Promise<T>,
+  ): Promise<T> {
+    const program = await unlessAborted(requireSignIn(), signal, planCancelled)
     try {
       return await work(program)
     } catch (cause) {
@@ -78,7 +81,7 @@ export function createPlanGeneration({
     const warm = images.length === 0 || appServerSees ? appServer : null
     const release = await slots.acquire(signal)
     try {
-      return await onPlan((program) =>
+      return await onPlan(signal, (program) =>
         inWorkFolder('radarez-chatgpt-', (workFolder) => runText({ ...run, program, workFolder }, warm)),
       )
     } finally {
@@ -101,7 +104,7 @@ export function createPlanGeneration({
         if (!(error instanceof ChatGPTError) || error.code !== 'CHATGPT_RATE_LIMIT') throw error
       }
       await wait(retryDelayMs, undefined, { signal: options.signal }).catch(() => {
-        throw cancelled()
+        throw planCancelled()
       })
       return answer(request, options)
     },
@@ -129,7 +132,7 @@ export function createPlanGeneration({
           const failure = imageRunError(error, signal)
           throw orchestrator ? routedModelError(failure, orchestrator.model) : failure
         })
-      const { bytes, mime, timing } = await onPlan(draw)
+      const { bytes, mime, timing } = await onPlan(signal, draw)
       return { bytes, mime, provider: 'chatgpt', model: 'chatgpt-image', timing }
     },
   }

@@ -10,7 +10,8 @@ import { CODEX_FAST_SERVICE_TIER, type CodexEffort, type CodexModel } from '../c
 import { lastMessage, runCodex } from '../codex/codex-run.ts'
 import { extractStructuredJson } from '../providers/json-answer.ts'
 import { strictSchema } from '../providers/strict-schema.ts'
-import { ChatGPTError, textRunError } from './chatgpt-errors.ts'
+import { unlessAborted } from '../unless-aborted.ts'
+import { ChatGPTError, planCancelled, textRunError } from './chatgpt-errors.ts'
 import { answerSettings, type CodexRuntime } from './shipped-runtime.ts'
 
 export interface TextRun {
@@ -36,8 +37,8 @@ const answerOnly =
 
 /** One JSON answer: from the warm app server, or from a run of its own when that one fails for reasons of its own. */
 export async function runText(request: TextRun, appServer: CodexAppServer | null): Promise<unknown> {
-  const { program, workFolder } = request
-  const isolation = await codexIsolation(program)
+  const { program, workFolder, signal } = request
+  const isolation = await unlessAborted(codexIsolation(program), signal, planCancelled)
   const images = await Promise.all(request.images.map((image) => imageFile(image, workFolder)))
   const run: PreparedRun = {
     ...request,
@@ -86,7 +87,7 @@ export function readPictureAddress(address: string): { extension: string; bytes:
 function turnFailure(error: unknown): ChatGPTError {
   if (!(error instanceof AppServerError)) return new ChatGPTError('CHATGPT_FAILED', { cause: error })
   const { code, message, detail } = error
-  if (code === 'CHATGPT_CANCELLED') return new ChatGPTError(code)
+  if (code === 'CHATGPT_CANCELLED') return planCancelled()
   if (code === 'APP_SERVER_TOOL') return new ChatGPTError('CHATGPT_BAD_RESPONSE', { unexpectedTool: true })
   if (code !== 'APP_SERVER_TURN_FAILED') return new ChatGPTError('CHATGPT_FAILED', { cause: error })
   return textRunError(JSON.stringify({ type: 'error', message, error: detail }))
@@ -111,7 +112,7 @@ async function runExec(run: PreparedRun): Promise<unknown> {
     signal,
     timeoutMs,
   })
-  if (signal?.aborted) throw new ChatGPTError('CHATGPT_CANCELLED')
+  if (signal?.aborted) throw planCancelled()
   if (startError) {
     throw new ChatGPTError(startError.code === 'ENOENT' ? 'CHATGPT_BINARY_MISSING' : 'CHATGPT_FAILED')
   }

@@ -122,7 +122,7 @@ test('without work the process ends, and the next turn starts another', async ()
 
 test('a program that never greets is given up', async () => {
   const { codex, ask } = await aServer([], { startTimeoutMs: 200 })
-  await codex.behave({ silent: true })
+  await codex.behave({ stuck: 'app-server' })
   await assert.rejects(ask(), { code: 'APP_SERVER_TIMEOUT' })
   await assert.rejects(ask({ binary: '/nowhere/codex' }), { code: 'APP_SERVER_DOWN' })
 })

@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { readLines, startProgram } from '../../core/outside-program.ts'
+import { unlessAborted } from '../unless-aborted.ts'
 import { codexEvent } from './codex-errors.ts'
 import { fileFingerprint } from './codex-exec.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
@@ -119,19 +120,20 @@ export function createCodexAppServer({
 
   return {
     async generate(turn) {
-      refuseCancelled(turn.signal)
-      const connection = await connect(turn)
+      const { signal } = turn
+      if (signal?.aborted) throw cancelled()
+      const connection = await unlessAborted(connect(turn), signal, cancelled)
       runningTurns += 1
       restartIdleTimer()
-      let threadId: string | undefined
+      const thread = startThread(connection, turn)
       try {
-        threadId = await startThread(connection, turn)
-        refuseCancelled(turn.signal)
-        return await runTurn(connection, threadId, turn)
+        return await runTurn(connection, await unlessAborted(thread, signal, cancelled), turn)
       } finally {
         runningTurns -= 1
         restartIdleTimer()
-        if (threadId) connection.request('thread/unsubscribe', { threadId }, 5000).catch(() => {})
+        thread
+          .then((threadId) => connection.request('thread/unsubscribe', { threadId }, 5000))
+          .catch(() => {})
       }
     },
     stop,
@@ -143,10 +145,6 @@ export function createCodexAppServer({
 
 function cancelled(message = 'Abgebrochen.'): AppServerError {
   return new AppServerError('CHATGPT_CANCELLED', message)
-}
-
-function refuseCancelled(signal: AbortSignal | undefined): void {
-  if (signal?.aborted) throw cancelled()
 }
 
 async function startThread(
@@ -232,6 +230,7 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
   )
   connection.listeners.add(listener)
   signal?.addEventListener('abort', cancel)
+  if (signal?.aborted) cancel()
   try {
     return await outcome.promise
   } finally {

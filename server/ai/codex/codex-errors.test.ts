@@ -17,6 +17,7 @@ const failures: [string, string, string][] = [
   ],
   ['an error within JSON text', limit({}), 'CODEX_USAGE_LIMIT'],
   ['a rate limit in words', failed({ message: 'Rate limit reached, please slow down' }), 'CODEX_USAGE_LIMIT'],
+  ['an empty account', failed({ message: 'Your workspace is out of credits.' }), 'CODEX_USAGE_LIMIT'],
   ['an expired sign-in', failed({ message: 'Your refresh token\nhas expired' }), 'CODEX_AUTH_REQUIRED'],
   [
     'a refused schema',

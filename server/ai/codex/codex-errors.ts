@@ -100,7 +100,7 @@ const rules: [CodexFailureCode, RegExp][] = [
     'CODEX_AUTH_REQUIRED',
     /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked)|invalid authentication/is,
   ],
-  ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]limit|quota|too many requests/i],
+  ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]limit|quota|out of credits|too many requests/i],
   ['CODEX_MODEL_UNAVAILABLE', /model_not_found|model.*(not supported|does not exist|do not have access)/is],
 ]
 

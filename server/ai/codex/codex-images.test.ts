@@ -93,6 +93,7 @@ test('a hanging run is ended with all its processes when it stalls, takes too lo
     assert.deepEqual(await commandsOfGroup(run.pid), [])
   })
   await Promise.all(runs)
+  assert.equal(await studios[2]?.files('ai/native'), 0)
 })
 
 test('a run that has begun is given its time', async () => {

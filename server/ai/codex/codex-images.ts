@@ -4,6 +4,7 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { clampImagePoolLimit } from '../image-pool.ts'
 import { createRunSlots } from '../run-slots.ts'
+import { unlessAborted } from '../unless-aborted.ts'
 import { CodexImageError, codexEvents, codexFailureError, isFatalCodexEvent } from './codex-errors.ts'
 import { codexExecArgs, codexIsolation } from './codex-exec.ts'
 import { CODEX_MODEL, type CodexEffort } from './codex-models.ts'
@@ -86,8 +87,7 @@ const exits: Record<string, ImageTiming['exit']> = {
 
 async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
   const { data, binary, env, codexHome, signal } = options
-  const { args, prompt, route } = await prepareRun(options)
-  if (signal?.aborted) throw cancelled()
+  const { args, prompt, route } = await unlessAborted(prepareRun(options), signal, cancelled)
 
   const runFolder = join(data, 'ai/native', randomUUID())
   await mkdir(runFolder, { recursive: true })
@@ -112,8 +112,8 @@ async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
     return { ...picture, timing: watch.timing('ok') }
   } catch (error) {
     await removeWork()
-    if (error instanceof CodexImageError) {
-      error.timing = watch.timing(exits[error.code ?? ''] ?? 'error')
+    if (error instanceof CodexImageError) error.timing = watch.timing(exits[error.code ?? ''] ?? 'error')
+    if (error instanceof CodexImageError && !signal?.aborted) {
       const exitCode = (await run?.ended)?.exitCode ?? null
       await keepFailedRun(runFolder, { exitCode, ...error.timing, ...watch.record() })
     }
