@@ -47,15 +47,15 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '4. Look on Fridays',
         'Five minutes with your balance. No judging.',
-        '4. Freitags nachsehen',
-        'Fünf Minuten Kontostand. Ohne Vorwürfe.',
+        '4. Freitags ein Blick aufs Konto',
+        'Fünf Minuten. Ohne Vorwürfe.',
         0,
       ),
       s(
         '5. Let it grow slowly',
-        'Got a raise? Save half of the difference.',
-        '5. Langsam wachsen lassen',
-        'Mehr Gehalt? Spar die Hälfte vom Plus.',
+        'Got a raise?\nSave half of the difference.',
+        '5. Lass es wachsen',
+        'Mehr Gehalt?\nSpar die Hälfte vom Plus.',
         1,
       ),
       s(
@@ -113,15 +113,15 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Bitte auf Slide eins nicht zoomen. #schreibtisch #aufräumen #homeoffice',
     },
     slides: [
-      s('My desk. Please don’t zoom in.', '', 'Mein Schreibtisch. Bitte nicht zoomen.', '', 0),
-      s('Three cups. None of them from today.', '', 'Drei Tassen. Keine davon von heute.', '', 0),
+      s('My desk.\nDon’t zoom in.', '', 'Mein Schreibtisch.\nNicht zoomen.', '', 0),
+      s('Three cups.\nNone from today.', '', 'Drei Tassen.\nKeine von heute.', '', 0),
       s('So I set a timer: 15 minutes', '', 'Also Timer an: 15 Minuten', '', 0),
       s('After', 'Same desk. Same day.', 'Nachher', 'Derselbe Tisch. Derselbe Tag.', 1),
-      s('Rule 1: the cup leaves when I leave', '', 'Regel 1: Geh ich, geht die Tasse mit', '', 1),
-      s('Rule 2: paper gets one pile', '', 'Regel 2: ein Stapel für Papier', '', 1),
+      s('Rule 1: when I go,\nthe cup goes too', '', 'Regel 1: Geh ich,\ngeht die Tasse mit', '', 1),
+      s('Rule 2:\none pile of paper', '', 'Regel 2:\nein Stapel Papier', '', 1),
       s(
         'Your turn',
-        'Set a timer, then show me your after.',
+        'Set a timer,\nthen show me your after.',
         'Jetzt du',
         'Stell den Timer und zeig mir dein Nachher.',
         1,
@@ -141,7 +141,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Verziehen haben sie mir alle fünf. #haustiere #katzenliebe #hundeleben',
     },
     slides: [
-      s('5 mistakes I made with my first pets', '', '5 Fehler mit meinen ersten Haustieren', '', 0),
+      s('5 mistakes I made with my first pets', '', '5 Fehler bei meinen\nersten Haustieren', '', 0),
       s(
         '1. Pulling her out of hiding',
         'A cat comes out when she is ready.',
@@ -166,14 +166,14 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s(
         '4. Never leaving him alone',
         'Practise with five minutes, not five hours.',
-        '4. Ihn nie allein gelassen',
+        '4. Ihn nie\nallein gelassen',
         'Üb mit fünf Minuten, nicht mit fünf Stunden.',
         1,
       ),
       s(
         '5. Skipping the vet',
         'Cats hide pain well. Go once a year.',
-        '5. Den Tierarzt ausgelassen',
+        '5. Keine Zeit\nfür den Tierarzt',
         'Katzen verstecken Schmerzen. Geh einmal im Jahr hin.',
         0,
       ),
@@ -201,14 +201,14 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       ),
       s(
         'Fast fashion',
-        'Wishes go on a list. Most are gone after two weeks.',
+        'Wishes go on a list.\nMost are gone after two weeks.',
         'Fast Fashion',
-        'Wünsche kommen auf eine Liste. Die meisten vergehen.',
+        'Wünsche kommen auf eine Liste.\nDie meisten vergehen.',
       ),
       s('Bottled water', 'One steel bottle. One tap.', 'Wasser in Flaschen', 'Eine Trinkflasche. Ein Hahn.'),
       s(
         'A third streaming plan',
-        'One at a time. I switch when I’m bored.',
+        'One at a time.\nI switch when I’m bored.',
         'Das dritte Streaming-Abo',
         'Immer nur eins. Ich wechsle, wenn mir langweilig wird.',
       ),
@@ -216,7 +216,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         'Books I won’t read',
         'Library first. I buy the ones I loved.',
         'Bücher, die ich nicht lese',
-        'Erst die Bücherei. Gekauft wird, was ich liebe.',
+        'Erst die Bücherei.\nGekauft wird, was ich liebe.',
       ),
       s(
         'New gym clothes',
@@ -250,8 +250,8 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('Tea before phone', '', 'Tee vor dem Handy', '', 0),
       s('Open a window', '', 'Fenster auf', '', 1),
       s('Breathe out longer', '', 'Lange ausatmen', '', 0),
-      s('One thing at a time', '', 'Eins nach dem anderen', '', 1),
-      s('Save this for tomorrow', '', 'Heb dir das auf', '', 0),
+      s('One thing at a time', '', 'Eins\nnach dem\nanderen', '', 1),
+      s('Save this for later', '', 'Heb dir das auf', '', 0),
     ],
   },
   {
@@ -268,11 +268,11 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     },
     slides: [
       s('Notes to myself for the harder weeks', '', 'Notizen an mich für schwere Wochen', '', 0),
-      s('You are allowed to grow quietly.', '', 'Du darfst leise wachsen.', '', 1),
-      s('One small step is still a direction.', '', 'Auch ein kleiner Schritt hat eine Richtung.', '', 0),
+      s('You are allowed to grow quietly.', '', 'Du darfst\nleise wachsen.', '', 1),
+      s('One small step is still a direction.', '', 'Auch kleine Schritte\nhaben eine Richtung.', '', 0),
       s('Nothing blooms in its first week.', '', 'Nichts blüht in der ersten Woche.', '', 1),
       s('Sitting down on the stairs is not falling.', '', 'Auf der Treppe sitzen heißt nicht fallen.', '', 0),
-      s('Send this to someone who keeps trying.', '', 'Schick das jemandem, der nicht aufgibt.', '', 1),
+      s('Send this to someone who keeps trying.', '', 'Schick das jemandem,\nder nicht aufgibt.', '', 1),
     ],
   },
   {
@@ -310,7 +310,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Deine Antwort auf Frage zwei kenne ich schon. #capsulewardrobe #outfit #diesoderdas',
     },
     slides: [
-      s('This or that: your capsule wardrobe', '', 'Dies oder das: deine Capsule Wardrobe', '', 0),
+      s('Capsule wardrobe:\nthis or that?', '', 'Capsule Wardrobe:\ndies oder das?', '', 0),
       s(
         'White shirt or grey tee?',
         'The one you’d wear three times a week.',
@@ -355,7 +355,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Drei Zeilen am Tag, mehr nicht. #tagebuch #mentalegesundheit #selbstfürsorge',
     },
     slides: [
-      s('30 days of journaling taught me this', '', 'Was mich 30 Tage Tagebuch gelehrt haben', '', 0),
+      s('30 days of journaling taught me this', '', 'Was 30 Tage\nTagebuch mich\ngelehrt haben', '', 0),
       s('Day 3', 'Three lines are enough.', 'Tag 3', 'Drei Zeilen reichen.', 1),
       s(
         'Day 9',
@@ -367,9 +367,9 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('Day 16', 'Ugly handwriting, honest page.', 'Tag 16', 'Krumme Schrift, ehrliche Seite.', 1),
       s(
         'Day 30',
-        'I don’t feel like a new person. I feel sorted.',
+        'I’m not a new person.\nI’m just sorted.',
         'Tag 30',
-        'Ich bin kein neuer Mensch. Aber sortiert.',
+        'Ich bin kein neuer Mensch.\nAber ein sortierter.',
         0,
       ),
       s('Try it for a week and tell me', '', 'Probier es eine Woche und erzähl mir davon', '', 1),
@@ -391,9 +391,9 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('My 6 am routine without an ice bath', '', 'Meine Routine um sechs, ohne Eisbad', '', 0),
       s(
         '6:00',
-        'Curtains open. The phone stays in the kitchen.',
+        'Curtains open.\nThe phone stays in the kitchen.',
         '6:00',
-        'Vorhang auf. Das Handy bleibt in der Küche.',
+        'Vorhang auf.\nDas Handy bleibt in der Küche.',
         1,
       ),
       s('6:05', 'Water for the plant. Water for me.', '6:05', 'Wasser für die Pflanze. Wasser für mich.', 0),
@@ -486,7 +486,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       ),
       s(
         'Leave one corner empty',
-        'You will bring something home. You always do.',
+        'You will bring something home.\nYou always do.',
         'Lass eine Ecke frei',
         'Du bringst etwas mit. Wie immer.',
         1,
@@ -545,20 +545,20 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         '',
         0,
       ),
-      s('Week 1', 'Run slower. No, even slower.', 'Woche 1', 'Lauf langsamer. Nein, noch langsamer.', 0),
+      s('Week 1', 'Run slower. No, even slower.', 'Woche 1', 'Lauf langsamer.\nNein, noch langsamer.', 0),
       s('Week 2', 'Pack the bag the night before.', 'Woche 2', 'Pack die Tasche am Abend vorher.', 1),
       s(
         'Week 3',
-        'I always quit here. This time I ran ten minutes.',
+        'I always quit here.\nThis time I ran ten minutes.',
         'Woche 3',
         'Hier gebe ich sonst auf. Diesmal lief ich zehn Minuten.',
         0,
       ),
       s(
         'Week 5',
-        'Sore is normal. Sharp pain means stop.',
+        'Sore is normal.\nSharp pain means stop.',
         'Woche 5',
-        'Muskelkater ist normal. Stechender Schmerz heißt Pause.',
+        'Muskelkater ist normal.\nStechender Schmerz heißt Pause.',
         1,
       ),
       s(
@@ -588,9 +588,9 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('4 breakfasts that last till lunch', '', '4 Frühstücke, die bis mittags reichen', '', 0),
       s(
         '1. Soup in the morning',
-        'Noodles, an egg, hot broth. Ten minutes.',
+        'Noodles, an egg, hot broth.\nTen minutes.',
         '1. Suppe am Morgen',
-        'Nudeln, ein Ei, heiße Brühe. Zehn Minuten.',
+        'Nudeln, ein Ei, heiße Brühe.\nZehn Minuten.',
         0,
       ),
       s(
@@ -602,9 +602,9 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       ),
       s(
         '3. Put an egg on it',
-        'On soup, on rice, on last night’s leftovers.',
+        'On soup, on rice,\non last night’s leftovers.',
         '3. Ein Ei obendrauf',
-        'Auf Suppe, auf Reis, auf die Reste von gestern.',
+        'Auf Suppe, auf Reis,\nauf die Reste von gestern.',
         0,
       ),
       s(
@@ -642,7 +642,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         '2. One serum',
         'One, not five. Give it six weeks.',
         '2. Ein Serum',
-        'Eins, nicht fünf. Gib ihm sechs Wochen.',
+        'Eins, nicht fünf.\nGib ihm sechs Wochen.',
         0,
       ),
       s(

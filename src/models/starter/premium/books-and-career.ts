@@ -170,7 +170,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'Lost films',
-        'Most silent films are gone. Now and then an attic gives one back.',
+        'Most silent films are gone.\nNow and then an attic returns one.',
         'Verlorene Filme',
         'Die meisten Stummfilme sind weg. Manchmal gibt ein Dachboden einen zurück.',
         null,
@@ -275,9 +275,9 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
         ['Best, considering it’s Monday,', 'Beste Grüße, soweit montags möglich'],
         ['Regards, and please don’t call,', 'Herzlich, aber bitte nicht anrufen'],
         ['Yours until the next meeting,', 'Bis zum nächsten Meeting, leider'],
-        ['Thanks in advance, since you never reply,', 'Danke im Voraus, du antwortest ja nie'],
+        ['Kindly, for the third time,', 'Freundlich, zum dritten Mal'],
         ['Sincerely, from under a blanket,', 'Hochachtungsvoll, von unter der Decke'],
-        ['With the last 4 % of my battery,', 'Mit meinen letzten 4 % Akku'],
+        ['With the last 4% of my battery,', 'Mit meinen letzten 4 % Akku'],
         ['Already gone in spirit,', 'Innerlich schon im Feierabend'],
       ] as const
     ).map(([en, de], index) =>
@@ -303,7 +303,7 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s(
-        'The letter that ends a job, not a friendship',
+        'The letter that ends\na job, not a friendship',
         '',
         'Die Kündigung, nach der man sich noch grüßt',
         '',

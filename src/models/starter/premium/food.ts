@@ -234,7 +234,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
       s('Two eggs, a handful of tomatoes', '', 'Zwei Eier, eine Handvoll Tomaten', '', null, {
         layers: [snackPhoto(3)],
       }),
-      s('Orange and chocolate, or banana toast', '', 'Orange mit Schoko oder Bananentoast', '', null, {
+      s('Chocolate orange or banana toast', '', 'Orange mit Schoko oder Bananentoast', '', null, {
         layers: snackRow(4, 'snack-row-toast-peanut-butter-banana'),
       }),
     ],

@@ -94,7 +94,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         'Calm is not boring. Calm was what I was looking for.',
         '',
-        'Ruhe ist nicht langweilig. Sie hat mir gefehlt.',
+        'Ruhe ist\nnicht langweilig.\nSie hat mir gefehlt.',
         '',
         null,
         { design: at('title', 0.08, 0.17, 0.42, 0.16) },
@@ -347,9 +347,9 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       },
     ].map((extra) =>
       s(
-        'You don’t have to take today to bed with you.',
+        'You don’t have to take today to bed with you.\nPut it down. It’ll keep.',
         '',
-        'Du musst den Tag nicht mit ins Bett nehmen.',
+        'Du musst den Tag nicht mit ins Bett nehmen.\nLeg ihn ab. Er wartet.',
         '',
         null,
         extra,

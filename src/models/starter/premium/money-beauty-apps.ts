@@ -189,13 +189,13 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Count the small things',
         'Not to stop. Just to know.',
         '3. Zähl die kleinen Dinge',
-        'Nicht zum Verbieten. Nur zum Wissen.',
+        'Nichts verbieten. Nur wissen.',
       ),
       s(
         '4. Price per wear',
-        'A coat for 90, worn 90 times, costs 1.',
+        'A coat for 100,\nworn 100 times, costs 1.',
         '4. Preis pro Tragen',
-        'Ein Mantel für 90, 90-mal getragen, kostet 1.',
+        'Ein Mantel für 100,\nhundertmal getragen: 1 pro Tag.',
         null,
         {
           design: { titleAlign: 'center', bodyAlign: 'center', ...at('body', 0.11, 0.17, 0.78, 0.1) },
@@ -277,7 +277,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Leg ein Stück Seife zwischen die Kleider.',
         '',
       ),
-      s('6. Buy the small flowers. For yourself.', '', '6. Kauf die kleinen Blumen. Für dich.', '', null, {
+      s('6. Buy the small bouquet.\nFor yourself.', '', '6. Kauf den kleinen Strauß.\nFür dich.', '', null, {
         design: at('title', 0.12, 0.1, 0.76, 0.2),
       }),
       s('7. Put perfume on your scarf. It stays.', '', '7. Sprüh das Parfüm auf den Schal. Es bleibt.', ''),

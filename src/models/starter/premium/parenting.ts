@@ -74,10 +74,7 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       myth(
         ['“Good babies sleep through.”', '„Brave Babys schlafen durch.“'],
-        [
-          'Newborns wake up to drink. That is healthy.',
-          'Neugeborene wachen auf, um zu trinken. Das ist gesund.',
-        ],
+        ['Newborns wake to feed. That is healthy.', 'Neugeborene haben nachts Hunger. Das ist gesund.'],
       ),
       myth(
         ['“They can’t see anything yet.”', '„Die sehen doch noch nichts.“'],
@@ -150,9 +147,9 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         '4️⃣ Don’t iron anything',
-        'Dry is clean enough.',
+        'Dry is smooth enough.',
         '4️⃣ Bügel gar nichts',
-        'Trocken ist sauber genug.',
+        'Trocken ist glatt genug.',
         null,
         {
           design: { ...at('title', 0.12, 0.14, 0.76, 0.07), ...at('body', 0.1, 0.22, 0.8, 0.16) },

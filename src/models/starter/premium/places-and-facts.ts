@@ -165,7 +165,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         ['Monument Valley, USA', 'Monument Valley, USA'],
         [
           'Navajo land.\nWind and water left only the towers.',
-          'Land der Navajo.\nWind und Wasser ließen nur die Türme.',
+          'Land der Navajo.\nWind und Wasser formten die Türme.',
         ],
       ),
     ],
@@ -188,7 +188,7 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: { all: { ...plain('title', { size: 32 }), ...hideBody() } },
     slides: [
-      s('the apartment in my head', '', 'die wohnung in meinem kopf', '', null, {
+      s('the apartment in my head', '', 'die wohnung\nin meinem kopf', '', null, {
         design: { ...at('title', 0.14, 0.14, 0.72, 0.12), titleFontSize: 66, titleFontWeight: 600 },
       }),
       s('a chair that is only for reading', '', 'ein sessel nur zum lesen', '', null, smallTitle(0.08, 0.3)),
@@ -248,7 +248,7 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { ...classic('title', { size: 72, weight: 600 }), ...at('title', 0.1, 0.12, 0.8, 0.14) },
     },
     slides: [
-      s('Pick one.\nPlant included.', '', 'Such dir eine aus.\nMit Pflanze.', '', null, {
+      s('Which reading nook?\nPlant included.', '', 'Welche Leseecke?\nPflanze inklusive.', '', null, {
         layers: [
           sticker('nook-red-circle', { x: 0.715, y: 0.27, w: 0.27, h: 0.57, rotation: -3, behind: true }),
         ],

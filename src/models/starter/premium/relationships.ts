@@ -177,13 +177,13 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         thought: ['I’m not important.', 'Ich bin nicht wichtig.'],
         turnedOut: [
           'Nobody gets an answer while we sit together.',
-          'Wenn wir zusammensitzen, wartet auch jeder andere.',
+          'Wenn wir zusammensitzen,\nwarten alle anderen.',
         ],
       }),
       greenFlag({
-        flag: ['Never says big words', 'Sagt nie große Worte'],
+        flag: ['Never makes big promises', 'Macht nie große Worte'],
         thought: ['This isn’t serious.', 'Das ist nichts Ernstes.'],
-        turnedOut: ['My scarf got its own hook.', 'Mein Schal bekam einen Haken.'],
+        turnedOut: ['My scarf got its own hook.', 'Mein Schal hat einen festen Platz.'],
       }),
       greenFlag({
         flag: ['Wants to take it slow', 'Will es langsam angehen'],
@@ -394,14 +394,14 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     slides: (
       [
         ['Good morning\ntexts to steal', 'Morgengrüße\nzum Klauen'],
-        ['“Good morning. The coffee asked about you.”', '„Guten Morgen. Der Kaffee hat nach dir gefragt.“'],
+        ['“Good morning.\nThe coffee asked about you.”', '„Guten Morgen. Der Kaffee hat nach dir gefragt.“'],
         ['“I woke up smiling. That’s on you.”', '„Bin lächelnd aufgewacht. Du bist schuld.“'],
         [
           '“No reason. I just wanted to be your first message.”',
           '„Einfach so. Ich wollte deine erste Nachricht sein.“',
         ],
-        ['“Big day? You have me on speed dial.”', '„Großer Tag? Ich drücke beide Daumen.“'],
-        ['“Get up slowly. The day can wait for you.”', '„Steh langsam auf. Der Tag kann auf dich warten.“'],
+        ['“Big day?\nYou have me on speed dial.”', '„Großer Tag?\nIch drücke beide Daumen.“'],
+        ['“Get up slowly.\nThe day can wait for you.”', '„Steh langsam auf.\nDer Tag kann auf dich warten.“'],
       ] as const
     ).map(([en, de]) => s(en, '', de, '', 0)),
   },
@@ -491,7 +491,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       sayInstead(
         ['“Calm down.”', '„Beruhig dich mal.“'],
-        ['“I’m here. Take your time.”', '„Ich bin da. Lass dir Zeit.“'],
+        ['“I’m here.\nTake your time.”', '„Ich bin da. Lass dir Zeit.“'],
       ),
       sayInstead(
         ['“I’m fine.”', '„Ist schon gut.“'],
@@ -534,7 +534,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('20 date ideas', '', '20 Ideen für Dates', ''),
+      s('20 date ideas\nfor every mood', '', '20 Date-Ideen\nfür jede Laune', ''),
       s(
         'Under the lights',
         'Under the lights\n1. Open-air cinema\n2. Rooftop lemonade\n3. Dance outside\n4. Street food crawl',
@@ -561,9 +561,9 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s(
         'Far from everything',
-        'Far out\n13. Count shooting stars\n14. Camp one night\n15. Phones stay off\n16. Breakfast on rocks',
+        'Far out\n13. Count shooting stars\n14. Camp one night\n15. Hike at sunset\n16. Breakfast on rocks',
         'Weit draußen',
-        'Weit draußen\n13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Handys aus\n16. Frühstück im Gras',
+        'Weit draußen\n13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Im Abendrot wandern\n16. Frühstück im Gras',
         null,
         { design: at('body', 0.08, 0.6, 0.86, 0.24) },
       ),

@@ -53,7 +53,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         '7 resets for a frozen day',
         'when you can’t start anything',
         '7 Neustarts für eingefrorene Tage',
-        'wenn du mit nichts anfangen kannst',
+        'wenn du nicht in Gang kommst',
       ),
       s(
         '1. Daylight first',
@@ -80,7 +80,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         '4. Walk around the block',
         'No headphones. Then back to the desk.',
         '4. Einmal um den Block',
-        'Ohne Kopfhörer. Dann wieder hinsetzen.',
+        'Ohne Kopfhörer.\nDann wieder hinsetzen.',
       ),
       reset(
         0.45,
@@ -124,9 +124,9 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         design: { ...at('title', 0.14, 0.12, 0.72, 0.14), titleFontSize: 50, titleFontWeight: 600 },
       }),
       s(
-        '1. Piano\nTwo hands, two jobs, one song.',
+        '1. Piano\nTwo hands, two jobs,\none song.',
         '',
-        '1. Klavier\nZwei Hände, zwei Aufgaben, ein Lied.',
+        '1. Klavier\nJede Hand ihr Job,\nzusammen ein Lied.',
         '',
         null,
         {
@@ -154,7 +154,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         },
       ),
       s(
-        '4. Film photography\n36 shots. Make them count.',
+        '4. Film photography\n36 shots.\nMake them count.',
         '',
         '4. Analog fotografieren\n36 Bilder. Jedes zählt.',
         '',
@@ -163,7 +163,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
           design: at('title', 0.22, 0.2, 0.56, 0.14),
         },
       ),
-      s('5. Plants\nPatience, with a watering can.', '', '5. Pflanzen\nGeduld mit Gießkanne.', '', null, {
+      s('5. Plants\nPatience,\nwith a watering can.', '', '5. Pflanzen\nGeduld mit Gießkanne.', '', null, {
         design: at('title', 0.22, 0.1, 0.56, 0.12),
       }),
       s(
@@ -185,7 +185,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
     tone: '#ffffff',
     photos: photoFiles('study-1', 'study-2', 'night-1', 'selfgrowth-2'),
     next: planned('collage', 20),
-    title: { en: 'Study methods and what for', de: 'Lernmethoden und wofür' },
+    title: { en: 'Study methods for every problem', de: 'Lernmethoden für jedes Problem' },
     caption: {
       en: 'Match the method to the problem. #studymethods #studytips #activerecall #exams',
       de: 'Zu jedem Problem die Methode. #lernmethoden #lerntipps #lernen #prüfungen',
@@ -201,13 +201,13 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       hook: { ...at('title', 0.04, 0.43, 0.92, 0.14), titleFontSize: 80 },
     },
     slides: [
-      collage(0, 'Study methods\nand what for', 'Lernmethoden\nund wofür'),
+      collage(0, 'How to study\nwhat won’t stick', 'Was hilft, wenn\nnichts sitzt?'),
       collage(1, 'Teach it out loud\nfor\nreally getting it', 'Laut erklären\nfür\nechtes Verstehen'),
-      collage(2, 'Question cards\nfor\nremembering it', 'Karteikarten\nfür\nlanges Behalten'),
+      collage(2, 'Question cards\nfor\nremembering it', 'Karteikarten\nfür\nWissen, das bleibt'),
       collage(
         3,
         '25 minutes on, 5 off\nfor\ngetting started',
-        '25 Minuten, 5 Pause\nfür\nleichteres Anfangen',
+        '25 Minuten, 5 Pause\nfür\neinen leichten Start',
       ),
       collage(4, 'Mind maps\nfor\nthe big picture', 'Mindmaps\nfür\nden Überblick'),
     ],
