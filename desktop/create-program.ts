@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { app, dialog, type MessageBoxOptions, powerSaveBlocker, shell } from 'electron'
 import type { LaunchSettings } from './launch-settings.ts'
@@ -45,6 +46,13 @@ function builtLikeThis(path: string): string {
   return fileURLToPath(new URL(path + (import.meta.url.endsWith('.js') ? '.js' : '.ts'), import.meta.url))
 }
 
+/** A Mac would give the program's own executable a second icon in the Dock; Electron's helper gets none. */
+function scriptRuntime(executable: string): string {
+  const helper = `${basename(executable)} Helper`
+  const path = join(dirname(executable), '../Frameworks', `${helper}.app`, 'Contents/MacOS', helper)
+  return existsSync(path) ? path : executable
+}
+
 function createService({
   settings,
   nonce,
@@ -55,7 +63,7 @@ function createService({
   const mustBeFree = releaseTest ? [port, secondaryPort] : []
   return createLocalService({
     entry: builtLikeThis('../server/main'),
-    interpreter: process.execPath,
+    interpreter: scriptRuntime(process.execPath),
     dataDir,
     origin: localOrigin,
     version: app.getVersion(),
@@ -63,7 +71,10 @@ function createService({
     environment: (known) =>
       backendEnvironment({
         ...tools,
-        scripts: { OnDeviceIntel: builtLikeThis('./tools/on-device-intel') },
+        scripts: {
+          OnDeviceIntel: builtLikeThis('./tools/on-device-intel'),
+          StickerCutout: builtLikeThis('./tools/sticker-cutout'),
+        },
         inherited: process.env,
         port,
         secondaryPort,

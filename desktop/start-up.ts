@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { app, ipcMain, Menu, session } from 'electron'
+import { app, type BaseWindow, ipcMain, Menu, session } from 'electron'
 import { bounded } from './bounded.ts'
 import { createBridgeHandlers, installBridge } from './bridge/bridge-handlers.ts'
 import { createYoutubeSignIn } from './bridge/youtube-sign-in.ts'
@@ -39,7 +39,10 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
     splash.close()
   }
   const program = createProgram({ settings, nonce, onServiceLost: () => void revive() })
-  const splash = createSplashKeeper(program)
+  let isOpen = false
+  const splash = createSplashKeeper(program, () => {
+    if (!isOpen) app.quit()
+  })
   const care = { service: program.service, askUser: splash.askUser, onRetry: splash.showStarting }
   const reviveService = createServiceRevival(care)
   let serviceFailed = false
@@ -53,6 +56,8 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
     await loadInterface(program, main)
     main.stack.lifecycle.hide()
     main.show()
+    isOpen = true
+    bringForwardWhenOpenedAgain(main.window)
     splash.close()
     startBackgroundWork(program, main)
     await runStartupTest(program, serviceFailed)
@@ -70,7 +75,7 @@ interface SplashKeeper {
 }
 
 /** The splash comes back whenever the service needs the user. */
-function createSplashKeeper(program: Program): SplashKeeper {
+function createSplashKeeper(program: Program, onClosedByUser: () => void): SplashKeeper {
   let splash: Splash | undefined
   function open(): Splash {
     splash ??= createSplash({
@@ -78,8 +83,7 @@ function createSplashKeeper(program: Program): SplashKeeper {
       root: program.settings.root,
       onClosedByUser() {
         splash = undefined
-        const window = program.main?.window
-        if (!window || window.isDestroyed() || !window.isVisible()) app.quit()
+        onClosedByUser()
       },
     })
     return splash
@@ -98,6 +102,17 @@ function createSplashKeeper(program: Program): SplashKeeper {
   }
 }
 
+function bringForwardWhenOpenedAgain(window: BaseWindow): void {
+  function bringForward(): void {
+    if (window.isDestroyed()) return
+    if (window.isMinimized()) window.restore()
+    window.focus()
+  }
+  app.on('second-instance', bringForward)
+  // A Mac starts no second program, and leaves a minimized window where it is.
+  app.on('activate', bringForward)
+}
+
 /** Menu, bridge and the hidden window with its views. */
 async function openProgramWindow(program: Program): Promise<MainWindow> {
   const { settings, version } = program
@@ -108,12 +123,6 @@ async function openProgramWindow(program: Program): Promise<MainWindow> {
     applicationVersion: version,
     version: settings.buildTimestamp ?? version,
     credits: t('KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.'),
-  })
-  app.on('second-instance', () => {
-    const window = program.main?.window
-    if (!window || window.isDestroyed()) return
-    if (window.isMinimized()) window.restore()
-    window.focus()
   })
   installMenu(commands, updates)
   offerBridge(program, updates, () => installMenu(commands, updates))

@@ -3,11 +3,13 @@ import { readdirSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { isAbsolute, normalize } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { app, type WebContentsView } from 'electron'
+import { app, dialog, type WebContentsView } from 'electron'
 import { messageOf } from '../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../src/models/core/json.ts'
 import { bounded } from './bounded.ts'
+import type { LaunchSettings } from './launch-settings.ts'
 import type { MainWindow, Program } from './program.ts'
+import { t } from './ui-locale.ts'
 
 const SWITCH = '--release-startup-test'
 export const SERVICE_PORT = 4328
@@ -213,20 +215,28 @@ export async function runStartupTest(program: Program, serviceFailed: boolean): 
 
 /** Says why there is nothing to see, in the form that whoever started the program expects. */
 export async function reportFailedStart(program: Program, error: unknown): Promise<void> {
-  const { smokeTest, releaseTest } = program.settings
+  const { smokeTest } = program.settings
+  if (smokeTest) {
+    const report = await createReport(program, { startupError: messageOf(error) })
+    console.log(JSON.stringify({ ...report, ok: false }))
+  }
+  program.service.stop()
+  if (!smokeTest) tellFailedStart(program.settings, error)
+  app.exit(1)
+}
+
+export function tellFailedStart({ smokeTest, releaseTest }: LaunchSettings, error: unknown): void {
   const startupError = messageOf(error)
   if (releaseTest) {
     const { port, secondaryPort, dataDir } = releaseTest
     const report = { releaseStartupTest: true, ok: false, port, secondaryPort, dataDir, startupError }
     console.log(JSON.stringify(report))
-  } else if (smokeTest) {
-    console.log(JSON.stringify({ ...(await createReport(program, { startupError })), ok: false }))
-  } else {
-    const details = error instanceof Error ? (error.stack ?? error.message) : startupError
-    console.error(`[vazuved-desktop] startup failed: ${details}`)
+    return
   }
-  program.service.stop()
-  app.exit(1)
+  const details = error instanceof Error ? (error.stack ?? error.message) : startupError
+  console.error(`[vazuved-desktop] startup failed: ${details}`)
+  // Whoever clicked an icon sees no console.
+  if (!smokeTest) dialog.showErrorBox(t('Start fehlgeschlagen'), startupError)
 }
 
 async function pollPage(

@@ -77,6 +77,9 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
 
   'KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.':
     'AI slideshow studio · Explore. Create. Publish.',
+  'Start fehlgeschlagen': 'Couldn’t start',
+  'Radarez kann in seinem Ordner nichts speichern: {path}':
+    'Radarez can’t save anything in its folder: {path}',
   'Radarez speichern': 'Save Radarez',
   Sichern: 'Save',
   'Radarez startet noch. Versuche es gleich noch einmal.':

@@ -55,7 +55,7 @@ beforeEach(() => {
     setVisible: stack.setShownView,
     onPreflight: (snapshot) => snapshots.push(snapshot),
     now: () => Date.now() + clockAheadMs,
-    preflightTimeoutMs: 1500,
+    preflightTimeoutMs: 5000,
     hydrationTimeoutMs: 600,
   })
   parts.accounts = accounts
@@ -76,10 +76,7 @@ async function signedIn(handle: string, profile: Partial<AccountProfile> = {}): 
 const canWarm = () => true
 const checkInBackground = async (request: object = {}) => {
   const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm, ...request })
-  await vi.waitFor(
-    async () => expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([]),
-    5000,
-  )
+  await vi.waitFor(async () => expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([]))
   return { pendingProfileIds, found: (await accounts.getAccountPreflight({})).profiles }
 }
 
@@ -163,7 +160,7 @@ test('opening an account ends its background check for good', async () => {
   const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm })
   expect(pendingProfileIds).toEqual([profileId])
   const opening = accounts.openAccount({ profileId })
-  await vi.waitFor(() => expect(stack.browserState().surface).toBe(profileId), 5000)
+  await vi.waitFor(() => expect(stack.browserState().surface).toBe(profileId))
   expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
   const opened = await opening
   expect((await accounts.getAccountPreflight({})).profiles).toEqual([opened])

@@ -2,7 +2,7 @@ import type { Session, WebContentsView } from 'electron'
 import type { AccountPlatform, AccountProfile, AccountStatus } from '../../src/models/bridge/account-types.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { withinTime } from '../bounded.ts'
-import { livePage } from '../window/page-tools.ts'
+import { addressOf, livePage } from '../window/page-tools.ts'
 import { accountOrigin, normalizeHandle } from './account-platforms.ts'
 
 const IDENTITY_WORLD = 42
@@ -61,7 +61,7 @@ async function lookAt(
 ): Promise<Finding> {
   const page = livePage(view)
   if (!page) return { status: 'disconnected' }
-  if (!accountOrigin(platform, page.getURL())) {
+  if (!accountOrigin(platform, addressOf(view))) {
     const error = 'Das Kontofenster befindet sich nicht auf der erlaubten Plattform.'
     return { status: 'disconnected', error }
   }

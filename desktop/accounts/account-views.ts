@@ -4,9 +4,10 @@ import { withinTime } from '../bounded.ts'
 import { isPublishing, type Parts } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
 import {
+  addressOf,
+  followLoads,
   forgiveOvertaken,
   livePage,
-  loadUntilDomReady,
   reloadAfterCrash,
   SEALED_PAGE,
 } from '../window/page-tools.ts'
@@ -44,7 +45,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 
   function configureAccountView(profile: AccountProfile): WebContentsView {
     const { id, platform, legacy } = profile
-    const view = openFencedView(profile)
+    const view = openFencedView(profile, {}, stack.noteError)
     const page = view.webContents
     accountViews.set(id, view)
     if (legacy) accountViews.set(platform, view)
@@ -55,15 +56,6 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
         if (!parts.publisher?.isActive()) stack.setShownView(view)
       }
       return { action: 'deny' }
-    })
-    page.on('did-navigate', (_event, url) => {
-      if (accountOrigin(platform, url)) stack.noteError('')
-    })
-    page.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
-      const wasStopped = code === -3
-      if (isMainFrame && !wasStopped) {
-        stack.noteError(description.slice(0, 240) || 'Account navigation failed.')
-      }
     })
     // Each new page has to be told again whether it may make a sound.
     page.on('did-finish-load', () => {
@@ -80,15 +72,14 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 
   function retire(view: WebContentsView): void {
     retirements.delete(view)
-    const page = livePage(view)
-    if (!page || !isBlank(page.getURL())) return
+    if (!livePage(view) || !isBlank(addressOf(view))) return
     if (isPublishing(parts) || parts.proofs?.isBusy()) scheduleAccountViewRetirement(view)
     else if (!lifecycle.attached(view)) forget(view)
   }
 
   function scheduleAccountViewRetirement(view: WebContentsView): void {
     // Every change of the app's page parks all views again; one that has been parked all along gains no time.
-    if (retirements.has(view) && isBlank(livePage(view)?.getURL() ?? '')) return
+    if (retirements.has(view) && isBlank(addressOf(view))) return
     clearTimeout(retirements.get(view))
     retirements.set(view, setTimeout(() => retire(view), PARKED_MS).unref())
   }
@@ -139,6 +130,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 function openFencedView(
   { platform, partition }: AccountProfile,
   preferences: Electron.WebPreferences = {},
+  report?: (error: string) => void,
 ): WebContentsView {
   const view = new WebContentsView({
     webPreferences: {
@@ -150,12 +142,17 @@ function openFencedView(
       ...preferences,
     },
   })
-  fence(view.webContents, (address) => accountOrigin(platform, address))
+  fence(view.webContents, (address) => accountOrigin(platform, address), report)
   return view
 }
 
 /** Keeps a page on the addresses that belong to it, silent, without permissions and in its own view. */
-export function fence(page: WebContents, isAllowed: (address: string) => boolean): void {
+export function fence(
+  page: WebContents,
+  isAllowed: (address: string) => boolean,
+  report?: (error: string) => void,
+): void {
+  followLoads(page, report, 'Account navigation failed.')
   page.setWindowOpenHandler(() => ({ action: 'deny' }))
   page.on('will-navigate', (event) => {
     if (!isAllowed(event.url)) event.preventDefault()
@@ -167,7 +164,7 @@ export function fence(page: WebContents, isAllowed: (address: string) => boolean
   installPermissionRule(page.session)
 }
 
-/** A page that moves on by itself while it loads has not failed. */
+/** To the end, because nothing can be asked of a page before. One that moves on by itself has not failed. */
 export async function loadAccountPage(view: WebContentsView, address: string): Promise<void> {
-  await withinTime(loadUntilDomReady(view, address), LOAD_LIMIT_MS, NOT_BUILT).catch(forgiveOvertaken)
+  await withinTime(view.webContents.loadURL(address), LOAD_LIMIT_MS, NOT_BUILT).catch(forgiveOvertaken)
 }

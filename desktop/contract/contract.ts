@@ -80,10 +80,10 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     webContents.close()
   },
 
-  async 'a refused redirect ends the load as aborted'({ origin, window }) {
+  async 'a refused redirect ends the load without an error of its own'({ origin, window }) {
     const { webContents } = addView(window)
     webContents.on('will-redirect', (event) => event.preventDefault())
-    await assert.rejects(webContents.loadURL(`${origin}/redirect`), /ERR_ABORTED/)
+    await assert.rejects(webContents.loadURL(`${origin}/redirect`), /ERR_(?:ABORTED|FAILED)/)
     webContents.close()
   },
 
@@ -218,6 +218,7 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     webContents.close()
     await until(() => webContents.isDestroyed())
     assert.equal(view.webContents, undefined)
+    assert.throws(() => window.contentView.addChildView(view), /destroyed/)
   },
 
   async 'a page without scripts still tells which link was followed'() {
@@ -273,8 +274,26 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     window.close()
     assert.equal(window.isDestroyed(), false)
     window.removeListener('close', refuse)
+    const used = once(window, 'closed').then(() => window.getBounds())
     window.close()
     assert.equal(window.isDestroyed(), true)
+    await assert.rejects(used, /destroyed/)
+  },
+
+  async 'a maximized window shows'() {
+    const window = new BaseWindow({ width: 400, height: 300, show: false })
+    window.maximize()
+    assert.equal(window.isVisible(), true)
+    window.close()
+  },
+
+  async 'questions to a page wait until it has loaded'({ origin, window }) {
+    const { webContents } = addView(window)
+    const title = webContents.executeJavaScript('document.title')
+    await wait(100)
+    await webContents.loadURL(`${origin}/`)
+    assert.equal(await title, 'Home')
+    webContents.close()
   },
 }
 

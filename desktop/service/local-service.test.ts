@@ -44,6 +44,7 @@ function aProgram({ port, dataDir }: { port: number; dataDir: string }, nonce: s
     }),
     log: () => {},
     onLost: () => {},
+    startLimitMs: 45_000,
     ...options,
   })
   started.push(service)
@@ -83,6 +84,29 @@ test('an idle service that would not trust this start is replaced', async () => 
   expect(next.nonce()).toBe('second')
   expect(noted(place.dataDir).pid).not.toBe(pid)
   expect(await attempt).toEqual({ healthy: false, action: 'timeout' })
+})
+
+test('a service that falls silent is ended, and missed like one that ended by itself', async () => {
+  const place = await aPlace()
+  const onLost = vi.fn()
+  await aProgram(place, 'own', { onLost, hungAfterMs: 1000 }).ensure()
+  const { pid } = noted(place.dataDir)
+  process.kill(pid, 'SIGSTOP')
+  await vi.waitFor(() => expect(onLost).toHaveBeenCalledOnce())
+  expect(() => process.kill(pid, 0)).toThrow()
+})
+
+test('a service that was left running and has fallen silent is replaced', async () => {
+  const place = await aPlace()
+  const first = aProgram(place, 'first')
+  await first.ensure()
+  const { pid } = noted(place.dataDir)
+  first.leaveRunning()
+  process.kill(pid, 'SIGSTOP')
+  const next = aProgram(place, 'second', { hungAfterMs: 1000 })
+  expect(await next.ensure()).toEqual({ healthy: true, action: 'started' })
+  expect(next.nonce()).toBe('second')
+  expect(() => process.kill(pid, 0)).toThrow()
 })
 
 test('a stranger on the port is left alone and never taken for the service', async () => {

@@ -10,6 +10,9 @@ const HEALTH_LIMIT_MS = 1500
 const STOP_GRACE_MS = 3000
 /** How often a service that isn't our child is looked after. */
 const WATCH_MS = 2000
+/** No work keeps a service from a word for this long. */
+const HUNG_AFTER_MS = 10_000
+const MAX_MISSES = 3
 
 export interface ServiceStart {
   healthy: boolean
@@ -42,6 +45,7 @@ interface LocalServiceOptions {
   /** The service ended although nobody here asked it to. */
   onLost: () => void
   startLimitMs?: number
+  hungAfterMs?: number
 }
 
 interface RunningService {
@@ -56,7 +60,7 @@ type Answer = 'silence' | 'stranger' | { version: string }
 
 export function createLocalService(options: LocalServiceOptions): LocalService {
   const { entry, interpreter, dataDir, origin, version, environment, log, onLost } = options
-  const startLimitMs = options.startLimitMs ?? START_LIMIT_MS
+  const { startLimitMs = START_LIMIT_MS, hungAfterMs = HUNG_AFTER_MS } = options
   let nonce = options.nonce
   let service: RunningService | undefined
   let lastEnd: Promise<void> = Promise.resolve()
@@ -92,7 +96,20 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       writeServiceNote(dataDir, undefined)
       if (running.proven) onLost()
     })
+    void endWhenHung(running)
     return running
+  }
+
+  /** A service can fall silent without ending. Once it has been ended, it is missed like any other. */
+  async function endWhenHung(running: RunningService): Promise<void> {
+    for (let misses = 0; misses < MAX_MISSES; ) {
+      await wait(hungAfterMs, undefined, { ref: false })
+      if (service !== running) return
+      const signal = AbortSignal.timeout(hungAfterMs)
+      const answers = !running.proven || (await fetch(`${origin}/api/health`, { signal }).catch(() => false))
+      misses = answers ? 0 : misses + 1
+    }
+    if (service === running) sendSignal(running.pid, 'SIGKILL')
   }
 
   function start(): void {
@@ -109,25 +126,26 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       follow(child.pid, new Promise((resolve) => child.once('exit', () => resolve())))
   }
 
-  /** A service of this data directory that another start of the program left behind. */
-  async function takeOver(): Promise<'reused' | 'ended' | 'kept'> {
+  /** Goes on with the service that another start of the program left behind, or makes room for a new one. */
+  async function takeOver(): Promise<'reused' | 'free' | 'taken'> {
     const note = readServiceNote(dataDir)
-    if (!note || !(await isServiceProcess(note.pid))) return 'kept'
+    // Nobody can listen on a port that is taken.
+    if (!note || !(await isServiceProcess(note.pid))) return (await ask()) === 'silence' ? 'free' : 'taken'
     if (note.nonce && (await isHealthy())) {
       nonce = note.nonce
       follow(note.pid, untilGone(note.pid)).proven = true
       return 'reused'
     }
-    const idle = await fetch(`${origin}/api/runtime/maintenance`, {
+    const permission = await fetch(`${origin}/api/runtime/maintenance`, {
       method: 'POST',
       headers: { origin, 'content-type': 'application/json' },
       body: '{}',
-      signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
+      signal: AbortSignal.timeout(hungAfterMs),
     }).catch(() => undefined)
-    if (!idle?.ok) return 'kept'
-    sendSignal(note.pid, 'SIGTERM')
-    await untilGone(note.pid, POLL_MS)
-    return 'ended'
+    // It still works on something. One that says nothing at all would only hold on to its data.
+    if (permission && !permission.ok) return 'taken'
+    await endProcess(note.pid)
+    return 'free'
   }
 
   async function bringUp(): Promise<ServiceStart> {
@@ -139,11 +157,8 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       await options.beforeStart?.()
       await lastEnd
       const deadline = Date.now() + startLimitMs
-      // Nobody can listen on a port that is taken.
-      while ((await ask()) !== 'silence') {
-        const leftover = await takeOver()
-        if (leftover === 'reused') return { healthy: true, action: 'reused' }
-        if (leftover === 'ended') continue
+      for (let place = await takeOver(); place !== 'free'; place = await takeOver()) {
+        if (place === 'reused') return { healthy: true, action: 'reused' }
         if (Date.now() > deadline) return { healthy: false, action: 'timeout' }
         await wait(POLL_MS)
       }
@@ -176,10 +191,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       service = undefined
       if (!running) return
       writeServiceNote(dataDir, undefined)
-      sendSignal(running.pid, 'SIGTERM')
-      // A process that has been halted hears nothing else.
-      const insist = setTimeout(() => sendSignal(running.pid, 'SIGKILL'), STOP_GRACE_MS).unref()
-      running.ended.then(() => clearTimeout(insist))
+      void endProcess(running.pid)
     },
     leaveRunning() {
       if (!service) return
@@ -197,6 +209,14 @@ function sendSignal(pid: number, name: NodeJS.Signals | 0): boolean {
   } catch {
     return false
   }
+}
+
+async function endProcess(pid: number): Promise<void> {
+  sendSignal(pid, 'SIGTERM')
+  // A process that has been halted hears nothing else.
+  const insist = setTimeout(() => sendSignal(pid, 'SIGKILL'), STOP_GRACE_MS).unref()
+  await untilGone(pid, POLL_MS)
+  clearTimeout(insist)
 }
 
 async function untilGone(pid: number, pollMs: number = WATCH_MS): Promise<void> {

@@ -22,6 +22,7 @@ class App extends EventEmitter {
   readonly isPackaged = false
   readonly commandLine = {
     appendSwitch(name: string, value?: string): void {
+      if (program.isReady) throw new Error(`The switch ${name} comes too late to have an effect`)
       program.switches.push(value === undefined ? `--${name}` : `--${name}=${value}`)
     },
   }
@@ -45,6 +46,7 @@ class App extends EventEmitter {
   }
 
   async whenReady(): Promise<void> {
+    program.isReady = true
     // Electron quits in order when it is asked to end.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => this.quit())
   }

@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { WebPreferences } from 'electron'
 import { type BridgeNames, isolatedHalf, pageHalf } from './bridge.ts'
-import { refusableEvent } from './event.ts'
+import { refusableEvent, refuseUse } from './event.ts'
 import { answerInvocation } from './ipc.ts'
 import type { DevtoolsPipe, Params } from './pipe.ts'
 import { type Session, session as sessions } from './session.ts'
@@ -121,6 +121,8 @@ export class WebContents extends EventEmitter {
   private address = ''
   private userAgent = ''
   private load: Load | undefined
+  /** Scripts wait for a page that stands still. Without any page they wait for ever. */
+  private stillness = Promise.withResolvers<void>()
   /** Loader of the document that finished last. */
   private lastLoaded = ''
   /** Address of the shell's own next load; `*` for a reload or history step, whose address may be anything. */
@@ -212,6 +214,7 @@ export class WebContents extends EventEmitter {
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    await this.stillness.promise
     return this.evaluate({ expression: code, userGesture })
   }
 
@@ -220,6 +223,7 @@ export class WebContents extends EventEmitter {
     scripts: { code: string }[],
     userGesture = false,
   ): Promise<unknown> {
+    await this.stillness.promise
     const contextId = await this.isolatedWorld(`world-${worldId}`)
     let result: unknown
     for (const { code } of scripts) result = await this.evaluate({ expression: code, userGesture, contextId })
@@ -227,7 +231,8 @@ export class WebContents extends EventEmitter {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    const call = `globalThis.__deliver?.(${JSON.stringify(channel)}, ${JSON.stringify(args)})`
+    const news = JSON.stringify(structuredClone(args))
+    const call = `globalThis.__deliver?.(${JSON.stringify(channel)}, ${news})`
     this.inPreload(call).catch(() => undefined)
   }
 
@@ -255,7 +260,6 @@ export class WebContents extends EventEmitter {
   }
 
   close(): void {
-    if (this.destroyed) return
     this.opened
       ?.then(({ pipe, targetId }) => pipe.send('Target.closeTarget', { targetId }))
       .catch(() => undefined)
@@ -337,6 +341,16 @@ export class WebContents extends EventEmitter {
       if (frameId === this.mainFrameId && !/^(?:https?|about|blob|data):/.test(url)) this.askToNavigate(url)
     },
     'Page.frameNavigated': ({ frame }: { frame: NavigatedFrame }) => this.frameNavigated(frame),
+    'Page.frameStartedLoading': ({ frameId }: { frameId: string }) => {
+      if (frameId !== this.mainFrameId) return
+      const { resolve } = this.stillness
+      this.stillness = Promise.withResolvers()
+      // Whoever waits already goes on waiting.
+      this.stillness.promise.then(resolve)
+    },
+    'Page.frameStoppedLoading': ({ frameId }: { frameId: string }) => {
+      if (frameId === this.mainFrameId && this.address) this.stillness.resolve()
+    },
     'Page.frameDetached': ({ frameId }: { frameId: string }) => this.frames.delete(frameId),
     'Page.navigatedWithinDocument': ({ frameId, url }: { frameId: string; url: string }) => {
       if (frameId !== this.mainFrameId) return
@@ -353,6 +367,10 @@ export class WebContents extends EventEmitter {
       this.contexts.set(context.id, context.auxData.frameId),
     'Runtime.bindingCalled': (call: BindingCall) => this.called(call),
     'Runtime.consoleAPICalled': (params: Params) => this.consoleMessage(params),
+    'Inspector.detached': ({ reason }: { reason: string }) => {
+      // Pages may close themselves.
+      if (reason === 'target_closed') this.markDestroyed()
+    },
     'Inspector.targetCrashed': () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
   }
 
@@ -392,6 +410,8 @@ export class WebContents extends EventEmitter {
     this.worlds.clear()
     if (frame.unreachableUrl) {
       const url = frame.unreachableUrl
+      // The empty page in its place goes by the address that failed.
+      this.address = url
       if (!this.load) this.afterHistory(() => this.emit('did-fail-load', {}, -2, 'ERR_FAILED', url, true))
       return
     }
@@ -559,6 +579,24 @@ export class WebContents extends EventEmitter {
     if (this.destroyed) return
     this.destroyed = true
     this.abortLoad()
+    refuseUse(this, [
+      'navigationHistory',
+      'loadURL',
+      'reload',
+      'stop',
+      'getURL',
+      'getUserAgent',
+      'setWindowOpenHandler',
+      'executeJavaScript',
+      'executeJavaScriptInIsolatedWorld',
+      'send',
+      'focus',
+      'undo',
+      'redo',
+      'setZoomFactor',
+      'setAudioMuted',
+      'close',
+    ])
     this.emit('destroyed')
   }
 }

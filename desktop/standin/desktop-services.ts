@@ -1,10 +1,15 @@
 import type { MessageBoxOptions, Rectangle } from 'electron'
 import { desk } from './desk.ts'
+import { program } from './program.ts'
 
 export const dialog = {
+  showErrorBox(message: string, detail: string): void {
+    desk.showDialog({ type: 'error', message, detail, buttons: ['OK'] }, 0)
+  },
   async showMessageBox(
     ...args: [options: MessageBoxOptions] | [window: object, options: MessageBoxOptions]
   ): Promise<{ response: number; checkboxChecked: boolean }> {
+    program.requireReady()
     const options = args.length === 1 ? args[0] : args[1]
     const { type, message, detail, buttons = ['OK'], cancelId, defaultId } = options
     const answer = desk.showDialog({ type, message, detail, buttons }, cancelId ?? defaultId ?? 0)

@@ -15,3 +15,11 @@ export function refusableEvent<Details extends object>(
     get: () => prevented,
   }) as unknown as RefusableEvent<Details>
 }
+
+/** Whatever is asked of a window or page that has ended fails, as in Electron. */
+export function refuseUse<Ended extends object>(ended: Ended, members: readonly (keyof Ended)[]): void {
+  const get = () => {
+    throw new TypeError('Object has been destroyed')
+  }
+  for (const member of members) Object.defineProperty(ended, member, { get, enumerable: false })
+}

@@ -22,7 +22,8 @@ export async function answerInvocation(
   const handler = handlers.get(channel)
   try {
     if (!handler) throw new Error(`No handler registered for '${channel}'`)
-    return { ok: true, value: await handler(event, ...args) }
+    // What Electron could not clone must not pass here either.
+    return { ok: true, value: structuredClone(await handler(event, ...args)) }
   } catch (error) {
     return { ok: false, value: `Error invoking remote method '${channel}': ${error}` }
   }

@@ -257,6 +257,7 @@ const sessions = new Map<string, Session>()
 
 export const session = {
   fromPartition(partition: string): Session {
+    program.requireReady()
     const known = sessions.get(partition) ?? new Session(partition)
     sessions.set(partition, known)
     return known

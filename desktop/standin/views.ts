@@ -1,7 +1,9 @@
 import { EventEmitter } from 'node:events'
 import type { BaseWindowConstructorOptions, Rectangle, WebPreferences } from 'electron'
 import { WebContents } from './contents.ts'
-import { refusableEvent } from './event.ts'
+import { screen } from './desktop-services.ts'
+import { refusableEvent, refuseUse } from './event.ts'
+import { program } from './program.ts'
 
 export class View {
   readonly children: View[] = []
@@ -10,6 +12,9 @@ export class View {
 
   /** Adding a child again moves it. */
   addChildView(view: View, index: number = this.children.length): void {
+    if (view instanceof WebContentsView && !view.webContents) {
+      throw new Error("Can't add a destroyed child view to a parent view")
+    }
     this.removeChildView(view)
     this.children.splice(index, 0, view)
   }
@@ -64,13 +69,16 @@ export const windowNews = new EventEmitter()
 export class BaseWindow extends EventEmitter {
   readonly contentView = new View()
   private bounds: Rectangle
+  private normalBounds: Rectangle
   private state: 'normal' | 'maximized' | 'minimized' = 'normal'
   private shown: boolean
   private gone = false
 
   constructor({ x = 0, y = 0, width = 800, height = 600, show = true }: BaseWindowConstructorOptions = {}) {
     super()
+    program.requireReady()
     this.bounds = { x, y, width, height }
+    this.normalBounds = this.bounds
     this.shown = show
     this.contentView.setBounds({ x: 0, y: 0, width, height })
     windows.add(this)
@@ -81,7 +89,7 @@ export class BaseWindow extends EventEmitter {
   }
 
   getNormalBounds(): Rectangle {
-    return { ...this.bounds }
+    return { ...(this.isMaximized() ? this.normalBounds : this.bounds) }
   }
 
   getContentBounds(): Rectangle {
@@ -112,8 +120,13 @@ export class BaseWindow extends EventEmitter {
     this.emit('focus')
   }
 
+  /** Shows a hidden window, too. */
   maximize(): void {
+    this.shown = true
+    if (this.state === 'maximized') return
+    this.normalBounds = this.bounds
     this.state = 'maximized'
+    this.resizeByHand(screen.getPrimaryDisplay().workArea)
     this.emit('maximize')
   }
 
@@ -121,7 +134,9 @@ export class BaseWindow extends EventEmitter {
     const was = this.state
     this.state = 'normal'
     if (was === 'minimized') this.emit('restore')
-    if (was === 'maximized') this.emit('unmaximize')
+    if (was !== 'maximized') return
+    this.resizeByHand(this.normalBounds)
+    this.emit('unmaximize')
   }
 
   close(): void {
@@ -144,11 +159,30 @@ export class BaseWindow extends EventEmitter {
     this.emit('minimize')
   }
 
+  /** What nobody may use once the window has closed. */
+  protected get api(): (keyof this)[] {
+    return [
+      'contentView',
+      'getBounds',
+      'getNormalBounds',
+      'getContentBounds',
+      'isMaximized',
+      'isMinimized',
+      'isVisible',
+      'show',
+      'focus',
+      'maximize',
+      'restore',
+      'close',
+    ]
+  }
+
   protected vanish(): void {
     if (this.gone) return
     this.gone = true
     this.shown = false
     windows.delete(this)
+    refuseUse(this, this.api)
     this.emit('closed')
     if (windows.size === 0) windowNews.emit('all-closed')
   }
@@ -172,8 +206,12 @@ export class BrowserWindow extends BaseWindow {
     this.vanish()
   }
 
+  protected override get api(): (keyof this)[] {
+    return [...super.api, 'webContents', 'loadURL', 'destroy']
+  }
+
   protected override vanish(): void {
-    this.webContents.close()
+    if (!this.webContents.isDestroyed()) this.webContents.close()
     super.vanish()
   }
 }

@@ -12,7 +12,7 @@ const TEST_PORT_SWITCH = '--radarez-release-startup-test-port'
 
 /** The window has no page of its own; views fill it. It stays hidden until the interface has loaded. */
 export function openWindow(saved: WindowState | undefined): BaseWindow {
-  const window = new BaseWindow({
+  return new BaseWindow({
     ...safeWindowBounds(saved, { displays: screen.getAllDisplays(), primary: screen.getPrimaryDisplay() }),
     minWidth: SMALLEST_WINDOW.width,
     minHeight: SMALLEST_WINDOW.height,
@@ -20,8 +20,6 @@ export function openWindow(saved: WindowState | undefined): BaseWindow {
     backgroundColor: BACKGROUND,
     show: false,
   })
-  if (saved?.maximized) window.maximize()
-  return window
 }
 
 /** The interface's page, with the bridge. */

@@ -15,7 +15,7 @@ export function guardProgram(program: Program, window: BaseWindow): void {
   })
   window.on('close', (event) => {
     guardPublication(event)
-    editor.guard(event, () => window.close())
+    editor.guard(event, () => closeAgain(window))
   })
   app.on('before-quit', (event) => {
     guardPublication(event)
@@ -30,8 +30,13 @@ export function saveBeforeClosing(program: Program, window: BaseWindow, save: ()
     if (isSaved || isPublishing(program.parts) || !program.editor.isClean()) return
     event.preventDefault()
     isSaved = true
-    Promise.race([save(), wait(SAVE_LIMIT_MS)]).finally(() => window.close())
+    Promise.race([save(), wait(SAVE_LIMIT_MS)]).finally(() => closeAgain(window))
   })
+}
+
+/** The user may have been quicker. */
+function closeAgain(window: BaseWindow): void {
+  if (!window.isDestroyed()) window.close()
 }
 
 /** Ends with the window whatever belongs to it. */

@@ -11,29 +11,48 @@ export function livePage(view: WebContentsView | undefined): WebContents | undef
   return page?.isDestroyed() ? undefined : page
 }
 
-const leavingPages = new WeakSet<WebContents>()
+const ABORTED = -3
+/** Only what has arrived. The page's own word comes late, and names addresses that failed as if they were there. */
+const addresses = new WeakMap<WebContents, string>()
+
+/** What the view shows. Empty when that failed to load, and as soon as the page is being given up. */
+export function addressOf(view: WebContentsView | undefined): string {
+  const page = livePage(view)
+  return page ? (addresses.get(page) ?? page.getURL()) : ''
+}
+
+/** For every page of a platform: keeps its address, and reports each load that fails and the next that doesn't. */
+export function followLoads(
+  page: WebContents,
+  report: (error: string) => void = () => {},
+  nameless = 'Browser navigation failed.',
+): void {
+  page.on('did-navigate', (_event, url) => {
+    addresses.set(page, url)
+    if (!isBlank(url)) report('')
+  })
+  page.on('did-navigate-in-page', (_event, url, isMainFrame) => {
+    if (isMainFrame) addresses.set(page, url)
+  })
+  page.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED) return
+    addresses.set(page, '')
+    report(description.slice(0, 240) || nameless)
+  })
+}
 
 /** Frees what an idle platform page costs; the login lives in the partition. */
 export function park(view: WebContentsView): void {
   const page = livePage(view)
   if (!page || isBlank(addressOf(view))) return
-  leavingPages.add(page)
-  page
-    .loadURL('about:blank')
-    .catch(() => {})
-    .finally(() => leavingPages.delete(page))
+  addresses.set(page, '')
+  page.loadURL('about:blank').catch(() => {})
   // Whoever opens the view again begins afresh, instead of stepping back onto an empty page.
   page.on('did-navigate', function beginAfresh(_event, url) {
     if (isBlank(url)) return
     page.removeListener('did-navigate', beginAfresh)
     page.navigationHistory.clear()
   })
-}
-
-/** What the view shows. Empty as soon as its page is being given up. */
-export function addressOf(view: WebContentsView | undefined): string {
-  const page = livePage(view)
-  return page && !leavingPages.has(page) ? page.getURL() : ''
 }
 
 /** Settles as soon as the new document stands, or with the load itself. */
@@ -61,9 +80,9 @@ export async function loadUntilDomReady(
   }
 }
 
-/** A load that gave way to the next one has not failed. */
+/** A load that gave way to the next one, or that a fence stopped, has not failed: neither has an error of its own. */
 export function forgiveOvertaken(error: unknown): void {
-  if ((error as { code?: string }).code !== 'ERR_ABORTED') throw error
+  if (!['ERR_ABORTED', 'ERR_FAILED'].includes((error as { code?: string }).code ?? '')) throw error
 }
 
 /** A page that keeps crashing is left alone. */

@@ -7,7 +7,7 @@ import {
 } from '../accounts/browser-identity.ts'
 import { t } from '../ui-locale.ts'
 import { isAllowedBrowserUrl } from './addresses.ts'
-import { reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
+import { addressOf, followLoads, reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
 
 const FALLBACK_NAME = 'vazuved-research-download'
 
@@ -52,7 +52,7 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
 
   let isZoomed = false
   function fitSignIn(): void {
-    const factor = pinterestLoginZoom(page.getURL(), view.getBounds())
+    const factor = pinterestLoginZoom(addressOf(view), view.getBounds())
     if (factor !== 1 || isZoomed) page.setZoomFactor(factor)
     isZoomed = factor !== 1
   }
@@ -75,8 +75,8 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
   page.on('will-redirect', (event) => {
     if (event.isMainFrame && !isAllowedBrowserUrl(event.url)) event.preventDefault()
   })
+  followLoads(page, setError)
   page.on('did-navigate', () => {
-    setError('')
     fitSignIn()
     returnFocus()
   })
@@ -85,10 +85,6 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
   })
   page.on('did-finish-load', returnFocus)
   page.on('focus', returnFocus)
-  page.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
-    const wasStopped = code === -3
-    if (isMainFrame && !wasStopped) setError(description.slice(0, 240) || 'Browser navigation failed.')
-  })
   reloadAfterCrash(page)
   installPermissionRule(page.session)
   offerToSaveDownloads(page.session)

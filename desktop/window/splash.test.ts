@@ -22,21 +22,18 @@ async function textOf({ window }: Splash): Promise<string> {
   return outerHTML.replace(/<style>.*<\/style>/s, '').replace(/<[^>]*>/g, ' ')
 }
 
-/** Other tests may keep the computer busy. */
-const eventually = (check: () => Promise<void>) => vi.waitFor(check, 5000)
-
 test('a failed start offers another try, and closing the window means to quit', async () => {
   const onClosedByUser = vi.fn()
   const root = fileURLToPath(new URL('../..', import.meta.url))
   const splash = createSplash({ locale: 'de', root, onClosedByUser })
-  await eventually(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
+  await vi.waitFor(async () => expect(await textOf(splash)).toContain('Wird gestartet …'))
 
   const choice = splash.showFailure()
-  await eventually(async () =>
+  await vi.waitFor(async () =>
     expect(await textOf(splash)).toMatch(/Start fehlgeschlagen.*Erneut versuchen.*Beenden/s),
   )
   // Somewhere in the row of the two buttons; the left one is the main one.
-  await eventually(async () => {
+  await vi.waitFor(async () => {
     await click(splash, 180, 232)
     expect(await Promise.race([choice, 'waiting'])).toBe('retry')
   })

@@ -1,6 +1,7 @@
 import type { View, WebContentsView } from 'electron'
 import type { AccountViews } from '../parts.ts'
-import { livePage, park } from './page-tools.ts'
+import { isBlank } from './addresses.ts'
+import { addressOf, livePage, park } from './page-tools.ts'
 
 const MEDIA_WORLD = 85
 
@@ -64,6 +65,8 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 
   function place(view: WebContentsView, index?: number): void {
     detach(view)
+    // A page may have closed itself.
+    if (!livePage(view)) return
     content.addChildView(view, index)
     setBounds(view)
     view.setVisible(true)
@@ -196,8 +199,10 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
 function blockMedia(view: WebContentsView, blocked: boolean): void {
   const page = livePage(view)
   page?.setAudioMuted(blocked)
+  // A view without a page would keep the question until it gets one.
+  if (!page || isBlank(addressOf(view))) return
   const code = `(${setMediaPlayback})(${blocked})`
-  page?.executeJavaScriptInIsolatedWorld(MEDIA_WORLD, [{ code }]).catch(() => {})
+  page.executeJavaScriptInIsolatedWorld(MEDIA_WORLD, [{ code }]).catch(() => {})
 }
 
 /** Runs inside the page. Unblocking starts nothing: no old video resumes when the page is opened again. */

@@ -2,7 +2,7 @@ import type { BaseWindow, WebContentsView } from 'electron'
 import type { BrowserState } from '../../src/models/bridge/desktop-bridge.ts'
 import { type AccountViews, isPublishing, type Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
-import { forgiveOvertaken, livePage, loadUntilDomReady } from './page-tools.ts'
+import { addressOf, forgiveOvertaken, livePage, loadUntilDomReady } from './page-tools.ts'
 import { createResearchView, type ResearchView } from './research-view.ts'
 import { createViewLifecycle, type Surface, type ViewLifecycle } from './view-lifecycle.ts'
 
@@ -102,6 +102,16 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
   lifecycle.attachResearch()
 
+  /** Also opens another view when the page of this one has closed itself. */
+  function changeResearchPartition(wanted: string): WebContentsView {
+    if (wanted !== partition || !livePage(research.view)) {
+      partition = wanted
+      research = openResearchView()
+      livePage(lifecycle.replaceResearch(research.view))?.close()
+    }
+    return research.view
+  }
+
   /** A page that loads behind the app must never take the keyboard from the user. */
   function returnFocus(): void {
     const { foreground, view } = lifecycle.state()
@@ -129,7 +139,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
   function setBrowserVisible(visible: boolean): void {
     if (visible) {
-      setShownView(research.view, 'research')
+      setShownView(changeResearchPartition(partition), 'research')
       return
     }
     const recheck = parts.accounts?.recheckOpened()
@@ -182,7 +192,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       return {
         browserVisible,
         surface: foreground,
-        url: page?.getURL() ?? '',
+        url: addressOf(view) || (page?.getURL() ?? ''),
         canGoBack: page?.navigationHistory.canGoBack() ?? false,
         canGoForward: page?.navigationHistory.canGoForward() ?? false,
         connected,
@@ -195,14 +205,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
 
     researchPartition: () => partition,
 
-    changeResearchPartition(wanted) {
-      if (wanted !== partition) {
-        partition = wanted
-        research = openResearchView()
-        livePage(lifecycle.replaceResearch(research.view))?.close()
-      }
-      return research.view
-    },
+    changeResearchPartition,
 
     closeAccountViews() {
       lifecycle.hide({ parkAccounts: false })

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app } from 'electron'
 import { afterAll, beforeAll } from 'vitest'
+import { program } from '../../desktop/standin/program.ts'
 import { endSessions } from '../../desktop/standin/session.ts'
 
 /** Gives the tests of a file real views and windows, with logins of their own. */
@@ -10,6 +11,7 @@ export function openStandin(): void {
   const userData = mkdtempSync(join(tmpdir(), 'radarez-standin-'))
   beforeAll(() => {
     app.setPath('userData', userData)
+    program.isReady = true
     // The program would quit with its last window.
     app.on('window-all-closed', () => {})
   })
