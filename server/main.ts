@@ -82,6 +82,9 @@ const server = createServer(
   }),
 )
 
+// It lets the desktop program in. The programs that start from here would inherit it.
+delete process.env.RADAREZ_DESKTOP_NONCE
+
 setInterval(automationTick, AUTOMATION_TICK_MS).unref()
 server.listen(port, '127.0.0.1', () => {
   process.off('uncaughtException', refuseStart)

@@ -1,4 +1,5 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -185,4 +186,19 @@ test('a demonstration without providers looks signed in', async () => {
   const { body } = await demonstration.request('/api/ai/providers')
   expect(body.chatgpt.signedIn).toBe(true)
   await demonstration.stop()
+})
+
+test('programs that the service starts learn no secret from their environment', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'keychain-helper-'))
+  const helper = join(folder, 'helper')
+  await writeFile(helper, `#!/bin/sh\ncat > /dev/null\nenv > "$0.env"\necho '{"found":false}'\n`, {
+    mode: 0o755,
+  })
+  const guarded = await startService({
+    env: { DIVIDARO_KEYCHAIN_HELPER: helper, RADAREZ_DESKTOP_NONCE: 'nonce-5d1f' },
+  })
+  expect((await guarded.request('/api/ai/credentials')).body.configured.openai).toBe(false)
+  expect(await readFile(`${helper}.env`, 'utf8')).not.toContain('nonce-5d1f')
+  await guarded.stop()
+  await rm(folder, { recursive: true })
 })

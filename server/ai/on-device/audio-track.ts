@@ -27,7 +27,7 @@ export async function audioFor(
     const { exitCode } = await readProgramOutput(
       ffmpeg,
       ['-nostdin', '-y', '-i', path, '-vn', '-ac', '1', '-c:a', 'aac', '-b:a', '96k', unfinished],
-      { env: process.env, timeoutMs: conversionTimeoutMs, maxLength: 1_000_000 },
+      { env: { PATH: process.env.PATH }, timeoutMs: conversionTimeoutMs, maxLength: 1_000_000 },
     )
     if (exitCode !== 0) throw new AppError('Audio konnte nicht gelesen werden.')
     await rename(unfinished, track)
