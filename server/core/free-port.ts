@@ -7,9 +7,9 @@ import { StartRefusal } from './start-refusal.ts'
  * still working on, and only then find out that it can't listen.
  */
 export async function requireFreePort(port: number): Promise<void> {
-  const probe = createServer().listen(port, '127.0.0.1')
+  const probe = createServer()
   try {
-    await once(probe, 'listening')
+    await once(probe.listen(port, '127.0.0.1'), 'listening')
   } catch (cause) {
     throw new StartRefusal(`Port ${port} can't be used. Does Radarez run already?`, { cause })
   }

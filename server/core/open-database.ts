@@ -50,8 +50,10 @@ export function parseDocument(id: unknown, value: unknown): JsonRecord | null {
 export function setDamagedBasicsAside(database: DatabaseSync): string[] {
   const basics = database.prepare(`
     SELECT kind, id, value FROM docs
-    WHERE (kind = 'workspace' OR kind IN ('settings', 'mobile-access') AND id IN ('main', 'bridge'))
-      AND id NOT LIKE '% damaged %'
+    WHERE id NOT LIKE '% damaged %' AND (
+      kind IN ('workspace', 'workspace-ai', 'mobile-access', 'on-device-settings')
+      OR kind = 'settings' AND id IN ('main', 'bridge')
+    )
   `)
   const rename = database.prepare('UPDATE docs SET id = ? WHERE kind = ? AND id = ?')
   const startOver = database.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)')
