@@ -38,6 +38,7 @@ describe('the time at which images return', () => {
     { error: { resetsAt: '2026-03-02T08:00:00Z' }, at: '2026-03-02T08:00:00.000Z' },
     { error: { retryAfter: 1_000, retryAfterMs: 60_000 }, at: '2026-03-01T12:01:00.000Z' },
     { error: { message: 'Try again in 2 hours and 5 minutes.' }, at: '2026-03-01T14:05:00.000Z' },
+    { error: { message: 'Please try again in 1m7.5s. Visit us.' }, at: '2026-03-01T12:01:07.500Z' },
     { error: { message: 'Limit', detail: 'Resets after 45m' }, at: '2026-03-01T12:45:00.000Z' },
     { error: { message: 'try again in 30 days' }, at: '2026-03-08T12:00:00.000Z' },
     { error: { message: 'Made 5 images in 3 minutes' } },

@@ -72,7 +72,7 @@ function readTime(value: unknown): number {
 }
 
 const unitMs: Readonly<Record<string, number>> = { s: 1000, m: 60_000, h: 3_600_000, d: 86_400_000 }
-const waitPhrase = /(?:try again|retry|resets?)\s+(?:in|after)\s+([^.!\r\n]{1,60})/i
+const waitPhrase = /(?:try again|retry|resets?)\s+(?:in|after)\s+((?:[^.!\r\n]|\.(?=\d)){1,60})/i
 const waitPart = /(\d+(?:\.\d+)?)\s*(s|secs?|seconds?|m|mins?|minutes?|h|hrs?|hours?|d|days?)(?![a-z])/gi
 
 /** Reads how many milliseconds to wait from a sentence such as "Try again in 2 hours 5 minutes.", else 0. */
