@@ -7,6 +7,7 @@ import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
 import { activityDisplayTitle, headline, metaLine, openingLabel, statusLabel } from './activity-texts.ts'
 
 interface ActivityRowItemProps {
@@ -21,7 +22,7 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
   const { status, channels = [] } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
-  const canAct = activity.canRestart(row) || activity.canOpenBrowser(row)
+  const canAct = isPausedSearch(status) || activity.canRestart(row) || activity.canOpenBrowser(row)
   return (
     <article className="activity-row" data-state={status.state}>
       <span className="activity-mark">
@@ -59,6 +60,8 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
   )
 }
 
+const isPausedSearch = ({ reason }: StatusRecord) => reason === 'legacy-manual-resume'
+
 function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const { t } = useLocale()
   const { status } = row
@@ -68,7 +71,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const isStopping = stopping === row.key
   const common = { size: 'compact', disabled: stopping !== '' } as const
   const actions = [
-    status.reason === 'legacy-manual-resume' && (
+    isPausedSearch(status) && (
       <Button key="resume" {...common} onClick={() => void activity.resume(row)}>
         {t('Suche fortsetzen')}
       </Button>

@@ -7,7 +7,7 @@ import type { DraftWish } from './list-drafts.ts'
 export function DraftTools({ wish, onChange }: { wish: DraftWish; onChange: (wish: DraftWish) => void }) {
   const { t } = useLocale()
   return (
-    <>
+    <div className="hub-filters">
       <TextField
         type="search"
         className="hub-search"
@@ -38,6 +38,6 @@ export function DraftTools({ wish, onChange }: { wish: DraftWish; onChange: (wis
         ]}
         onChange={(sort) => onChange({ ...wish, sort })}
       />
-    </>
+    </div>
   )
 }
