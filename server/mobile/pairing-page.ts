@@ -37,7 +37,7 @@ export function pairingPage(locale: Locale): string {
   main { max-width: 20rem; padding: 2rem; text-align: center; }
   h1 { margin: 0 0 1rem; font-size: 1.5rem; }
   p { margin: 0 0 1rem; text-wrap: balance; }
-  small { color: #909090; font-size: .875rem; }
+  small { display: block; color: #909090; font-size: .875rem; text-wrap: balance; }
 </style>
 </head>
 <body>

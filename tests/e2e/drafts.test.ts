@@ -134,6 +134,22 @@ test('a full browser asks before it closes on edits that are saved nowhere; scre
   expect(await heading(page).inputValue()).toBe('Green tea at dawn')
 })
 
+test('whoever asks why a slideshow is not saved is told that the disk is full', async () => {
+  await service.request('/api/drafts', { body: { title: 'Mint', slides: [{ title: 'Mint', body: '' }] } })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'Mint' }).click()
+  await heading(page).waitFor()
+  const error = 'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.'
+  await page.route('**/api/drafts', (route) => route.fulfill({ status: 507, json: { error } }))
+  await heading(page).fill('Fresh mint')
+  await page.getByRole('button', { name: 'Offline – will save' }).click()
+  await page.getByRole('alert').filter({ hasText: 'Nothing was saved' }).waitFor()
+
+  await page.unroute('**/api/drafts')
+  await page.getByRole('button', { name: 'Offline – will save' }).click()
+  await expect.poll(() => savedTitles(service)).toContain('Fresh mint')
+})
+
 test('whoever edits a slideshow that was thrown away elsewhere is told, and loses nothing', async () => {
   const { body: draft } = await service.request('/api/drafts', {
     body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] },

@@ -44,7 +44,7 @@ function SlidesEditor(props: StudioEditorProps) {
   return (
     <div className="studio">
       <StudioHead title={draftDisplayTitle({ title: props.draftTitle, slides })} onBack={onLibrary}>
-        <SaveState autosave={props.autosave} />
+        <SaveState {...props} />
         <span className="studio-head-gap" />
         <IconButton
           icon={Undo2}
@@ -98,8 +98,12 @@ function StudioHead({
   )
 }
 
-function SaveState({ autosave: { status, saveNow } }: { autosave: AutosaveControl }) {
+function SaveState({ autosave: { status, saveNow }, fail }: Pick<StudioEditorProps, 'autosave' | 'fail'>) {
   const { t } = useLocale()
+  const retry = async () => {
+    const { error } = await saveNow()
+    if (error) fail(error)
+  }
   if (status === 'off') return null
   return (
     <>
@@ -110,7 +114,7 @@ function SaveState({ autosave: { status, saveNow } }: { autosave: AutosaveContro
           size="compact"
           icon={CloudOff}
           title={t('Jetzt erneut speichern')}
-          onClick={() => void saveNow()}
+          onClick={() => void retry()}
         >
           {t(OFFLINE)}
         </Button>
