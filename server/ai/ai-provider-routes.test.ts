@@ -74,6 +74,20 @@ test('a key is saved, tested, used and removed, and shows up nowhere', async () 
   expect((await service.request('/api/ai/voices')).body).toMatchObject({ configured: false, voices: [] })
 })
 
+test('a slideshow is written with the user’s own key', async () => {
+  await keys({ provider: 'openai', apiKey: FAKE_KEY })
+  await prefer({ textProvider: 'openai' })
+  const visual = { motif: 'landscape', shot: 'wide', textPosition: 'center' }
+  const slide = { title: 'Bread', body: 'Warm.', imagePrompt: 'A loaf', role: 'hook', visual, icon: null }
+  const visualDirection = { palette: 'gold', light: 'soft', composition: 'calm' }
+  fakes.answer = JSON.stringify({ visualDirection, slides: [slide, slide], musicMood: null, characters: '' })
+  const plan = await service.request('/api/studio/generate', {
+    body: { ai: true, topic: 'Bread', slideCount: 2 },
+  })
+  expect(plan).toMatchObject({ status: 200, body: { engine: 'openai', slides: [{ title: 'Bread' }, {}] } })
+  await keys({ provider: 'openai', action: 'remove' })
+})
+
 /** What the command lines of all programs said meanwhile; anyone on this computer can read them. */
 function watchArgumentLists(): () => Promise<string> {
   const seen = new Set<string>()

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import sharp from 'sharp'
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 
 /**
  * How a provider treats a request. `hang` never answers, `drop` cuts the line; `stall` and `cut` do so in the middle
@@ -159,6 +160,24 @@ function chat(prefix: string): FakeProvider {
   }
 }
 
+/** Every field is required, no other is allowed, and texts have no bounds. */
+function isStrictSchema(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return true
+  const {
+    type,
+    properties = {},
+    required = [],
+    additionalProperties,
+    maxLength,
+    minLength,
+  } = value as JsonRecord
+  const isClosed =
+    additionalProperties === false &&
+    Object.keys(recordOf(properties)).every((name) => listOf(required).includes(name))
+  const isBounded = typeof maxLength === 'number' || typeof minLength === 'number'
+  return (type !== 'object' || isClosed) && !isBounded && Object.values(value).every(isStrictSchema)
+}
+
 /** Why the model stopped: it was done, it ran out of room, or it refused. */
 function endingOf(behaviour: Behaviour, [done, cutShort, refused]: [string, string, string]): string {
   return behaviour === 'incomplete' ? cutShort : behaviour === 'refusal' ? refused : done
@@ -172,7 +191,7 @@ const providers: Record<string, FakeProvider> = {
       if (path === '/v1/responses') {
         const format = body.text?.format
         if (format?.type === 'json_schema' && !(format.name && format.schema)) return undefined
-        if (/"m(?:ax|in)Length":\d/.test(JSON.stringify(format))) return undefined
+        if (format?.strict && !isStrictSchema(format.schema)) return undefined
         if (behaviour === 'refusal') return { output: [{ content: [{ type: 'refusal', refusal: 'No.' }] }] }
         const content = [{ type: 'output_text', text: answer }]
         const status = behaviour === 'incomplete' ? 'incomplete' : 'completed'

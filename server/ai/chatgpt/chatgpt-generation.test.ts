@@ -47,15 +47,18 @@ test('an answer comes from the warm program, and from a run of its own when that
   const { codex, plan, leftovers } = await aSignedInPlan({
     appServer: [{ answer: 'Sure: ```json\n[1]\n```' }, { crash: true }],
   })
-  const schema = { type: 'object' }
+  const schema = { type: 'object', properties: { title: { type: 'string', maxLength: 90 } } }
   assert.deepEqual(await plan.generate({ prompt: 'Ideas', images: [png], effort: 'high' }), [1])
   assert.deepEqual(await plan.generate({ prompt: 'Ideas', images: ['/a.png'], responseSchema: schema }), {
     ok: true,
     from: 'exec',
   })
 
-  const [turn] = await codex.calls('appServer')
+  const [turn, crashed] = await codex.calls('appServer')
   expect(turn?.input).toMatchObject({ model: 'gpt-6-astra', effort: 'medium' })
+  // A plan refuses schemas that bound a text.
+  const outputSchema = { type: 'object', properties: { title: { type: 'string' } } }
+  expect(crashed?.input).toHaveProperty('outputSchema', outputSchema)
   const [run] = await codex.calls('exec')
   assert.match(String(run?.input), /^Answer only with the requested JSON\..*\n\nIdeas$/)
   assert.ok(!run?.args.join(' ').includes('Ideas'))

@@ -27,7 +27,7 @@ const impatient = (behaviour?: Behaviour) =>
   behaviour === 'hang' || behaviour === 'stall' ? { timeoutMs: 200 } : {}
 
 const png = 'data:image/png;base64,aGk='
-const schema = { type: 'object' }
+const schema = { type: 'object', properties: {}, additionalProperties: false }
 const ask = (request: Partial<Parameters<typeof requestStructured>[0]> = {}) =>
   requestStructured({
     provider: 'openai',
@@ -228,7 +228,8 @@ describe('what goes wrong is said in plain words', () => {
 
 test('a schema with bounds that strict answers do not know is taken all the same', async () => {
   const text = { type: 'string', maxLength: 150 }
-  const responseSchema = { type: 'object', properties: { title: text, maxLength: text } }
+  const properties = { title: text, maxLength: text }
+  const responseSchema = { ...schema, properties, required: ['title', 'maxLength'] }
   expect(await ask({ responseSchema })).toEqual({ ok: true })
   const sent = fakes.requests[0]?.body.text.format.schema
   expect(sent.properties).toEqual({ title: { type: 'string' }, maxLength: { type: 'string' } })
