@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { app } from 'electron'
 import type { LaunchSettings } from './launch-settings.ts'
 import { startProgram } from './start-up.ts'
@@ -10,29 +11,39 @@ const DISK_CACHE_BYTES = 192 * 1024 * 1024
 
 /** One program per data directory: a second one brings the first to the front and ends. */
 export function launch(settings: LaunchSettings): void {
-  setLocale(readSavedLocale(settings.dataDir, settings.uiLocale))
-  // The lock belongs to the data directory, so the directory comes first. Where no lock can be made, the program
-  // would take itself for a second one and end without a word.
+  const { dataDir } = settings
+  setLocale(readSavedLocale(dataDir, settings.uiLocale))
   try {
-    mkdirSync(settings.dataDir, { recursive: true })
-    accessSync(settings.dataDir, constants.W_OK)
+    // The lock belongs to the data directory, so the directory comes first. It has to exist.
+    mkdirSync(dataDir, { recursive: true })
+    app.setPath('userData', dataDir)
+    app.setPath('sessionData', dataDir)
+    app.commandLine.appendSwitch('disk-cache-size', String(DISK_CACHE_BYTES))
+    if (!isFirstProgram(dataDir)) {
+      app.quit()
+      return
+    }
   } catch (cause) {
-    const path = settings.dataDir
-    const error = new Error(t('Radarez kann in seinem Ordner nichts speichern: {path}', { path }), { cause })
+    const text = t('Radarez kann in seinem Ordner nichts speichern: {path}', { path: dataDir })
     app.whenReady().then(() => {
-      tellFailedStart(settings, error)
+      tellFailedStart(settings, new Error(text, { cause }))
       app.exit(1)
     })
-    return
-  }
-  app.setPath('userData', settings.dataDir)
-  app.setPath('sessionData', settings.dataDir)
-  app.commandLine.appendSwitch('disk-cache-size', String(DISK_CACHE_BYTES))
-  if (!app.requestSingleInstanceLock()) {
-    app.quit()
     return
   }
   const nonce = randomBytes(32).toString('base64url')
   // Never awaited here: Electron is ready only once the main file has run.
   app.whenReady().then(() => startProgram(settings, nonce))
+}
+
+/** Fails where nothing can be saved: no lock can be made there, and the program must not end like a second one. */
+function isFirstProgram(dataDir: string): boolean {
+  if (app.requestSingleInstanceLock()) return true
+  const probe = join(dataDir, `${process.pid}.tmp`)
+  try {
+    writeFileSync(probe, 'x')
+  } finally {
+    rmSync(probe, { force: true })
+  }
+  return false
 }

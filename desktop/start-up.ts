@@ -70,7 +70,7 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
 
 interface SplashKeeper {
   showStarting(): void
-  askUser(): Promise<'retry' | 'quit'>
+  askUser(reason?: string): Promise<'retry' | 'quit'>
   close(): void
 }
 
@@ -94,7 +94,7 @@ function createSplashKeeper(program: Program, onClosedByUser: () => void): Splas
       // A new one begins with this.
       else open()
     },
-    askUser: () => open().showFailure(),
+    askUser: (reason) => open().showFailure(reason),
     close() {
       splash?.close()
       splash = undefined

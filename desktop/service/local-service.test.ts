@@ -109,6 +109,14 @@ test('a service that was left running and has fallen silent is replaced', async 
   expect(() => process.kill(pid, 0)).toThrow()
 })
 
+test('a service that refuses to start says why', async () => {
+  const place = await aPlace()
+  // No folder can lie in a file.
+  const environment = () => ({ ...process.env, PORT: String(place.port), ZEVOZUDO_DATA: entry })
+  const { reason } = await aProgram(place, 'own', { environment }).ensure()
+  expect(reason).toContain(entry)
+})
+
 test('a stranger on the port is left alone and never taken for the service', async () => {
   const place = await aPlace()
   const stranger = createServer((_request, response) => {

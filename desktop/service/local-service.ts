@@ -17,6 +17,8 @@ const MAX_MISSES = 3
 export interface ServiceStart {
   healthy: boolean
   action: 'reused' | 'started' | 'timeout'
+  /** What a person can mend, in the service's own words. */
+  reason?: string
 }
 
 export interface LocalService {
@@ -65,6 +67,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
   let service: RunningService | undefined
   let lastEnd: Promise<void> = Promise.resolve()
   let attempt: Promise<ServiceStart> | undefined
+  let lastComplaint = ''
 
   async function ask(): Promise<Answer> {
     try {
@@ -113,6 +116,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
   }
 
   function start(): void {
+    lastComplaint = ''
     // A large young generation saves no time here and takes 80 MB more.
     const child = spawn(interpreter, ['--max-semi-space-size=16', entry], {
       cwd: dataDir,
@@ -120,7 +124,10 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     child.stdout.setEncoding('utf8').on('data', (text: string) => log('stdout', text))
-    child.stderr.setEncoding('utf8').on('data', (text: string) => log('stderr', text))
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      lastComplaint = text.trim()
+      log('stderr', text)
+    })
     child.once('error', ({ message }) => log('start-error', `${message}\n`))
     if (child.pid !== undefined)
       follow(child.pid, new Promise((resolve) => child.once('exit', () => resolve())))
@@ -166,7 +173,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     }
     const started = service
     const deadline = Date.now() + startLimitMs
-    // A service that ended while it started has said why in the log; waiting for it longer gains nothing.
+    // Waiting longer for a service that has ended gains nothing.
     while (started && service === started && Date.now() < deadline) {
       if (await isHealthy()) {
         started.proven = true
@@ -174,7 +181,9 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       }
       await wait(POLL_MS)
     }
-    return { healthy: false, action: 'timeout' }
+    // One line is meant for people. Whatever is longer says where in the program it happened.
+    const reason = service || lastComplaint.includes('\n') ? undefined : lastComplaint || undefined
+    return { healthy: false, action: 'timeout', reason }
   }
 
   return {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { linkSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, readlinkSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { desk } from './desk.ts'
 import { refusableEvent } from './event.ts'
@@ -56,28 +56,24 @@ class App extends EventEmitter {
   }
 
   requestSingleInstanceLock(): boolean {
-    const file = join(program.path('userData'), 'standin.lock')
-    const own = `${file}.${process.pid}`
-    writeFileSync(own, String(process.pid))
-    try {
-      if (!this.takeLock(file, own)) return false
-    } finally {
-      rmSync(own)
-    }
+    // Another program may call as soon as it finds the lock.
     process.on('SIGUSR2', () => this.emit('second-instance', {}, [], process.cwd()))
+    const file = join(program.path('userData'), 'standin.lock')
+    if (!this.takeLock(file)) return false
     process.on('exit', () => rmSync(file, { force: true }))
     return true
   }
 
-  private takeLock(file: string, own: string): boolean {
+  /** False also where no lock can be made, as in Electron. */
+  private takeLock(file: string): boolean {
     for (;;) {
       try {
-        // Whoever finds the file finds its owner in it.
-        linkSync(own, file)
+        // Whoever finds the link finds its owner in it.
+        symlinkSync(String(process.pid), file)
         return true
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-        const owner = Number(readFileSync(file, 'utf8'))
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return false
+        const owner = Number(readlinkSync(file))
         if (isProgram(owner)) {
           process.kill(owner, 'SIGUSR2')
           return false

@@ -1,8 +1,6 @@
-import { mkdirSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 
-const paths = new Map<string, string>([['userData', join(homedir(), '.config', 'Radarez')]])
+const paths = new Map<string, string>()
 
 /** What the whole program shares: its paths and the switches that every browser gets. */
 export const program = {
@@ -15,10 +13,10 @@ export const program = {
   path(name: string): string {
     const path = paths.get(name)
     if (!path) throw new Error(`Unknown path: ${name}`)
-    mkdirSync(path, { recursive: true })
     return path
   },
   setPath(name: string, path: string): void {
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`)
     paths.set(name, path)
   },
 }

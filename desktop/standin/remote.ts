@@ -46,3 +46,5 @@ process.on('message', async ({ id, code, values }: Task) => {
   }
 })
 process.channel?.unref()
+// Whoever sat there has died.
+process.on('disconnect', () => app.exit(1))

@@ -28,7 +28,7 @@ export interface Splash {
   window: BrowserWindow
   showStarting(): void
   /** Resolves with what the user chooses; closing the window counts as `quit`. */
-  showFailure(): Promise<SplashChoice>
+  showFailure(reason?: string): Promise<SplashChoice>
   close(): void
 }
 
@@ -73,9 +73,9 @@ export function createSplash({ locale, root, onClosedByUser }: SplashOptions): S
     settleChoice?.(choice)
   }
 
-  function show(state: keyof typeof contents): void {
+  function show(state: keyof typeof contents, reason?: string): void {
     if (window.isDestroyed()) return
-    const html = splashPage({ locale, state, icon })
+    const html = splashPage({ locale, state, icon, reason })
     window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`).catch(() => {})
   }
 
@@ -96,9 +96,9 @@ export function createSplash({ locale, root, onClosedByUser }: SplashOptions): S
   return {
     window,
     showStarting: () => show('starting'),
-    showFailure() {
+    showFailure(reason) {
       if (window.isDestroyed()) return Promise.resolve('quit')
-      show('failed')
+      show('failed', reason)
       return new Promise((resolve) => {
         choose = resolve
       })
@@ -144,13 +144,19 @@ function splashPage({
   locale,
   state,
   icon,
+  reason,
 }: {
   locale: UiLocale
   state: keyof typeof contents
   icon: string
+  reason: string | undefined
 }): string {
+  const wording = texts[locale === 'de' ? 'de' : 'en']
   const text = Object.fromEntries(
-    Object.entries(texts[locale === 'de' ? 'de' : 'en']).map(([key, value]) => [key, escapeHtml(value)]),
+    Object.entries({ ...wording, failedDetail: reason ?? wording.failedDetail }).map(([key, value]) => [
+      key,
+      escapeHtml(value),
+    ]),
   ) as Texts
   return `<!doctype html>
 <html lang="${locale === 'de' ? 'de' : 'en'}">
