@@ -13,6 +13,7 @@ import {
   isCodexEffort,
   isCodexModel,
 } from '../codex/codex-models.ts'
+import { WORK_FOLDER_PREFIX } from '../codex/ended-runs.ts'
 import { createRunSlots } from '../run-slots.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import { ChatGPTError, imageRunError, planCancelled, routedModelError } from './chatgpt-errors.ts'
@@ -82,7 +83,7 @@ export function createPlanGeneration({
     const release = await slots.acquire(signal)
     try {
       return await onPlan(signal, (program) =>
-        inWorkFolder('radarez-chatgpt-', (workFolder) => runText({ ...run, program, workFolder }, warm)),
+        inWorkFolder(WORK_FOLDER_PREFIX, (workFolder) => runText({ ...run, program, workFolder }, warm)),
       )
     } finally {
       release()
@@ -116,7 +117,7 @@ export function createPlanGeneration({
       if (reference === null) throw new AppError('Ungültiges Referenzbild.')
 
       const draw = ({ binary, env }: CodexRuntime) =>
-        inWorkFolder('radarez-chatgpt-ref-', async (workFolder) => {
+        inWorkFolder(`${WORK_FOLDER_PREFIX}ref-`, async (workFolder) => {
           const referencePath = reference && join(workFolder, `reference.${reference.extension}`)
           if (referencePath) await writeFile(referencePath, reference.bytes)
           return generateNativeImage({

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -130,8 +131,11 @@ test('what a killed service left behind goes later, but no record and no run und
   for (const name of ['abandoned', 'record', 'running']) await mkdir(join(runs, name), { recursive: true })
   await writeFile(join(runs, 'record/invocation.json'), '{}')
   for (const name of ['abandoned', 'record']) await utimes(join(runs, name), 1, 1)
+  const workFolder = await mkdtemp(join(tmpdir(), 'radarez-chatgpt-'))
+  await utimes(workFolder, 1, 1)
   await removeAbandonedRuns(data)
   assert.deepEqual((await readdir(runs)).sort(), ['record', 'running'])
+  assert.ok(!existsSync(workFolder))
 })
 
 test('only a fresh, real picture of the thread counts, whatever the run reports', async () => {

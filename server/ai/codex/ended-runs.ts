@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 
@@ -26,17 +27,26 @@ export async function keepFailedRun(runFolder: string, record: JsonRecord): Prom
   }
 }
 
-const abandonedAfterMs = 600_000
+/** Longer than any run takes. */
+const abandonedAfterMs = 1_800_000
+/** Begins the names of the folders that runs work in outside the data directory. */
+export const WORK_FOLDER_PREFIX = 'radarez-chatgpt-'
 
 /** Removes what runs left behind whose end the service didn't live to see. */
 export async function removeAbandonedRuns(data: string): Promise<void> {
-  for (const place of ['ai/native', 'ai/codex-home/generated_images']) {
-    const folder = join(data, place)
-    for (const name of await readdir(folder).catch(() => [])) {
-      const { mtimeMs } = await stat(join(folder, name))
-      const isRecord = existsSync(join(folder, name, recordName))
-      if (isRecord || Date.now() - mtimeMs < abandonedAfterMs) continue
-      await rm(join(folder, name), { recursive: true, force: true })
-    }
+  const foldersIn = async (place: string, prefix = '') => {
+    const names = await readdir(place).catch(() => [])
+    return names.filter((name) => name.startsWith(prefix)).map((name) => join(place, name))
+  }
+  const folders = [
+    ...(await foldersIn(join(data, 'ai/native'))),
+    ...(await foldersIn(join(data, 'ai/codex-home/generated_images'))),
+    ...(await foldersIn(tmpdir(), WORK_FOLDER_PREFIX)),
+  ]
+  for (const folder of folders) {
+    const { mtimeMs } = await stat(folder).catch(() => ({ mtimeMs: Infinity }))
+    if (existsSync(join(folder, recordName)) || Date.now() - mtimeMs < abandonedAfterMs) continue
+    // The temporary folder may be shared with other people.
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
 }
