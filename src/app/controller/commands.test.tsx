@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
+import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../../clients/unsaved-drafts.ts'
+import { scopedStorage } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
@@ -7,13 +9,14 @@ import { createAssistantTools } from './assistant-tools.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
+import { saveKeptEdits } from './kept-edits.ts'
 
 type Answer = (body: JsonRecord) => unknown
 
 let app: AppController
 /** What the service answers, by path. */
 let service: Record<string, Answer>
-let sent: { path: string; body: JsonRecord }[]
+let sent: { path: string; body: JsonRecord; brand: string | null }[]
 const ends: (() => void)[] = []
 
 beforeEach(() => {
@@ -24,8 +27,9 @@ beforeEach(() => {
   vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
     const path = String(input).replace(/^.*\/api\//, '')
     const body = init?.body ? JSON.parse(String(init.body)) : {}
-    sent.push({ path, body })
+    sent.push({ path, body, brand: new Headers(init?.headers).get('X-Dividaro-Workspace') })
     const answer = await service[path]?.(body)
+    if (answer instanceof Response) return answer
     return answer === undefined
       ? Response.json({ error: `Nichts unter ${path}` }, { status: 404 })
       : Response.json(answer)
@@ -88,6 +92,37 @@ test('edits of a draft that is left while the service is away wait on the device
   await app.commands.openDraft(other)
   await app.commands.openDraft(one)
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['One'], false])
+})
+
+test('an interface that breaks keeps what was typed last, for when it is drawn again', async () => {
+  await app.commands.openDraft(aDraft('d1', ['One']))
+  type('Edited')
+  for (const end of ends.splice(0)) end()
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Edited'], true])
+})
+
+test('edits that stayed on the device are saved in their brand, beside what others made since', async () => {
+  const stored: Record<string, JsonRecord> = { d1: { ...aDraft('d1', ['Theirs']), updatedAt: 'later' } }
+  service.drafts = (body) => {
+    const id = String(body.id)
+    const known = stored[id]
+    if (known && known.updatedAt !== body.basedOn) {
+      return Response.json({ error: 'Geändert', code: 'draft-changed', draft: known }, { status: 409 })
+    }
+    stored[id] = { ...body, updatedAt: 'now' }
+    return stored[id]
+  }
+  const kept = { ...aDraft('d1', ['Mine']), basedOn: 'before' }
+  stashUnsavedDraft(scopedStorage(localStorage, 'sea'), kept as unknown as DraftPayload)
+  const workspaces = [{ id: 'main' }, { id: 'sea' }]
+  app.update(({ brandState }) => ({ brandState: { ...brandState, workspaces } as unknown as BrandState }))
+  ends.push(saveKeptEdits(app))
+  const slides = () => Object.values(stored).map((draft) => (draft as unknown as Draft).slides[0]?.title)
+  await expect.poll(slides).toEqual(['Theirs', 'Mine'])
+  expect(unsavedDrafts(scopedStorage(localStorage, 'sea'))).toEqual([])
+  expect(sent.map(({ path, brand }) => `${path} ${brand}`).slice(-2)).toEqual(['drafts sea', 'drafts sea'])
 })
 
 test('a draft that goes into the trash leaves the editor, saved as it was', async () => {

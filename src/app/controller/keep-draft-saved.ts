@@ -30,10 +30,14 @@ export function keepDraftSaved(app: AppController): () => void {
   const saveWhenHidden = () => {
     if (document.hidden) saveNow()
   }
-  // A page that goes takes its requests with it.
-  const leavePage = () => {
+  // A page that goes takes its requests with it, and an interface that breaks its unsaved edits.
+  const leave = () => {
+    if (app.get().brandState === null) return
     if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
     rememberView(app)
+  }
+  const leavePage = () => {
+    leave()
     saveNow()
   }
 
@@ -58,6 +62,7 @@ export function keepDraftSaved(app: AppController): () => void {
   ]
   for (const [target, event, listener] of listeners) target.addEventListener(event, listener)
   return () => {
+    leave()
     unsubscribe()
     endChanges()
     for (const [target, event, listener] of listeners) target.removeEventListener(event, listener)
