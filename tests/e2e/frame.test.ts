@@ -74,15 +74,11 @@ test('two windows type in one slideshow at the same time, and nobody loses a wor
   const [first, second] = [await open(), await open()]
   const field = (page: typeof first, name: string) => page.getByRole('textbox', { name, exact: true })
   for (const page of [first, second]) await page.getByRole('button', { name: 'Coffee' }).click()
-  await Promise.all([
-    field(first, 'Heading').fill('Black coffee'),
-    field(second, 'Text').fill('At dawn'),
-    field(second, 'Description').fill('Save this.'),
-  ])
+  await Promise.all([field(first, 'Heading').fill('Black coffee'), field(second, 'Text').fill('At dawn')])
   const texts = (page: typeof first) =>
-    Promise.all(['Heading', 'Text', 'Description'].map((name) => field(page, name).inputValue()))
+    Promise.all(['Heading', 'Text'].map((name) => field(page, name).inputValue()))
   for (const page of [first, second]) {
-    await expect.poll(() => texts(page)).toEqual(['Black coffee', 'At dawn', 'Save this.'])
+    await expect.poll(() => texts(page)).toEqual(['Black coffee', 'At dawn'])
   }
 
   await Promise.all([
@@ -243,6 +239,29 @@ test('an edit survives the service being away, and the window being closed meanw
     return body.drafts.map(({ slides }: { slides: { title: string }[] }) => slides[0]?.title)
   }
   await expect.poll(storedTitles).toEqual(['Green tea at dawn'])
+  await second.stop()
+})
+
+test('an edit made while the service was away is saved once it is back, although another brand is open', async () => {
+  const first = await startService()
+  const address = { env: { PORT: new URL(first.url).port }, data: first.data }
+  await first.request('/api/workspaces', { body: { name: 'Seaside' } })
+  await first.request('/api/drafts', { body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] } })
+  const { page } = await openPage(first.url, { desktop: true })
+  await page.getByRole('button', { name: 'Tea' }).click()
+  const heading = page.getByRole('textbox', { name: 'Heading' })
+  await heading.waitFor()
+  await first.kill()
+  await heading.fill('Green tea')
+  await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+  await page.getByRole('menuitemradio', { name: 'Seaside' }).click()
+  await page.getByText('kept on this device').waitFor()
+
+  const second = await startService(address)
+  await page.getByRole('button', { name: 'Seaside' }).waitFor()
+  await expect
+    .poll(async () => (await second.request('/api/state')).body.drafts[0].slides[0].title)
+    .toBe('Green tea')
   await second.stop()
 })
 

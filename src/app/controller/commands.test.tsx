@@ -94,6 +94,15 @@ test('edits of a draft that is left while the service is away wait on the device
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['One'], false])
 })
 
+test('a slideshow opens where the user lets websites keep nothing', () => {
+  vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
+    throw new DOMException('denied', 'SecurityError')
+  })
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  expect(titles()).toEqual(['One'])
+})
+
 test('an interface that breaks keeps what was typed last, for when it is drawn again', async () => {
   await app.commands.openDraft(aDraft('d1', ['One']))
   type('Edited')

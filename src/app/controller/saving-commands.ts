@@ -1,6 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { draftVersion, dropUnsaved, stashUnsavedDraft } from '../../clients/unsaved-drafts.ts'
-import { requestId, scopedStorage } from '../../clients/workspace-scope.ts'
+import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -117,8 +117,14 @@ export function keepOpenDraft(app: AppController): boolean {
   return stashUnsavedDraft(deviceStorage(app.workspace.id), payload)
 }
 
-export function deviceStorage(workspaceId: string) {
-  return scopedStorage(localStorage, workspaceId)
+export function deviceStorage(workspaceId: string): ScopedStorage {
+  // Where the user lets websites keep nothing, `localStorage` itself fails: only those who can bear it touch it.
+  const storage = () => scopedStorage(localStorage, workspaceId)
+  return {
+    getItem: (key) => storage().getItem(key),
+    setItem: (key, value) => storage().setItem(key, value),
+    removeItem: (key) => storage().removeItem(key),
+  }
 }
 
 function stateBecomes(
