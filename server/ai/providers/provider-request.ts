@@ -41,7 +41,11 @@ export class ProviderHttpError extends AppError {
 
   constructor(status: number, code?: unknown, retryAfterMs?: number) {
     const providerCode = typeof code === 'string' && billingCodes.has(code) ? code : undefined
-    super(httpMessage(status, providerCode, retryAfterMs), { code: 'AI_PROVIDER_HTTP' })
+    // How OpenAI declines to draw something.
+    const refused = code === 'moderation_blocked'
+    super(refused ? refusal('OpenAI') : httpMessage(status, providerCode, retryAfterMs), {
+      code: 'AI_PROVIDER_HTTP',
+    })
     this.providerStatus = status
     this.providerCode = providerCode
     this.retryAfterMs = retryAfterMs
@@ -75,6 +79,10 @@ function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): st
     return 'Der KI-Anbieter ist vorübergehend nicht erreichbar. Bitte die Erstellung fortsetzen.'
   }
   return `KI-Anfrage fehlgeschlagen (HTTP ${status}). Prüfe Anbieter und Modell.`
+}
+
+export function refusal(provider: string): string {
+  return `${provider} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.`
 }
 
 export function responseError(message: string): AppError {

@@ -312,6 +312,10 @@ describe('a picture', () => {
     },
     { request: { referenceImage: '/media/1.png' }, message: 'Das Referenzbild ist ungültig.' },
     { behaviour: 'refusal', message: 'Der Bildanbieter hat kein Bild geliefert.' },
+    {
+      behaviour: { status: 400, code: 'moderation_blocked' },
+      message: 'OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.',
+    },
     { behaviour: 'hang', message: 'Bildgenerierung wurde wegen Timeout oder Abbruch beendet.' },
   ]
   for (const { message, behaviour = 'good', request } of failures) {

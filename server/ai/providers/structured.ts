@@ -9,6 +9,7 @@ import {
   MAX_PROMPT_LENGTH,
   type ProviderCallOptions,
   readReply,
+  refusal,
   refuseCancelled,
   requireKey,
   responseError,
@@ -60,9 +61,7 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
     if (cutShort.has(ending)) {
       throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
     }
-    if (refused.has(ending)) {
-      throw responseError(`${provider.name} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.`)
-    }
+    if (refused.has(ending)) throw responseError(refusal(provider.name))
     const answer = family.answer(reply)
     if (!answer.trim()) throw new Error('The reply holds no answer.')
     return extractStructuredJson(answer)
