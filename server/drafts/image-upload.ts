@@ -7,9 +7,8 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { imageTypeOf } from '../core/image-type.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import { readSentPicture } from '../core/sent-picture.ts'
 import type { DraftBrands } from './draft-routes.ts'
-
-const maxBytes = 12_000_000
 
 export interface ImageUploadOptions {
   store: DocumentStore
@@ -24,10 +23,7 @@ export function createImageUploadRoute({ store, brands, media, now }: ImageUploa
     if (path !== '/api/vault' || request.method !== 'POST') return false
     const input = await body(request)
     const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
-    const [, type, data] = /^data:image\/(png|jpeg|webp);base64,([\s\S]+)$/.exec(textForm(input.data)) ?? []
-    if (!type || !data) throw new AppError('Nur PNG, JPEG und WebP sind erlaubt.')
-    const bytes = Buffer.from(data, 'base64')
-    if (bytes.length > maxBytes) throw new AppError('Bild maximal 12 MB.')
+    const { type, bytes } = readSentPicture(input.data)
     if (imageTypeOf(bytes) !== type) throw new AppError('Ungültige Bilddatei.')
 
     const id = randomUUID()

@@ -13,6 +13,7 @@ import {
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import { readSentPicture } from '../core/sent-picture.ts'
 import type { CreationBusy } from '../core/work-priority.ts'
 import type { CutOutPhoto } from './sticker-cutout.ts'
 import { MAX_PROMPT_LENGTH, type StickerJobs } from './sticker-jobs.ts'
@@ -27,8 +28,6 @@ interface StickerRoutesOptions {
   jobs: StickerJobs
   cutOutPhoto: CutOutPhoto
 }
-
-const maxPhotoBytes = 12_000_000
 
 export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler {
   const { data, store, media, workspaceFor, creationBusy, jobs, cutOutPhoto } = options
@@ -75,7 +74,10 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
     workspaceId: string,
   ): Promise<{ bytes: Buffer; ending: string }> {
     const { mediaUrl } = input
-    if (typeof mediaUrl !== 'string') return readSentPhoto(input.data)
+    if (typeof mediaUrl !== 'string') {
+      const { type, bytes } = readSentPicture(input.data, { tooLargeStatus: 413 })
+      return { bytes, ending: type === 'jpeg' ? 'jpg' : type }
+    }
     const [, name, ending] = /^\/media\/([\w.-]+\.(png|jpe?g|webp))$/i.exec(mediaUrl) ?? []
     if (!name || !ending) throw new AppError('Dieses Bild kann nicht freigestellt werden.')
     const isForeign = store
@@ -135,14 +137,6 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
 }
 
 const jobNotFound = () => new AppError('Sticker-Auftrag nicht gefunden.', { status: 404 })
-
-function readSentPhoto(data: unknown): { bytes: Buffer; ending: string } {
-  const [, type, content] = /^data:image\/(png|jpeg|webp);base64,([\s\S]+)$/.exec(textForm(data)) ?? []
-  if (!type || !content) throw new AppError('Nur PNG, JPEG und WebP sind erlaubt.')
-  const bytes = Buffer.from(content, 'base64')
-  if (bytes.length > maxPhotoBytes) throw new AppError('Bild maximal 12 MB.', { status: 413 })
-  return { bytes, ending: type === 'jpeg' ? 'jpg' : type }
-}
 
 /** What people can do something with, beside what the cut-out program said. */
 function explained(cause: unknown): AppError {

@@ -44,3 +44,21 @@ test('the start field makes a slideshow of any words, and says that it cannot op
   }
   expect(complaints).toEqual([])
 })
+
+test('an idea becomes a finished note without any AI, with room for a photo below the text', async () => {
+  const { page, complaints } = await openPage(service.url)
+  await page.getByRole('textbox', { name: 'Your idea' }).fill('Cold plunges')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Create slideshow without AI' }).click()
+  const slides = async () => {
+    const { body } = await service.request('/api/state')
+    return body.drafts.find(({ idea }: { idea?: string }) => idea === 'Cold plunges')?.slides
+  }
+  await page.getByRole('textbox', { name: 'Heading' }).waitFor()
+  await expect.poll(async () => (await slides())?.length).toBe(5)
+  for (const { title, body } of await slides()) expect([title, body]).not.toContain('')
+
+  await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
+  await expect.poll(async () => (await slides())[0].design.imagePlacement).toBe('bottom')
+  expect(complaints).toEqual([])
+})

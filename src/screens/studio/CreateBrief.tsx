@@ -2,7 +2,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
-import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
+import { clampSlideCount, IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { topicTitle } from '../../models/creator/topic-title.ts'
 import { createManualSlide } from '../../models/editor/slide-operations.ts'
 
@@ -10,17 +10,24 @@ import { createManualSlide } from '../../models/editor/slide-operations.ts'
 export function CreateBrief({
   topic,
   setTopic,
+  creatorOptions,
+  setCreatorOptions,
   ideaSlideCount,
   slides,
   setSlides,
   setSlideIndex,
   setStep,
+  generate,
+  studioBusy,
   onResources,
 }: StudioEditorProps) {
   const { t } = useLocale()
-  const begin = () => {
-    if (slides.length === 0) {
-      const empty = Array.from({ length: ideaSlideCount }, () => createManualSlide())
+  const begin = async () => {
+    // The one look that is complete without photos.
+    setCreatorOptions({ ...creatorOptions, style: 'notes' })
+    const slideCount = clampSlideCount(ideaSlideCount, false)
+    if (slides.length === 0 && !(await generate({ ai: false, slideCount }))) {
+      const empty = Array.from({ length: slideCount }, () => createManualSlide())
       setSlides([{ ...empty[0]!, title: topicTitle(topic) }, ...empty.slice(1)])
       setSlideIndex(0)
     }
@@ -31,7 +38,7 @@ export function CreateBrief({
       className="studio-brief"
       onSubmit={(event) => {
         event.preventDefault()
-        begin()
+        void begin()
       }}
     >
       <TextArea
@@ -44,7 +51,7 @@ export function CreateBrief({
         onChange={setTopic}
       />
       <div className="studio-brief-actions">
-        <Button look="primary" size="main" type="submit" disabled={!topic.trim()}>
+        <Button look="primary" size="main" type="submit" busy={studioBusy} disabled={!topic.trim()}>
           {t('Slideshow ohne KI erstellen')}
         </Button>
         <Button look="plain" size="main" onClick={onResources}>

@@ -14,9 +14,9 @@ export function writeText(slide: Slide, role: TextRole, text: string): Slide {
   return { ...fitted, design: repairTextFrames(fitted).design }
 }
 
-/** Shows the photo of a slide whose design leaves it out. */
+/** Shows the photo of a slide whose design leaves it out: below the text of a note, else behind the text. */
 export function showPhoto(slide: Slide): Slide {
-  return slide.design?.imagePlacement === 'none'
-    ? { ...slide, design: { ...slide.design, imagePlacement: 'full' } }
-    : slide
+  if (slide.design?.imagePlacement !== 'none') return slide
+  const isNote = slide.layers?.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
+  return { ...slide, design: { ...slide.design, imagePlacement: isNote ? 'bottom' : 'full' } }
 }
