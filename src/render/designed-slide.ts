@@ -1,3 +1,4 @@
+import { clipText } from '../models/core/clip-text.ts'
 import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
 import { firstColor } from '../models/slide/colors.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -203,11 +204,14 @@ function drawBrand(ctx: SlideContext, design: SlideDesign, brand: string, family
   const corner = BRAND_CORNERS.get(design.brandPlacement)
   if (!brand || !corner) return
   const [x, y, align] = corner
+  const hasProgress = design.progressStyle === 'counter' || design.progressStyle === 'dots'
+  // Long names are set narrower at the bottom, where the progress marks begin.
+  const room = hasProgress && y > SLIDE_HEIGHT / 2 ? 300 : SLIDE_WIDTH
   ctx.save()
   ctx.fillStyle = hexWithAlpha(firstColor(design.ink), 0.82)
   ctx.font = fontDescription(SMALL_WEIGHT, 22, family)
   ctx.textAlign = align
-  ctx.fillText(brand.slice(0, 40), x, y)
+  ctx.fillText(clipText(brand, 40), x, y, room)
   ctx.restore()
 }
 

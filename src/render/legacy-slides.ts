@@ -1,4 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
+import { clipText } from '../models/core/clip-text.ts'
 import { isFiniteNumber } from '../models/core/numbers.ts'
 import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { renderGeometry, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -71,7 +72,8 @@ function drawFixedLine(
 ): void {
   ctx.font = fontDescription(weight, size, SYSTEM_FONT)
   ctx.textAlign = align
-  ctx.fillText(text, x, y)
+  // Two lines share the width; only a long brand needs to be set narrower.
+  ctx.fillText(text, x, y, 660)
 }
 
 /** The largest size of a legacy text. */
@@ -273,7 +275,7 @@ function swipe(german: boolean): string {
  */
 
 function headerBrand(brand: string): string {
-  return brand.toLowerCase() === 'brevantis' ? '' : brand.toUpperCase().slice(0, 40)
+  return brand.toLowerCase() === 'brevantis' ? '' : clipText(brand.toUpperCase(), 40)
 }
 
 /** A last slide that names the brand itself doesn't repeat it. */

@@ -55,8 +55,9 @@ describe('a damaged slide', () => {
     expect(slide?.design).not.toHaveProperty('later')
   })
 
-  test('that is no slide at all is left out', () => {
-    expect(openStoredSlides([null, 'x', { title: 'A' }])).toHaveLength(1)
+  test('that is no slide at all is left out, unless it holds words', () => {
+    const slides = openStoredSlides([null, 'Nur Text', 7, { title: 'A' }])
+    expect(slides.map((slide) => slide.title)).toEqual(['Nur Text', 'A'])
     expect(openStoredSlides('kaputt')).toEqual([])
   })
 })

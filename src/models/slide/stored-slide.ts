@@ -30,6 +30,7 @@ function validOrNothing<Value>(read: () => Value): Value | undefined {
  * Fields that this file doesn't know stay as they are.
  */
 export function openStoredSlide(stored: unknown): Slide | null {
+  if (typeof stored === 'string' && stored.trim()) return openStoredSlide({ title: stored })
   if (!isRecord(stored)) return null
   const {
     nativeTypography,
