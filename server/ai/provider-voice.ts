@@ -39,8 +39,8 @@ export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
     aborted: 'Die Stimmenliste wurde abgebrochen oder hat das Zeitlimit erreicht.',
     failed: 'Die ElevenLabs-Stimmenliste konnte nicht geladen werden.',
   }
-  return withTimeLimit({ ...limitOf(request), texts }, async (signal) => {
-    const response = await (request.fetchImpl ?? fetch)(`${endpoint}/voices`, { headers, signal })
+  return withTimeLimit({ ...limitOf(request), texts }, async (ask) => {
+    const response = await ask(`${endpoint}/voices`, { headers })
     refuseFailure(response)
     const reply: unknown = JSON.parse((await readBytes(response)).toString('utf8'))
     const voices = listOf(recordOf(reply).voices)
@@ -83,11 +83,12 @@ export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenTex
     aborted: 'Sprachgenerierung wurde abgebrochen oder hat das Zeitlimit erreicht.',
     failed: 'Sprachgenerierung konnte nicht abgeschlossen werden.',
   }
-  return withTimeLimit({ ...limitOf(request), texts }, async (signal) => {
-    const response = await (request.fetchImpl ?? fetch)(
-      `${endpoint}/text-to-speech/${voiceId}?output_format=mp3_44100_128`,
-      { method: 'POST', headers, body: JSON.stringify({ text, model_id: model }), signal },
-    )
+  return withTimeLimit({ ...limitOf(request), texts }, async (ask) => {
+    const response = await ask(`${endpoint}/text-to-speech/${voiceId}?output_format=mp3_44100_128`, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ text, model_id: model }),
+    })
     refuseFailure(response)
     const bytes = await readBytes(response)
     if (bytes.length > maxAudioBytes || !isMp3(bytes)) {
@@ -106,8 +107,8 @@ function keyHeader(apiKey: string | null): Record<string, string> {
   return { 'xi-api-key': requireVoiceKey(apiKey) }
 }
 
-function limitOf({ signal, timeoutMs = defaultTimeoutMs }: ProviderCallOptions) {
-  return { signal, timeoutMs: clamp(timeoutMs, 1000, 180_000), prefix: 'VOICE_' as const }
+function limitOf({ signal, fetchImpl, timeoutMs = defaultTimeoutMs }: ProviderCallOptions) {
+  return { signal, fetchImpl, timeoutMs: clamp(timeoutMs, 1000, 180_000), prefix: 'VOICE_' as const }
 }
 
 function refuseFailure({ ok, status }: Response): void {

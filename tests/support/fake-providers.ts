@@ -7,7 +7,7 @@ import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts
 
 /**
  * How a provider treats a request. `hang` never answers, `drop` cuts the line; `stall` and `cut` do so in the middle
- * of the answer, and `flood` never stops answering.
+ * of the answer, `flood` never stops answering, and `elsewhere` sends the request on to another address.
  */
 export type Behaviour =
   | 'good'
@@ -20,6 +20,7 @@ export type Behaviour =
   | 'stall'
   | 'cut'
   | 'flood'
+  | 'elsewhere'
   | { status: number; code?: string; reason?: string; retryAfter?: string }
 
 export interface ProviderRequest {
@@ -66,6 +67,8 @@ export async function startFakeProviders(): Promise<FakeProviders> {
       return
     }
     if (behaviour === 'flood') return flood(response)
+    if (behaviour === 'elsewhere')
+      return void response.writeHead(307, { Location: `${url}/a.example/` }).end()
     if (behaviour === 'slow') await pause(300)
     if (typeof behaviour === 'object') return fail(response, behaviour)
     if (behaviour === 'garbage') return void response.end('<html>Bad gateway')

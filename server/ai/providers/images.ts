@@ -39,7 +39,7 @@ export interface ProviderImage {
 /** Asks a provider for one picture with the user's own key. */
 export async function requestImage(request: ImageRequest): Promise<ProviderImage> {
   const { prompt, referenceImage, background = 'opaque', size = '1024x1536', signal } = request
-  const { fetchImpl = fetch, timeoutMs = IMAGE_TIMEOUT_MS } = request
+  const { fetchImpl, timeoutMs = IMAGE_TIMEOUT_MS } = request
   const provider = providerFor(request.provider)
   const model = resolveImageModel(provider, request.model)
   const { imageEndpoint } = provider
@@ -56,20 +56,18 @@ export async function requestImage(request: ImageRequest): Promise<ProviderImage
     aborted: 'Bildgenerierung wurde wegen Timeout oder Abbruch beendet.',
     failed: 'Bildgenerierung konnte nicht abgeschlossen werden.',
   }
-  return withTimeLimit({ signal, timeoutMs, prefix: 'AI_', texts }, async (limit) => {
+  return withTimeLimit({ signal, timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
     const fields = { model, prompt, n: 1, size, background, quality: IMAGE_QUALITY, output_format: 'png' }
     const response = referenceImage
-      ? await fetchImpl(imageEndpoint.replace('/generations', '/edits'), {
+      ? await ask(imageEndpoint.replace('/generations', '/edits'), {
           method: 'POST',
           headers: bearer(apiKey),
           body: imageForm(fields, referenceImage),
-          signal: limit,
         })
-      : await fetchImpl(imageEndpoint, {
+      : await ask(imageEndpoint, {
           method: 'POST',
           headers: { 'content-type': 'application/json', ...bearer(apiKey) },
           body: JSON.stringify(fields),
-          signal: limit,
         })
     const { data } = await readReply(response)
     const first: unknown = Array.isArray(data) ? data[0] : null

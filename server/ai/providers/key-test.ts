@@ -35,7 +35,7 @@ const probes: Record<KeyProvider, { address: string; headers: (apiKey: string) =
 export async function testProviderCredential(
   request: KeyTestRequest,
 ): Promise<{ valid: true; provider: KeyProvider }> {
-  const { provider, fetchImpl = fetch, timeoutMs = keyTestTimeoutMs } = request
+  const { provider, fetchImpl, timeoutMs = keyTestTimeoutMs } = request
   const entry = findProvider(provider)
   const apiKey = entry ? requireKey(entry, request.apiKey) : request.apiKey
   const texts = {
@@ -43,9 +43,9 @@ export async function testProviderCredential(
     failed: 'Der API-Key konnte nicht geprüft werden.',
     failedCode: 'AI_CREDENTIAL_TEST_FAILED',
   }
-  return withTimeLimit({ timeoutMs, prefix: 'AI_', texts }, async (signal) => {
+  return withTimeLimit({ timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
     const { address, headers } = probes[provider]
-    const response = await fetchImpl(address, { headers: headers(apiKey), signal })
+    const response = await ask(address, { headers: headers(apiKey) })
     if (!response.ok) {
       throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
     }

@@ -100,8 +100,8 @@ export function refuseCancelled(signal: AbortSignal | undefined): void {
 
 /** Runs one request that ends when its time is over or the caller gives up, and words what went wrong. */
 export async function withTimeLimit<T>(
-  { signal, timeoutMs, texts, prefix }: TimeLimit,
-  work: (signal: AbortSignal) => Promise<T>,
+  { signal, timeoutMs, texts, prefix, fetchImpl = fetch }: TimeLimit,
+  work: (ask: Ask) => Promise<T>,
 ): Promise<T> {
   const controller = new AbortController()
   const abort = () => controller.abort()
@@ -109,7 +109,9 @@ export async function withTimeLimit<T>(
   signal?.addEventListener('abort', abort, { once: true })
   if (signal?.aborted) abort()
   try {
-    return await work(controller.signal)
+    // Another address would get to see the key and the prompt.
+    const limits = { signal: controller.signal, redirect: 'error' } as const
+    return await work((address, request) => fetchImpl(address, { ...request, ...limits }))
   } catch (error) {
     if (error instanceof AppError && error.code?.startsWith(prefix)) throw error
     // The cause may quote the request with its key, so it ends here.
@@ -124,8 +126,10 @@ export async function withTimeLimit<T>(
   }
 }
 
-interface TimeLimit {
-  signal?: AbortSignal
+/** Sends a request that ends with the time limit. */
+type Ask = (address: string, request: RequestInit) => Promise<Response>
+
+interface TimeLimit extends Pick<ProviderCallOptions, 'signal' | 'fetchImpl'> {
   timeoutMs: number
   /** Of the codes that pass unchanged. */
   prefix: 'AI_' | 'VOICE_'

@@ -175,6 +175,7 @@ describe('what goes wrong is said in plain words', () => {
       { behaviour: 'stall', code: 'AI_TIMEOUT', message: /Timeout/ },
       { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
       { behaviour: 'cut', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
+      { behaviour: 'elsewhere', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
       { behaviour: 'flood', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
     ]
   for (const { behaviour, code, message, status, billing } of cases) {

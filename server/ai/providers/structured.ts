@@ -35,7 +35,7 @@ export interface StructuredRequest extends ProviderCallOptions {
 
 /** Asks a provider with the user's own key and returns the JSON in its answer. */
 export async function requestStructured(request: StructuredRequest): Promise<unknown> {
-  const { prompt, responseSchema, images = [], fetchImpl = fetch, signal } = request
+  const { prompt, responseSchema, images = [], fetchImpl, signal } = request
   const provider = providerFor(request.provider)
   const model = resolveModel(provider, request.model)
   const apiKey = requireKey(provider, request.apiKey)
@@ -49,12 +49,11 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
     failed: 'KI-Anfrage konnte nicht abgeschlossen werden.',
   }
   const { timeoutMs = REQUEST_TIMEOUT_MS } = request
-  return withTimeLimit({ signal, timeoutMs, prefix: 'AI_', texts }, async (limit) => {
-    const response = await fetchImpl(address, {
+  return withTimeLimit({ signal, timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
+    const response = await ask(address, {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...family.headers(apiKey) },
       body: JSON.stringify(family.body({ model, prompt, images, schema: responseSchema })),
-      signal: limit,
     })
     const reply = await readReply(response)
     const ending = family.ending(reply)
