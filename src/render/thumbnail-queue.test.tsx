@@ -41,6 +41,16 @@ test('the cache keeps what was used last and frees the pixels of the rest', () =
   expect(storeThumbnail('nothing', source, 0, 5)).toBeNull()
 })
 
+test('pictures of the slide that is typed on leave the small ones in the cache', () => {
+  const source = new OffscreenCanvas(20, 25)
+  source.getContext('2d')
+  const small = storeThumbnail('small', source, 160, 200)
+  for (let letter = 0; letter < 60; letter++) storeThumbnail(`typed ${letter}`, source, 1080, 1350)
+  expect(cachedThumbnail('small')).toBe(small)
+  expect(cachedThumbnail('typed 59')?.canvas.width).toBe(1080)
+  expect(cachedThumbnail('typed 50')).toBeNull()
+})
+
 test('a logo on a white page is shown without its margin, any other as it is', async () => {
   const logo = (margin: number) => {
     const canvas = document.createElement('canvas')

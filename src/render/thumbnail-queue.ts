@@ -59,6 +59,15 @@ export interface Thumbnail {
 
 const thumbnails = new Map<string, Thumbnail>()
 
+/** Of the slide in the editor, typing leaves a picture with every letter: they must not crowd out the rest. */
+const LARGE_PICTURE_PX = 640
+const MOST_LARGE_PICTURES = 6
+
+function forgetThumbnail(key: string): void {
+  releaseCanvas(thumbnails.get(key)?.canvas)
+  thumbnails.delete(key)
+}
+
 export function cachedThumbnail(key: string): Thumbnail | null {
   const found = thumbnails.get(key)
   if (!found) return null
@@ -83,15 +92,12 @@ export function storeThumbnail(
   ctx.imageSmoothingQuality = 'high'
   ctx.drawImage(source, 0, 0, width, height)
 
-  releaseCanvas(thumbnails.get(key)?.canvas)
-  thumbnails.delete(key)
+  forgetThumbnail(key)
   const thumbnail = { canvas, width, height }
   thumbnails.set(key, thumbnail)
+  const large = [...thumbnails.keys()].filter((other) => thumbnails.get(other)!.width > LARGE_PICTURE_PX)
+  if (large.length > MOST_LARGE_PICTURES) forgetThumbnail(large[0]!)
   const capacity = hasCoarsePointer() ? 24 : 48
-  while (thumbnails.size > capacity) {
-    const [oldest, { canvas: old }] = thumbnails.entries().next().value!
-    thumbnails.delete(oldest)
-    releaseCanvas(old)
-  }
+  while (thumbnails.size > capacity) forgetThumbnail(thumbnails.keys().next().value!)
   return thumbnail
 }
