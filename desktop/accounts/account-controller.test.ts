@@ -154,6 +154,14 @@ test('an explicit check that could not see anything is not remembered', async ()
   expect((await accounts.getAccountPreflight({})).profiles).toMatchObject([{ status: 'login-required' }])
 })
 
+test('a page that could not be reached is asked for again', async () => {
+  const { id: profileId } = await signedIn('loma')
+  platforms.treatments.set('loma', 'broken')
+  await expect(accounts.openAccount({ profileId })).rejects.toThrow('ERR_EMPTY_RESPONSE')
+  platforms.treatments.clear()
+  expect(await accounts.openAccount({ profileId })).toMatchObject({ status: 'connected', handle: 'loma' })
+})
+
 test('opening an account ends its background check for good', async () => {
   const { id: profileId } = await signedIn('loma')
   platforms.treatments.set('loma', 'building')

@@ -40,8 +40,8 @@ export function writeServiceNote(dataDir: string, note: ServiceNote | undefined)
 
 /** Whether the process still is our service, and not one that got its number since. */
 export async function isServiceProcess(pid: number): Promise<boolean> {
-  const command = await promisify(execFile)('ps', ['-o', 'command=', '-p', String(pid)]).catch(
-    () => undefined,
-  )
+  // A Mac cuts long lines off unless it is told otherwise, twice.
+  const question = ['-ww', '-o', 'command=', '-p', String(pid)]
+  const command = await promisify(execFile)('ps', question).catch(() => undefined)
   return command !== undefined && /server[/\\]main\.[jt]s/.test(command.stdout)
 }

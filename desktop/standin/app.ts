@@ -11,7 +11,7 @@ import { windowNews, windows } from './views.ts'
 /** Whether the process still is a program on the stand-in, and not one that got its number since. */
 function isProgram(pid: number): boolean {
   try {
-    const command = execFileSync('ps', ['-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
+    const command = execFileSync('ps', ['-ww', '-o', 'command=', '-p', String(pid)], { encoding: 'utf8' })
     return command.includes('standin/register.js')
   } catch {
     return false

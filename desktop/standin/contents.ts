@@ -282,6 +282,12 @@ export class WebContents extends EventEmitter {
     const { pipe, openPage } = await this.session.browser()
     const { targetId, sessionId } = await openPage()
     pipe.listen(sessionId, (method, params) => this.hearers[method]?.(params))
+    const stopHearing = pipe.listen('', (method, params) => {
+      if (method !== 'Target.detachedFromTarget' || params.sessionId !== sessionId) return
+      stopHearing()
+      // Pages may close themselves.
+      this.markDestroyed()
+    })
     pipe.exited.then(() => this.loseProcess())
     const send = (method: string, params?: Params) => pipe.send(method, params, sessionId)
     const { preload, additionalArguments = [], images, javascript } = this.preferences
@@ -367,10 +373,6 @@ export class WebContents extends EventEmitter {
       this.contexts.set(context.id, context.auxData.frameId),
     'Runtime.bindingCalled': (call: BindingCall) => this.called(call),
     'Runtime.consoleAPICalled': (params: Params) => this.consoleMessage(params),
-    'Inspector.detached': ({ reason }: { reason: string }) => {
-      // Pages may close themselves.
-      if (reason === 'target_closed') this.markDestroyed()
-    },
     'Inspector.targetCrashed': () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
   }
 

@@ -50,3 +50,18 @@ test('an account is looked at once more before its page is given up', async () =
   check.resolve(null)
   await vi.waitFor(() => expect(view.webContents.getURL()).toBe('about:blank'))
 })
+
+test('a page that closes itself leaves a browser that opens again', async () => {
+  const stack = aStack(1000)
+  stack.setBrowserVisible(true)
+  const page = stack.lifecycle.researchView().webContents
+  await page.loadURL('data:text/html,signed in')
+  // Pages may do so only where the user can't step back.
+  page.navigationHistory.clear()
+  page.executeJavaScript('close()').catch(() => {})
+  await vi.waitFor(() => expect(stack.browserState()).toMatchObject({ error: 'Browser unavailable' }))
+  stack.setBrowserVisible(false)
+  stack.setBrowserVisible(true)
+  expect(stack.browserState()).toMatchObject({ browserVisible: true, surface: 'research', url: '' })
+  expect(stack.browserState().error).toBeUndefined()
+})

@@ -53,11 +53,16 @@ test('a service that is killed from outside comes back by itself', async () => {
 })
 
 test('opening the program again brings its window back and leaves one program', async () => {
-  await program.atDesk((desk) =>
-    (desk.mainWindow() as unknown as { minimizeByHand(): void }).minimizeByHand(),
-  )
+  const minimize = () =>
+    program.atDesk((desk) => (desk.mainWindow() as unknown as { minimizeByHand(): void }).minimizeByHand())
+  const isBack = () => program.atDesk((desk) => desk.mainWindow()?.isMinimized() === false)
+  await minimize()
   expect(await openAgain(program)).toBe(0)
-  await until(() => program.atDesk((desk) => desk.mainWindow()?.isMinimized() === false))
+  await until(isBack)
+  // A Mac starts no second program.
+  await minimize()
+  await program.atDesk(({ app }) => app.emit('activate'))
+  expect(await isBack()).toBe(true)
 })
 
 test('the page reaches the program by its bridge alone, and the menu reaches the page', async () => {

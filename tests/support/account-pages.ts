@@ -5,8 +5,8 @@ const INSTAGRAM = 'www.instagram.com'
 const ACCOUNT_MAIL = 'account.proton.me'
 const MAIL = 'mail.proton.me'
 
-/** `building`: the page never shows whose it is. `silent`: it never loads. */
-type Treatment = 'captcha' | 'expired' | 'building' | 'silent'
+/** `building`: the page never shows whose it is. `silent`: it never loads. `broken`: it can't be reached. */
+type Treatment = 'captcha' | 'expired' | 'building' | 'silent' | 'broken'
 
 export interface AccountPages extends PlatformPages {
   /** How the platforms treat an account. Without an entry it is simply signed in. */
@@ -24,6 +24,7 @@ export async function startAccountPages(): Promise<AccountPages> {
     const handle = /(?:^|; )sessionid=([^;]+)/.exec(cookies)?.[1]
     const treatment = handle === undefined ? 'expired' : treatments.get(handle)
     if (treatment === 'silent') return new Promise<never>(() => {})
+    if (treatment === 'broken') return { breaksOff: true } as const
     if (treatment === 'captcha') return '<div id="captcha-box">Slide to verify</div>'
     if (treatment === 'building') return feed('')
     if (/^\/(?:accounts\/)?login\/?$/.test(address.pathname)) {

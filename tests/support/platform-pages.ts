@@ -13,6 +13,8 @@ export interface PageAnswer {
   location?: string
   /** A cookie to keep, with its attributes. */
   cookie?: string
+  /** The connection breaks instead. */
+  breaksOff?: true
 }
 
 /** A promise that never settles is a page that never loads. */
@@ -38,7 +40,11 @@ export async function startPlatformPages(
     const page = await answer(host, url, headers.cookie ?? '')
     response.setHeader('content-type', 'text/html; charset=utf-8')
     if (typeof page === 'object') {
-      const { location, cookie } = page
+      const { location, cookie, breaksOff } = page
+      if (breaksOff) {
+        response.destroy()
+        return
+      }
       if (cookie) response.setHeader('set-cookie', cookie)
       if (location) response.setHeader('location', location)
       response.writeHead(location ? 302 : 200).end()
