@@ -71,7 +71,9 @@ function SlidesEditor(props: StudioEditorProps) {
         <Filmstrip {...props} onAdded={() => requestAnimationFrame(() => heading.current?.focus())} />
         <div className="studio-stage">
           {languageNotice}
-          <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} eager />
+          <div className="studio-slide">
+            <Preview {...props} slideIndex={props.slideIndex} maxWidth={1080} eager />
+          </div>
         </div>
         <SlideFields {...props} heading={heading} />
       </div>
