@@ -10,6 +10,7 @@ import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
 import { saveKeptEdits } from './kept-edits.ts'
+import { openDraftAtStart } from './open-draft-at-start.ts'
 
 type Answer = (body: JsonRecord) => unknown
 
@@ -254,6 +255,27 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
   first.resolve({ id: 'a', caption: 'Whole a' })
   await opening
   expect(app.get().dialog).toMatchObject({ kind: 'post', post: { caption: 'Whole b' }, loading: false })
+})
+
+test('an idea that was typed when the window closed begins the next new slideshow, once', async () => {
+  await app.commands.createPost()
+  app.update(({ draft }) => ({ draft: { ...draft, topic: 'Bird calls', briefTouched: true } }))
+  window.dispatchEvent(new Event('pagehide'))
+  const reload = () => {
+    app = createApp({ id: 'main', name: 'Loma' })
+    openDraftAtStart(app)
+  }
+  reload()
+  expect(app.get().draft.topic).toBe('Bird calls')
+
+  window.dispatchEvent(new Event('pagehide'))
+  sessionStorage.clear()
+  reload()
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('Bird calls')
+  app.commands.resetEditor()
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
 })
 
 test('an idea that was begun waits for the next new slideshow while a draft is open', async () => {

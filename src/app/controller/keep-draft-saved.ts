@@ -1,9 +1,10 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import type { AppController } from './app-types.ts'
 import { rememberView } from './navigation-commands.ts'
-import { openDraftSignature } from './open-draft.ts'
+import { isBriefStarted, openDraftSignature } from './open-draft.ts'
 import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
 
 /**
@@ -38,6 +39,9 @@ export function keepDraftSaved(app: AppController): () => void {
   }
   const leavePage = () => {
     leave()
+    // A reload shows the brief again; after that, the next new slideshow begins with its idea.
+    const { draft } = app.get()
+    if (isBriefStarted(draft)) keepIdea(draft.topic)
     saveNow()
   }
 

@@ -1,3 +1,4 @@
+import { takeKeptIdea } from '../../clients/kept-idea.ts'
 import { unsavedFor } from '../../clients/unsaved-drafts.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -9,6 +10,8 @@ import { deviceStorage } from './saving-commands.ts'
 /** A brand that opens in the studio shows the draft that was open there, else the one edited last. */
 export function openDraftAtStart(app: AppController): void {
   const { page, draft, creation, brandState } = app.get()
+  // The brief is back, and its idea with it.
+  if (draft.briefTouched) takeKeptIdea()
   if (page !== 'studio' || draft.editor !== creation.editor) return
   if (draft.briefTouched) {
     changeDraft(app, draft.editor, { step: 'brief' })
