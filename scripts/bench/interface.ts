@@ -19,6 +19,8 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
       const starts = []
       for (let round = 0; round < 5; round++) starts.push(await inFreshBrowser(service, measureStart))
       const changes = await inFreshBrowser(service, measurePageChanges)
+      await service.request('/api/workspaces', { body: { name: 'Seaside' } })
+      const [morning, evening] = await inFreshBrowser(service, measureLongDay)
       const frames = []
       for (let round = 0; round < 3; round++) frames.push(await inFreshBrowser(service, measureScrolling))
       return [
@@ -36,6 +38,13 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
         ),
         atMost('change of page until it shows', 'ms', Math.max(...changes), 100),
         atMost('longest frame while scrolling 500 slideshows', 'ms', median(frames), 32),
+        noMore(
+          'heap after 500 changes of page, dialogs and brands',
+          'MB',
+          evening.heapMb,
+          morning.heapMb * 1.15,
+        ),
+        noMore('event listeners after them', '', evening.listeners, morning.listeners),
       ]
     } finally {
       await service.stop()
@@ -45,6 +54,10 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
 
 function atMost(name: string, unit: string, ours: number, limit: number): Benchmark {
   return { name, unit, ours, bare: 0, goal: `at most ${limit} ${unit}`, met: ours <= limit }
+}
+
+function noMore(name: string, unit: string, ours: number, before: number): Benchmark {
+  return { name, unit, ours, bare: before, goal: 'no more than after the first 100', met: ours <= before }
 }
 
 async function inFreshBrowser<Result>(
@@ -125,4 +138,61 @@ async function measureScrolling(page: Page, address: string): Promise<number> {
     await page.waitForTimeout(16)
   }
   return page.evaluate(() => (window as unknown as { frames: { longest: number } }).frames.longest)
+}
+
+interface PageWeight {
+  heapMb: number
+  listeners: number
+}
+
+/** What the page weighs after 100 changes of page, and after 500. */
+async function measureLongDay(page: Page, address: string): Promise<[PageWeight, PageWeight]> {
+  await page.addInitScript(() => Object.assign(window, { vazuvedDesktop: {} }))
+  await page.goto(address)
+  await page.locator('main .deck-card-open').first().waitFor()
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+
+  async function weightAfter(changes: number): Promise<PageWeight> {
+    await page.evaluate(workThrough, changes)
+    await page.waitForTimeout(1000)
+    await session.send('HeapProfiler.collectGarbage')
+    const { metrics } = await session.send('Performance.getMetrics')
+    const metric = (wanted: string) => metrics.find(({ name }) => name === wanted)?.value ?? 0
+    return { heapMb: metric('JSHeapUsedSize') / 1e6, listeners: metric('JSEventListeners') }
+  }
+  return [await weightAfter(100), await weightAfter(400)]
+}
+
+/** Runs in the page: another page each time, the search every fifth and the other brand every tenth time. */
+async function workThrough(changes: number): Promise<void> {
+  const appears = async (selector: string) => {
+    for (;;) {
+      const element = document.querySelector<HTMLElement>(selector)
+      if (element) return element
+      await new Promise(requestAnimationFrame)
+    }
+  }
+  const press = (key: string, ctrlKey = false) =>
+    (document.activeElement ?? document.body).dispatchEvent(
+      new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true, cancelable: true }),
+    )
+  for (let change = 1; change <= changes; change++) {
+    press(String((change % 6) + 1), true)
+    await appears('main h1')
+    if (change % 5 === 0) {
+      press('k', true)
+      await appears('[role="combobox"]')
+      press('Escape')
+      while (document.querySelector('[role="combobox"]')) await new Promise(requestAnimationFrame)
+    }
+    if (change % 10 === 0) {
+      const brand = await appears('button.brand-card')
+      brand.click()
+      const other = await appears('[role="menuitemradio"][aria-checked="false"]')
+      other.click()
+      while (brand.isConnected) await new Promise(requestAnimationFrame)
+      await appears('button.brand-card')
+    }
+  }
 }
