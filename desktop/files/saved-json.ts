@@ -1,3 +1,4 @@
+import { renameSync, writeFileSync } from 'node:fs'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
@@ -32,4 +33,11 @@ export function saveJson(file: string, value: unknown): Promise<void> {
     })
   lastSaves.set(file, save)
   return save
+}
+
+/** For the last moments of the program, which wait for nothing. */
+export function saveJsonNow(file: string, value: unknown): void {
+  const temporary = `${file}.${process.pid}.tmp`
+  writeFileSync(temporary, JSON.stringify(value), { mode: 0o600 })
+  renameSync(temporary, file)
 }

@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isRecord } from '../../src/models/core/json.ts'
+import { saveJsonNow } from '../files/saved-json.ts'
 
 /** The service that this data directory last had, for the next start of the program. */
 export interface ServiceNote {
@@ -29,10 +30,8 @@ export function readServiceNote(dataDir: string): ServiceNote | undefined {
 export function writeServiceNote(dataDir: string, note: ServiceNote | undefined): void {
   const file = noteFile(dataDir)
   try {
-    if (note) {
-      writeFileSync(`${file}.${process.pid}.tmp`, JSON.stringify(note), { mode: 0o600 })
-      renameSync(`${file}.${process.pid}.tmp`, file)
-    } else rmSync(file, { force: true })
+    if (note) saveJsonNow(file, note)
+    else rmSync(file, { force: true })
   } catch {
     // The disk is full or read-only.
   }

@@ -1,10 +1,14 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { app, BaseWindow } from 'electron'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { isPublishing, type NativePublisher, type Parts } from '../parts.ts'
 import type { Program } from '../program.ts'
 import { createEditorGuard } from './close-guards.ts'
-import { guardProgram, saveBeforeClosing } from './close-program.ts'
+import { guardProgram } from './close-program.ts'
+import { followWindowState, readWindowState } from './window-state.ts'
 
 openStandin()
 
@@ -16,9 +20,12 @@ test('nothing ends the program while it publishes, and then it leaves its window
   editor.setState({ dirty: true, busy: false })
   const program = { parts, editor, showDialog } as Partial<Program> as Program
   const window = new BaseWindow({ show: false })
-  const save = vi.fn(async () => {})
+  const folder = mkdtempSync(join(tmpdir(), 'radarez-window-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'window-state.json')
   guardProgram(program, window)
-  saveBeforeClosing(program, window, save)
+  followWindowState(window, file)
+  window.maximize()
 
   window.close()
   app.quit()
@@ -29,5 +36,6 @@ test('nothing ends the program while it publishes, and then it leaves its window
   showDialog.mockResolvedValue(1)
   window.close()
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
-  expect(save).toHaveBeenCalledOnce()
+  const place = { x: 0, y: 0, width: 800, height: 600 }
+  expect(await readWindowState(file)).toEqual({ ...place, maximized: true })
 })

@@ -4,7 +4,7 @@ import type { MainWindow, Program } from '../program.ts'
 import { collectPageEvents } from '../startup-tests.ts'
 import type { AppCommands } from './app-commands.ts'
 import { createAppView, openWindow, routeLinks } from './app-window.ts'
-import { guardProgram, saveBeforeClosing } from './close-program.ts'
+import { guardProgram } from './close-program.ts'
 import { reloadAfterCrash } from './page-tools.ts'
 import { createViewStack } from './view-stack.ts'
 import { followWindowState, readWindowState } from './window-state.ts'
@@ -56,7 +56,7 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
       if (saved?.maximized) window.maximize()
       window.show()
       stack.setAllViewBounds()
-      saveBeforeClosing(program, window, followWindowState(window, stateFile))
+      followWindowState(window, stateFile)
     },
   }
 }

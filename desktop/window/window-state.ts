@@ -1,7 +1,7 @@
 import type { BaseWindow, Rectangle } from 'electron'
 import { isRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
-import { readJson, saveJson } from '../files/saved-json.ts'
+import { readJson, saveJsonNow } from '../files/saved-json.ts'
 
 export const SMALLEST_WINDOW = { width: 900, height: 600 }
 const FIRST_WINDOW = { width: 1440, height: 920 }
@@ -44,16 +44,20 @@ export function safeWindowBounds(
   }
 }
 
-/** Remembers size and place of the window, a moment after each change. Returns a way to save at once. */
-export function followWindowState(window: BaseWindow, file: string): () => Promise<void> {
+/** Remembers size and place of the window, a moment after each change and when it closes. */
+export function followWindowState(window: BaseWindow, file: string): void {
   let timer: NodeJS.Timeout | undefined
 
-  async function saveNow(): Promise<void> {
+  function saveNow(): void {
     clearTimeout(timer)
     if (window.isDestroyed()) return
     const maximized = window.isMaximized()
     const { x, y, width, height } = maximized ? window.getNormalBounds() : window.getBounds()
-    await saveJson(file, { x, y, width, height, maximized } satisfies WindowState).catch(() => {})
+    try {
+      saveJsonNow(file, { x, y, width, height, maximized } satisfies WindowState)
+    } catch {
+      // The disk is full or read-only.
+    }
   }
 
   const saveSoon = () => {
@@ -64,5 +68,6 @@ export function followWindowState(window: BaseWindow, file: string): () => Promi
   window.on('move', saveSoon)
   window.on('maximize', saveSoon)
   window.on('unmaximize', saveSoon)
-  return saveNow
+  // Never put off the closing for it: a Mac that is being shut down would take that for a refusal and stay on.
+  window.on('close', saveNow)
 }
