@@ -8,13 +8,15 @@ import { findSubject, type Picture, refineMask } from './subject-mask.ts'
 
 const searchSide = 384
 const outlineSide = 1200
+/** Stickers are far smaller; larger photos would only take memory. */
+const largestSide = 4000
 
 const [, , photo = '', target = ''] = process.argv
 
-async function readPhoto(longestSide?: number): Promise<Picture> {
+async function readPhoto(longestSide: number, withoutEnlargement = false): Promise<Picture> {
   const { data, info } = await sharp(photo)
     .autoOrient()
-    .resize(longestSide, longestSide, { fit: 'inside' })
+    .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement })
     .toColourspace('srgb')
     .removeAlpha()
     .raw({ depth: 'uchar' })
@@ -23,13 +25,13 @@ async function readPhoto(longestSide?: number): Promise<Picture> {
 }
 
 async function enlarge(mask: Float32Array, { width, height }: Picture, size: Picture): Promise<Float32Array> {
-  const bytes = Uint8Array.from(mask, (value) => Math.round(value * 255))
+  const bytes = Uint8Array.from(mask.map((value) => Math.round(value * 255)))
   const enlarged = await sharp(bytes, { raw: { width, height, channels: 1 } })
     .resize(size.width, size.height, { fit: 'fill' })
     .toColourspace('b-w')
     .raw()
     .toBuffer()
-  return Float32Array.from(enlarged, (value) => value / 255)
+  return new Float32Array(enlarged).map((value) => value / 255)
 }
 
 async function cutOutByColour(): Promise<boolean> {
@@ -38,7 +40,7 @@ async function cutOutByColour(): Promise<boolean> {
   if (!subject) return false
   const large = await readPhoto(outlineSide)
   const outlined = refineMask(await enlarge(subject, small, large), large)
-  const whole = await readPhoto()
+  const whole = await readPhoto(largestSide, true)
   const alpha = await enlarge(outlined, large, whole)
   const { width, height, data } = whole
   const cutout = new Uint8Array(width * height * 4)
@@ -53,9 +55,15 @@ async function cutOutByColour(): Promise<boolean> {
   return true
 }
 
-/** A picture with transparent parts has been cut out before. */
+/** A picture that is transparent to a good part has been cut out before. */
 async function keepCutout(): Promise<boolean> {
-  if ((await sharp(photo).stats()).isOpaque) return false
+  const { isOpaque, channels } = await sharp(photo)
+    .stats()
+    .catch((cause: unknown) => {
+      throw new Error('Ungültige Bilddatei.', { cause })
+    })
+  const alpha = channels.at(-1)
+  if (isOpaque || !alpha || alpha.mean > 0.95 * alpha.max) return false
   await sharp(photo).autoOrient().png().toFile(target)
   return true
 }

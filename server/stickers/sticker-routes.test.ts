@@ -80,6 +80,12 @@ test('what can not become a sticker is refused in plain words', async () => {
       says: 'Nur PNG, JPEG und WebP sind erlaubt.',
     },
     { path: '/cutout', body: { data: await photo('') }, status: 422, says: nothing },
+    {
+      path: '/cutout',
+      body: { data: (await photo('')).slice(0, 400) },
+      status: 422,
+      says: 'Ungültige Bilddatei.',
+    },
   ]
   for (const { path, body, workspace, status, says } of cases) {
     expect(await ask(path, body, workspace)).toMatchObject({ status, body: { error: says } })

@@ -12,4 +12,12 @@ export default {
   'Diese Slideshow wurde inzwischen an anderer Stelle geändert.': 'This slideshow has been changed elsewhere in the meantime.',
   'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.': 'This slideshow was changed elsewhere at the same time. Your version is saved as a slideshow of its own.',
   'Google-Anmeldung konnte nicht geöffnet werden.': 'Google sign-in could not be opened.',
+  'Bild maximal 12 MB.': 'Images can have up to 12 MB.',
+  'Zu viele Weiterleitungen.': 'Too many redirects.',
+  'Unbekannte Sticker-Aktion.': 'Unknown sticker action.',
+  'Unbekannte YouTube OAuth-Aktion.': 'Unknown YouTube OAuth action.',
+  'Unbekannter API-Key-Provider.': 'Unknown API key provider.',
+  'Unbekanntes Bibliotheks-Icon.': 'Unknown library icon.',
+  'Unbekanntes Inhaltsfeld.': 'Unknown content field.',
+  'Unbekanntes Bildstilfeld.': 'Unknown image style field.',
 }

@@ -22,7 +22,7 @@ const notShown = [
 ]
 
 const german =
-  /[äöüßÄÖÜ„]|\b(und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i
+  /[äöüßÄÖÜ„]|\b(maximal|viele|unbekannt\w*|und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i
 const root = fileURLToPath(new URL('../..', import.meta.url))
 const knownTexts = Object.keys(ENGLISH_CATALOG).join('\n')
 
