@@ -80,6 +80,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Start fehlgeschlagen': 'Couldn’t start',
   'Radarez kann in seinem Ordner nichts speichern: {path}':
     'Radarez can’t save anything in its folder: {path}',
+  'Ein anderes Programm benutzt den Port {port}, den Radarez braucht.':
+    'Another program uses port {port}, which Radarez needs.',
   'Radarez speichern': 'Save Radarez',
   Sichern: 'Save',
   'Radarez startet noch. Versuche es gleich noch einmal.':

@@ -123,7 +123,8 @@ test('a stranger on the port is left alone and never taken for the service', asy
     response.end(JSON.stringify({ ok: true, edition: 'v1', version }))
   }).listen(place.port, '127.0.0.1')
   const service = aProgram(place, 'own', { startLimitMs: 500 })
-  expect(await service.ensure()).toEqual({ healthy: false, action: 'timeout' })
+  const reason = `Another program uses port ${place.port}, which Radarez needs.`
+  expect(await service.ensure()).toEqual({ healthy: false, action: 'timeout', reason })
   expect(stranger.listening).toBe(true)
   stranger.close()
 })

@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
+import { recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { t } from '../ui-locale.ts'
 import type { BackendLog } from './backend-log.ts'
 import { guardProcess } from './guard.ts'
 import { isServiceProcess, readServiceNote, writeServiceNote } from './leftover.ts'
@@ -57,6 +60,9 @@ interface RunningService {
   release(): void
   ended: Promise<void>
 }
+
+/** What became of the port: somebody may need it for a reason. */
+type Place = 'reused' | 'free' | { taken: string | undefined }
 
 type Answer = 'silence' | 'stranger' | { version: string }
 
@@ -134,10 +140,13 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
   }
 
   /** Goes on with the service that another start of the program left behind, or makes room for a new one. */
-  async function takeOver(): Promise<'reused' | 'free' | 'taken'> {
+  async function takeOver(): Promise<Place> {
     const note = readServiceNote(dataDir)
-    // Nobody can listen on a port that is taken.
-    if (!note || !(await isServiceProcess(note.pid))) return (await ask()) === 'silence' ? 'free' : 'taken'
+    if (!note || !(await isServiceProcess(note.pid))) {
+      if ((await ask()) === 'silence') return 'free'
+      const { port } = new URL(origin)
+      return { taken: t('Ein anderes Programm benutzt den Port {port}, den Radarez braucht.', { port }) }
+    }
     if (note.nonce && (await isHealthy())) {
       nonce = note.nonce
       follow(note.pid, untilGone(note.pid)).proven = true
@@ -150,7 +159,10 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       signal: AbortSignal.timeout(hungAfterMs),
     }).catch(() => undefined)
     // It still works on something. One that says nothing at all would only hold on to its data.
-    if (permission && !permission.ok) return 'taken'
+    if (permission && !permission.ok) {
+      const refusal: unknown = await permission.json().catch(() => undefined)
+      return { taken: textForm(recordOf(refusal).error) || undefined }
+    }
     await endProcess(note.pid)
     return 'free'
   }
@@ -166,7 +178,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       const deadline = Date.now() + startLimitMs
       for (let place = await takeOver(); place !== 'free'; place = await takeOver()) {
         if (place === 'reused') return { healthy: true, action: 'reused' }
-        if (Date.now() > deadline) return { healthy: false, action: 'timeout' }
+        if (Date.now() > deadline) return { healthy: false, action: 'timeout', reason: place.taken }
         await wait(POLL_MS)
       }
       start()
