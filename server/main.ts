@@ -19,6 +19,8 @@ import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recov
 import { routeTable } from './routes.ts'
 
 process.once('uncaughtException', refuseStart)
+// Whoever reads the log may end before this service does.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 const root = findApplicationRoot(import.meta.dirname)
 const data = resolveRuntimeDataRoot({ root, environment: process.env })
 const port = Number(process.env.PORT || 4318)

@@ -50,6 +50,15 @@ test('a second start on the same data leaves the work of the first one alone, wh
   await service.stop()
 })
 
+test('the service goes on when the program that reads its log has ended', async () => {
+  const service = await startService()
+  service.closeOutput()
+  const report = { body: { message: 'x'.repeat(400) } }
+  for (let count = 0; count < 10; count++) await service.request('/api/client-errors', report)
+  expect((await service.request('/api/health')).status).toBe(200)
+  await service.stop()
+})
+
 test('a damaged library is left as it is, and the start says so without a stack', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-damaged-'))
   const library = join(data, 'library.sqlite')

@@ -35,6 +35,8 @@ export interface RunningService {
   pid: number
   /** What the service has written to its two outputs so far. */
   output: () => string
+  /** Stops reading them, as a program that has ended would. */
+  closeOutput(): void
   request(path: string, options?: RequestOptions): Promise<ServiceReply>
   /** Ends the process at once, as a crash would, and keeps the data. */
   kill(): Promise<void>
@@ -93,6 +95,10 @@ export async function startService({
     data: folder,
     pid: service.pid ?? 0,
     output: () => output,
+    closeOutput() {
+      service.stdout.destroy()
+      service.stderr.destroy()
+    },
     async request(path, { method, body, workspace, locale, headers = {} } = {}) {
       const response = await fetch(url + path, {
         method: method ?? (body === undefined ? 'GET' : 'POST'),
