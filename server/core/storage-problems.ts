@@ -14,6 +14,12 @@ const problems = [
     message: 'Der Datenordner von Radarez ist schreibgeschützt. Es wurde nichts gespeichert.',
   },
   {
+    codes: ['EIO', 10],
+    status: 500,
+    message:
+      'Der Datenordner von Radarez ist nicht erreichbar. Ist sein Laufwerk noch angeschlossen? Es wurde nichts gespeichert.',
+  },
+  {
     codes: [5, 6],
     status: 503,
     message: 'Ein anderes Programm schreibt gerade in deine Daten. Bitte gleich erneut versuchen.',

@@ -186,6 +186,7 @@ export default {
   // Stored documents
   'Dieser Eintrag ist beschädigt und kann nicht gelesen werden.': 'This entry is damaged and can’t be read.',
   'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.': 'This computer has no free space left. Nothing was saved.',
+  'Der Datenordner von Radarez ist nicht erreichbar. Ist sein Laufwerk noch angeschlossen? Es wurde nichts gespeichert.': 'Radarez can’t reach its data folder. Is its drive still connected? Nothing was saved.',
   'Der Datenordner von Radarez ist schreibgeschützt. Es wurde nichts gespeichert.': 'Radarez can’t write to its data folder. Nothing was saved.',
   'Ein anderes Programm schreibt gerade in deine Daten. Bitte gleich erneut versuchen.': 'Another program is writing to your data. Please try again in a moment.',
   // Phone access
