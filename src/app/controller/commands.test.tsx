@@ -104,6 +104,24 @@ test('a slideshow opens where the user lets websites keep nothing', () => {
   expect(titles()).toEqual(['One'])
 })
 
+const troubles = [
+  { name: 'is away', answer: undefined, says: /sobald Radarez wieder erreichbar/ },
+  { name: 'refuses them', answer: 'Liegt im Papierkorb.', says: /nur auf diesem Gerät.*Liegt im Papierkorb/ },
+]
+for (const { name, answer, says } of troubles) {
+  test(`whoever leaves edits behind while the service ${name} is told what becomes of them`, async () => {
+    service.drafts = () => {
+      if (answer) return Response.json({ error: answer }, { status: 409 })
+      throw new TypeError('Failed to fetch')
+    }
+    const notify = vi.spyOn(app.commands, 'notify')
+    await app.commands.openDraft(aDraft('d1', ['One']))
+    type('Edited')
+    await app.commands.openDraft(aDraft('d2', ['Other']))
+    expect(notify.mock.lastCall?.map((part) => JSON.stringify(part)).join()).toMatch(says)
+  })
+}
+
 test('an interface that breaks keeps what was typed last, for when it is drawn again', async () => {
   await app.commands.openDraft(aDraft('d1', ['One']))
   type('Edited')

@@ -15,6 +15,7 @@ const SAVES_BEFORE_LEAVING = 3
 
 const KEPT_HERE =
   'Deine letzten Änderungen sind auf diesem Gerät gesichert und werden gespeichert, sobald Radarez wieder erreichbar ist.'
+const KEPT_HERE_ONLY = 'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}'
 const BECOMES_A_COPY =
   'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.'
 const NOT_KEPT =
@@ -75,10 +76,14 @@ export function createSavingCommands(app: AppController): SavingCommands {
       const { editor } = app.get().draft
       const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
       await stateBecomes(app, (state) => isLeft(state) || state.draft.uploading === 0, UPLOAD_WAIT_MS)
+      let refusal = ''
       for (let attempt = 0; attempt < SAVES_BEFORE_LEAVING; attempt += 1) {
         if (isLeft(app.get()) || !hasUnsavedEdits(app.get())) return true
         const { saved, error } = await app.autosaver.flush()
-        if (error) break
+        if (error) {
+          refusal = error instanceof AppError && error.status ? error.message : ''
+          break
+        }
         // The autosave is off while the brief covers the slides.
         if (!saved && hasUnsavedEdits(app.get())) {
           const ownSave = await app.commands.saveDraft().catch(() => null)
@@ -90,7 +95,8 @@ export function createSavingCommands(app: AppController): SavingCommands {
         app.commands.fail(NOT_KEPT)
         return false
       }
-      app.commands.notify(KEPT_HERE)
+      if (refusal) app.commands.notify(KEPT_HERE_ONLY, { reason: refusal })
+      else app.commands.notify(KEPT_HERE)
       return true
     },
   }
