@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   type DraftPayload,
+  dropUnsaved,
   retryUnsavedDrafts,
   stashUnsavedDraft,
   unsavedDrafts,
@@ -55,6 +56,23 @@ test('an older copy never overwrites newer work', async () => {
   })
   expect(sent).toEqual(['old'])
   expect(unsavedDrafts(storage).map(({ payload: { title } }) => title)).toEqual(['new b', 'new a'])
+})
+
+test('two windows that edit one draft keep both versions; each drops only its own', async () => {
+  const storage = browserStorage()
+  vi.resetModules()
+  const other = await import('./unsaved-drafts.ts')
+  other.stashUnsavedDraft(storage, payload('a', 'theirs'), 1)
+  dropUnsaved(storage, 'a', 2)
+  stashUnsavedDraft(storage, payload('a', 'mine'), 3)
+  stashUnsavedDraft(storage, payload('a', 'mine, later'), 4)
+  const titles = () => unsavedDrafts(storage).map(({ payload: { title } }) => title)
+  expect(titles()).toEqual(['mine, later', 'theirs'])
+
+  // Whoever opens the draft anew goes on with what was kept.
+  other.adoptUnsaved(storage, 'a')
+  other.stashUnsavedDraft(storage, payload('a', 'from there'), 5)
+  expect(titles()).toEqual(['from there', 'theirs'])
 })
 
 test('a browser without storage keeps nothing and says so', () => {

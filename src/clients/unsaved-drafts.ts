@@ -1,5 +1,6 @@
 import { textCode } from '../locales/english-pack.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { randomUuid } from '../models/core/random-uuid.ts'
 import { draftSignature, type SignedDraft } from '../models/drafts/draft-signature.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import type { ScopedStorage } from './workspace-scope.ts'
@@ -20,7 +21,11 @@ export interface UnsavedDraft {
   key: string
   payload: DraftPayload
   at: number
+  /** The window that edited the draft; several may do so at once. */
+  keptBy?: string
 }
+
+const THIS_WINDOW = randomUuid()
 
 const KEY = 'radarez:unsaved-drafts:v1'
 const MAX_ENTRIES = 20
@@ -42,8 +47,37 @@ export function unsavedDrafts(storage: MaybeStorage): UnsavedDraft[] {
 export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, at = Date.now()): boolean {
   if (!Array.isArray(payload.slides) || payload.slides.length === 0) return false
   const key = payload.id ? draftKey(payload.id) : `local:${payload.localKey ?? ''}`
-  const others = unsavedDrafts(storage).filter((entry) => entry.key !== key)
-  return write(storage, [{ key, payload, at }, ...others].slice(0, MAX_ENTRIES))
+  const others = unsavedDrafts(storage)
+    .filter((entry) => entry.key !== key || !isOwn(entry))
+    // What another window left behind becomes a draft of its own.
+    .map((entry) => (entry.key === key ? besideDraft(entry) : entry))
+  return write(storage, [{ key, payload, at, keptBy: THIS_WINDOW }, ...others].slice(0, MAX_ENTRIES))
+}
+
+function isOwn({ keptBy = THIS_WINDOW }: UnsavedDraft): boolean {
+  return keptBy === THIS_WINDOW
+}
+
+function besideDraft(entry: UnsavedDraft): UnsavedDraft {
+  const id = besideId(entry.payload)
+  return { ...entry, key: draftKey(id), payload: { ...entry.payload, id } }
+}
+
+/** Under this id, edits that can't go into their draft any more become one of their own: the same one each time. */
+export function besideId(payload: DraftPayload): string {
+  return `${payload.id}-${draftVersion(payload)}`
+}
+
+/** Goes on with edits that another window, or this one before it was loaded anew, has kept. */
+export function adoptUnsaved(storage: MaybeStorage, draftId: string): void {
+  const entries = unsavedDrafts(storage)
+  const adopted = entries.find(({ key }) => key === draftKey(draftId))
+  if (adopted && !isOwn(adopted)) {
+    write(
+      storage,
+      entries.map((entry) => (entry === adopted ? { ...entry, keptBy: THIS_WINDOW } : entry)),
+    )
+  }
 }
 
 /** The edits kept for a draft, unless `stored`, the service's copy, was worked on elsewhere since. */
@@ -69,14 +103,15 @@ export function draftVersion(draft: SignedDraft): string {
   return `${signature.length}-${textCode(signature)}`
 }
 
-/** With a time, edits that were kept after it stay. */
+/** With a time, edits that were kept after it or by another window stay. */
 export function dropUnsaved(
   storage: MaybeStorage,
   draftId: string | null | undefined,
-  keptUntil = Number.POSITIVE_INFINITY,
+  keptUntil?: number,
 ): void {
   if (!draftId) return
-  remove(storage, ({ key, at }) => key === draftKey(draftId) && at <= keptUntil)
+  const isSaved = (entry: UnsavedDraft) => keptUntil === undefined || (entry.at <= keptUntil && isOwn(entry))
+  remove(storage, (entry) => entry.key === draftKey(draftId) && isSaved(entry))
 }
 
 /** Saves what was kept, oldest first, and answers with the drafts that the service took. */

@@ -1,6 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { type DraftPayload, draftVersion, unsavedFor } from '../../clients/unsaved-drafts.ts'
+import { adoptUnsaved, type DraftPayload, draftVersion, unsavedFor } from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
@@ -39,7 +39,9 @@ export function createDraftCommands(app: AppController): DraftCommands {
       stored: draft,
     })
     const kept = unsavedFor(device, draft.id, draft)
-    if (kept) changeDraft(app, app.get().draft.editor, editedFields(app, draft, kept))
+    if (!kept) return
+    adoptUnsaved(device, draft.id)
+    changeDraft(app, app.get().draft.editor, editedFields(app, draft, kept))
   }
 
   function joinStoredDraft(stored: Draft): boolean {

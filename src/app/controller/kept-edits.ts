@@ -1,11 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
-import {
-  type DraftPayload,
-  draftVersion,
-  goesOnFrom,
-  retryUnsavedDrafts,
-} from '../../clients/unsaved-drafts.ts'
+import { besideId, type DraftPayload, goesOnFrom, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
 import { deviceStorage, storedElsewhere } from './saving-commands.ts'
@@ -66,7 +61,7 @@ async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Dra
   }
   // Someone went on with the slideshow since: these edits become one of their own, and only once.
   try {
-    return await send({ ...payload, id: `${payload.id}-${draftVersion(payload)}` })
+    return await send({ ...payload, id: besideId(payload) })
   } catch (error) {
     const copy = storedElsewhere(error)
     if (copy) return copy

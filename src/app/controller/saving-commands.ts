@@ -110,7 +110,7 @@ export function storedElsewhere(error: unknown): Draft | null {
 /** The open draft goes on as one of its own, beside the stored one. */
 function becomeCopy(app: AppController): void {
   const { editor } = app.get().draft
-  dropUnsaved(deviceStorage(app.workspace.id), editor.draftId)
+  dropUnsaved(deviceStorage(app.workspace.id), editor.draftId, Date.now())
   editor.draftId = requestId()
   changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
   app.commands.notify(BECOMES_A_COPY)
