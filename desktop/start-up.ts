@@ -22,7 +22,7 @@ import { menuTemplate } from './window/app-menu.ts'
 import { trimLegacyCaches } from './window/cache-trim.ts'
 import { endWithWindow } from './window/close-program.ts'
 import { interfaceAddress, openMainWindow, RESEARCH_PARTITION } from './window/main-window.ts'
-import { livePage } from './window/page-tools.ts'
+import { addressOf, livePage } from './window/page-tools.ts'
 import { createSplash, type Splash } from './window/splash.ts'
 
 const LOAD_TRIES = 4
@@ -37,6 +37,9 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
       if (await program.editor.confirmDiscard()) return app.quit()
     }
     splash.close()
+    // Whoever reloaded the interface in the meantime looks at an empty window.
+    const { main } = program
+    if (isOpen && main && addressOf(main.appView) === '') await loadInterface(program, main).catch(() => {})
   }
   const program = createProgram({ settings, nonce, onServiceLost: () => void revive() })
   let isOpen = false

@@ -5,7 +5,7 @@ import { collectPageEvents } from '../startup-tests.ts'
 import type { AppCommands } from './app-commands.ts'
 import { createAppView, openWindow, routeLinks } from './app-window.ts'
 import { guardProgram } from './close-program.ts'
-import { reloadAfterCrash } from './page-tools.ts'
+import { followLoads, reloadAfterCrash } from './page-tools.ts'
 import { createViewStack } from './view-stack.ts'
 import { followWindowState, readWindowState } from './window-state.ts'
 
@@ -41,6 +41,7 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
       stack.loadResearch(address).catch(() => {})
     },
   })
+  followLoads(appPage)
   reloadAfterCrash(appPage, () => void appPage.loadURL(interfaceAddress(program)).catch(() => {}))
   followWindow(window, stack, commands)
   guardProgram(program, window)

@@ -21,7 +21,7 @@ export function addressOf(view: WebContentsView | undefined): string {
   return page ? (addresses.get(page) ?? page.getURL()) : ''
 }
 
-/** For every page of a platform: keeps its address, and reports each load that fails and the next that doesn't. */
+/** Keeps the page's address, and reports each load that fails and the next that doesn't. */
 export function followLoads(
   page: WebContents,
   report: (error: string) => void = () => {},

@@ -45,11 +45,13 @@ async function servicePid(): Promise<number> {
   return JSON.parse(note).pid
 }
 
-test('a service that is killed from outside comes back by itself', async () => {
+test('a service that is killed from outside comes back by itself, and so does an interface reloaded without it', async () => {
   const pid = await servicePid()
   process.kill(pid, 'SIGKILL')
+  await program.atDesk(({ desk }) => desk.clickMenu('Browser', 'Reload'))
   await until(async () => ![pid, 0].includes(await servicePid()))
   await until(async () => (await fetch(`http://127.0.0.1:${program.port}/api/health`).catch(() => null))?.ok)
+  await program.opened()
 })
 
 test('opening the program again brings its window back and leaves one program', async () => {
