@@ -10,7 +10,12 @@ const workspace = { id: 'main', brand: 'Marke', benefit: 'Nutzen' } as Workspace
 
 function setUp(designs: SlideDesign[]) {
   const store = openDocumentStore({ file: ':memory:' })
-  const slides = designs.map((design, index) => ({ title: `Alt ${index}`, body: 'Text', image: '', design }))
+  const slides = designs.map((design, index) => ({
+    title: `Alt ${index}`,
+    body: 'Text',
+    image: `/media/old-${index}.jpg`,
+    design,
+  }))
   const content = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const stamps = { createdAt: '1', updatedAt: '1' }
   store.put('slide-format', { id: 'sf-1', workspaceId: 'main', ...content, ...stamps })
@@ -69,6 +74,23 @@ test('an idea takes the look of a saved format, slide by slide', async () => {
   expect(notice).toBeNull()
   expect(store.get('draft', draft.id)).toEqual(draft)
   expect(generate.mock.lastCall?.[0].automationRules).toContain('Slide 1 (hook): 3-9 words.')
+})
+
+test('a format of a slideshow brings its photos, and room for more words than it had', async () => {
+  const narrow: SlideDesign = {
+    titleX: 0.4,
+    titleY: 0.2,
+    titleWidth: 0.2,
+    titleHeight: 0.1,
+    titleFontSize: 60,
+  }
+  const wasCollage: SlideDesign = { imagePlacement: 'none', background: '#ffffff', titleColor: '#ffffff' }
+  const { from, generate } = setUp([{}, { ...narrow, titleAlign: 'center' }, wasCollage])
+  generate.mockResolvedValue({ slides: Array(3).fill({ title: 'Drei Dinge für heute', body: '' }) })
+  const { draft } = await from({ slideCount: 3, images: 'starter' })
+  expect(draft.slides.map(({ image }) => image)).toEqual([0, 1, 2].map((index) => `/media/old-${index}.jpg`))
+  expect(draft.slides[1]?.design?.titleWidth).toBeGreaterThan(0.4)
+  expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })
 
 test('after the cover, titles that differ take the style of the others', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { recordsOf } from '../../src/models/core/json.ts'
+import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { oneLine } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
@@ -70,9 +70,10 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
     const format = template.kind === 'format' ? store.get<SlideFormat>('slide-format', template.id) : null
     if (format && !format.deletedAt && belongsToWorkspace(format, workspaceId)) {
       const { kind, id } = format.source
+      const madeFrom = recordOf(store.get('draft', id)?.starterTemplate)
       return {
         ...lookOfFormat(format),
-        starter: kind === 'starter' ? starterTemplateById(id) : null,
+        starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
         fields: { format: textFormat },
       }
     }
@@ -88,12 +89,13 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
     }
   }
 
-  /** Photos of the template itself, then of others on the same subject. */
-  async function familyPhotos(starter: StarterTemplate | null): Promise<string[]> {
+  /** Photos of the look itself, then of templates on the same subject. */
+  async function familyPhotos({ slides, starter }: ChosenLook): Promise<string[]> {
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
     const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    return Promise.all([...new Set(files)].map(starterPhoto))
+    const own = slides.map(({ image }) => localImage(image))
+    return [...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))]
   }
 
   const ownPhotos = (workspaceId: string) =>
@@ -132,7 +134,7 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       ? collected
       : images === 'own'
         ? ownPhotos(workspace.id)
-        : await familyPhotos(look.starter)
+        : await familyPhotos(look)
     const pool = [...new Set(photos.filter(Boolean))]
     if (pool.length === 0) {
       throw new AppError('Keine eigenen Fotos gefunden. Lade Fotos hoch oder nimm die Startfotos.', {

@@ -2,9 +2,11 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
+import { contrastRatio, relativeLuminance } from '../design-check/contrast.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
-import { fitDesignToSafeArea } from '../slide/text-placement.ts'
+import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
+import { textAlign, textColor } from '../slide/text-sizing.ts'
 import { clipTextSpans } from '../slide/text-spans.ts'
 import { formatLook, formatRules, type SlideFormat } from './slide-format.ts'
 
@@ -41,12 +43,30 @@ export function lookOfFormat(format: SlideFormat): TemplateLook {
     hook: { hookWords: Math.min(hookWords, mostOf(hook.words)), slideWords },
     body: { slideWords: clamp(mostOf(body.words), 5, slideWords), titleWords },
   }
+  const look = formatLook(format)
   return {
-    slides: formatLook(format),
+    slides: format.source.kind === 'draft' ? look.map(withRoom) : look,
     limits,
     rules: formatRules(format, { hook: limits.hook.hookWords, body: limits.body.slideWords }),
     titleOnly: body.titleOnly,
   }
+}
+
+const roomyWidth = 0.6
+
+/** The frames of a finished slideshow hug its words; other words need more room around the same place. */
+function withRoom({ design, image }: LookSlide): LookSlide {
+  if (!design) return { design, image }
+  const { left, right } = GENERATED_TEXT_AREA
+  const roomy: SlideDesign = { ...design }
+  for (const role of ['title', 'body'] as const) {
+    const [x, width] = [design[`${role}X`], design[`${role}Width`]]
+    if (x === undefined || width === undefined || width >= roomyWidth) continue
+    const toTheLeft = { left: 0, center: 0.5, right: 1 }[textAlign(design, role)]
+    roomy[`${role}X`] = clamp(x - toTheLeft * (roomyWidth - width), left, right - roomyWidth)
+    roomy[`${role}Width`] = roomyWidth
+  }
+  return { design: roomy, image }
 }
 
 /** A template with few words stays one: its examples set the length of the new texts. */
@@ -110,7 +130,9 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
       layers: [],
     }
   })
-  return unifyTextStyles(slides.map(showTitle)).map((slide) => fitDesignToSafeArea(slide, { hug: true }))
+  return unifyTextStyles(slides.map(showTitle).map(showPhoto)).map((slide) =>
+    fitDesignToSafeArea(slide, { hug: true }),
+  )
 }
 
 const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
@@ -130,6 +152,15 @@ function showTitle(slide: Slide): Slide {
   const { design, image, title } = slide
   const isEmpty = !image && title && design?.titleVisible === false && hidesBody(design)
   return isEmpty ? { ...slide, design: { ...design, titleVisible: true } } : slide
+}
+
+/** White words on a white page stood on photos that were layers, which new slides don't take over either. */
+function showPhoto(slide: Slide): Slide {
+  const { design, image } = slide
+  if (!image || design?.imagePlacement !== 'none') return slide
+  const ink = relativeLuminance(textColor(design, 'title'))
+  const contrast = contrastRatio(ink, relativeLuminance(design.background)) ?? 21
+  return contrast < 1.5 ? { ...slide, design: { ...design, imagePlacement: 'full' } } : slide
 }
 
 const styleFields = [
