@@ -30,6 +30,30 @@ test('a preview is drawn at its width, again when its slide changes, and from me
   expect(picture('Slide 1: Water first')).toBe(first)
 })
 
+test('a preview whose photo was out of reach is drawn once the service is back', async () => {
+  const streams: EventTarget[] = []
+  vi.stubGlobal(
+    'EventSource',
+    class extends EventTarget {
+      constructor() {
+        super()
+        streams.push(this)
+      }
+      close() {}
+    },
+  )
+  const decode = vi.spyOn(HTMLImageElement.prototype, 'decode').mockRejectedValue(new Error('out of reach'))
+  const draft = aDraft('Cold water')
+  draft.slides[0]!.image = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="4" height="5"/>`
+  await render(<DraftArtwork draft={draft} maxWidth={100} />)
+  await expect.element(page.getByText(/^Vorschau nicht verfügbar/)).toBeVisible()
+
+  decode.mockRestore()
+  streams[0]?.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  await vi.waitFor(() => picture('Slide 1: Cold water'))
+  vi.unstubAllGlobals()
+})
+
 test('a draft without slides says that nothing is lost', async () => {
   await render(<DraftArtwork draft={{ title: 'Empty', slides: [] }} maxWidth={56} />)
   await expect.element(page.getByText('Der gespeicherte Entwurf bleibt erhalten.')).toBeVisible()

@@ -2,6 +2,7 @@ import './DraftArtwork.css'
 import { Image } from 'lucide'
 import { type JSX, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { subscribeChanges } from '../clients/live-events.ts'
 import { draftDisplayTitle } from '../models/drafts/draft-presentation.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { cachedThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
@@ -77,6 +78,19 @@ export const DraftArtwork = memo(function DraftArtwork({
       current = false
     }
   }, [key, wanted])
+
+  useEffect(() => {
+    if (!failed) return
+    let current = true
+    // Its photo may have been out of reach only as long as the service was.
+    const endChanges = subscribeChanges((frame) => {
+      if (frame === 'hello') draw(() => current)
+    })
+    return () => {
+      current = false
+      endChanges()
+    }
+  }, [failed])
 
   const title = plainText(slide?.title) || draftDisplayTitle({ ...draft })
   return (

@@ -11,7 +11,7 @@ export interface LazyScreen<Props> {
 }
 
 const RETRY_MS = 2000
-const ATTEMPTS = 8
+const MOST_REFUSALS = 8
 
 const serviceAnswers = () =>
   fetch('/api/health').then(
@@ -25,14 +25,16 @@ export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>):
   let loading: Promise<ScreenFile<Props>> | undefined
 
   async function loadPatiently(): Promise<ScreenFile<Props>> {
-    for (let attempt = 1; ; attempt++) {
+    let refusals = 0
+    while (true) {
       try {
         file = await importFile()
         return file
       } catch (error) {
         // React remembers a failure for good, so it only hears of one that lasts: a file that an update has
         // replaced never comes back, and the error card then offers to load the app anew.
-        if (attempt >= ATTEMPTS && (await serviceAnswers())) throw error
+        if (await serviceAnswers()) refusals++
+        if (refusals === MOST_REFUSALS) throw error
         await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
       }
     }
