@@ -5,10 +5,14 @@ import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
 import { startService } from '../../tests/support/start-service.ts'
 
-test('a service killed in the middle of 1,000 saves keeps every one it has confirmed', async () => {
+/** All that the service looks at is how it begins. */
+const smallestPicture = 'data:image/png;base64,iVBORw0KGgoAAAA='
+
+test('a service killed in the middle of 1,000 saves and uploads keeps every one it has confirmed', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-crash-'))
   const service = await startService({ data })
   const confirmed: string[] = []
+  const uploaded: string[] = []
   const waiting = Array.from({ length: 1000 }, (_, index) => `draft-${index}`).values()
   const killed = Promise.withResolvers<void>()
 
@@ -20,6 +24,10 @@ test('a service killed in the middle of 1,000 saves keeps every one it has confi
       expect(reply.status).toBe(200)
       confirmed.push(id)
       if (confirmed.length === 400) killed.resolve(service.kill())
+      if (id.endsWith('0')) {
+        const upload = await service.request('/api/vault', { body: { data: smallestPicture } })
+        uploaded.push(upload.body.url)
+      }
     }
   }
   const savers = Array.from({ length: 20 }, () => save().catch(() => 'cut off'))
@@ -27,10 +35,12 @@ test('a service killed in the middle of 1,000 saves keeps every one it has confi
   expect(await Promise.all(savers)).toContain('cut off')
 
   const restarted = await startService({ data })
-  const { drafts } = (await restarted.request('/api/state')).body
+  const { drafts, vault } = (await restarted.request('/api/state')).body
   const titles = new Map(drafts.map((draft: { id: string; title: string }) => [draft.id, draft.title]))
   const lost = confirmed.filter((id) => titles.get(id) !== `Entwurf ${id}`)
   expect(lost).toEqual([])
+  expect(vault.map(({ url }: { url: string }) => url)).toEqual(expect.arrayContaining(uploaded))
+  for (const url of uploaded) expect((await restarted.request(url)).status).toBe(200)
   expect(confirmed.length).toBeLessThan(1000)
   await restarted.stop()
   await rm(data, { recursive: true, force: true })
