@@ -36,6 +36,7 @@ export const DraftArtwork = memo(function DraftArtwork({
   const canvas = useRef<HTMLCanvasElement>(null)
   const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px', { once: false })
   const [settled, setSettled] = useState({ key: '', ready: false })
+  const [attempt, setAttempt] = useState(0)
 
   const wanted = eager || near
   const ready = settled.key === key && settled.ready
@@ -77,7 +78,16 @@ export const DraftArtwork = memo(function DraftArtwork({
     return () => {
       current = false
     }
-  }, [key, wanted])
+  }, [key, wanted, attempt])
+
+  const lacksPicture = wanted && failed && slide !== undefined
+  useEffect(() => {
+    if (!lacksPicture) return
+    // The service greets everyone when it is back.
+    return subscribeChanges((frame) => {
+      if (frame === 'hello') setAttempt((last) => last + 1)
+    })
+  }, [lacksPicture])
 
   useEffect(() => {
     if (!failed) return

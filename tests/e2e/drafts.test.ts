@@ -150,6 +150,23 @@ test('whoever asks why a slideshow is not saved is told that the disk is full', 
   await expect.poll(() => savedTitles(service)).toContain('Fresh mint')
 })
 
+test('pictures that could not load while the service was away come when it is back', async () => {
+  const first = await startService()
+  const again = { data: first.data, env: { PORT: new URL(first.url).port } }
+  await saveDemoDrafts(first)
+  const { page } = await openPage(first.url)
+  await page.getByRole('button', { name: '5 quiet habits' }).click()
+  await heading(page).waitFor()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await first.kill()
+  await page.getByRole('button', { name: 'Nobody tells you' }).click()
+  const slides = page.getByRole('navigation', { name: 'Slides' })
+  await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })
+  const second = await startService(again)
+  await slides.locator('canvas[data-shown]').nth(3).waitFor()
+  await second.stop()
+})
+
 test('whoever edits a slideshow that was thrown away elsewhere is told, and loses nothing', async () => {
   const { body: draft } = await service.request('/api/drafts', {
     body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] },
