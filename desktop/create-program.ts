@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { app, dialog, type MessageBoxOptions, powerSaveBlocker, shell } from 'electron'
 import type { LaunchSettings } from './launch-settings.ts'
@@ -8,7 +7,7 @@ import { createPowerBlock } from './power-block.ts'
 import type { Program } from './program.ts'
 import { createBackendLog } from './service/backend-log.ts'
 import { createLocalService, type LocalService } from './service/local-service.ts'
-import { backendEnvironment, findTool } from './service/service-environment.ts'
+import { backendEnvironment, findTool, scriptRuntime } from './service/service-environment.ts'
 import { assertPortAvailable } from './startup-tests.ts'
 import { getLocale } from './ui-locale.ts'
 import { createEditorGuard } from './window/close-guards.ts'
@@ -44,13 +43,6 @@ export function createProgram(options: ProgramOptions): Program {
 /** The path of another script, in its sources or built, as this one is. */
 function builtLikeThis(path: string): string {
   return fileURLToPath(new URL(path + (import.meta.url.endsWith('.js') ? '.js' : '.ts'), import.meta.url))
-}
-
-/** A Mac would give the program's own executable a second icon in the Dock; Electron's helper gets none. */
-function scriptRuntime(executable: string): string {
-  const helper = `${basename(executable)} Helper`
-  const path = join(dirname(executable), '../Frameworks', `${helper}.app`, 'Contents/MacOS', helper)
-  return existsSync(path) ? path : executable
 }
 
 function createService({

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { UiLocale } from '../ui-locale.ts'
 
 const toolVariables = {
@@ -74,4 +74,11 @@ export function findTool<Script extends string | undefined>(
 ): string | Script {
   const shipped = join(toolsDir, file)
   return existsSync(shipped) ? shipped : script
+}
+
+/** A Mac would give the program's own executable a second icon in the Dock; Electron's helper gets none. */
+export function scriptRuntime(executable: string): string {
+  const helper = `${basename(executable)} Helper`
+  const path = join(dirname(executable), '../Frameworks', `${helper}.app`, 'Contents/MacOS', helper)
+  return existsSync(path) ? path : executable
 }
