@@ -1,6 +1,6 @@
 import './WorkspaceHost.css'
 import { X } from 'lucide'
-import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react'
+import { Suspense, useEffect, useState, useSyncExternalStore } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
 import { Button } from '../kit/Button.tsx'
@@ -8,9 +8,10 @@ import { ErrorBanner } from '../kit/ErrorBanner.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { createBrandHost } from './brand-host.ts'
 import { App } from './controller/App.tsx'
+import { lazyScreen } from './navigation/lazy-screen.ts'
 import { StartScreen } from './StartScreen.tsx'
 
-const WorkspaceSetup = lazy(() => import('../screens/brand-setup/WorkspaceSetup.tsx'))
+const { Screen: WorkspaceSetup } = lazyScreen(() => import('../screens/brand-setup/WorkspaceSetup.tsx'))
 
 /** Keeps the interface of the brand in front; a switch ends it and opens that of the other brand. */
 export function WorkspaceHost() {

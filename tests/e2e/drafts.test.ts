@@ -150,7 +150,7 @@ test('whoever asks why a slideshow is not saved is told that the disk is full', 
   await expect.poll(() => savedTitles(service)).toContain('Fresh mint')
 })
 
-test('pictures that could not load while the service was away come when it is back', async () => {
+test('the search still opens while the service is away; pictures that could not load come when it is back', async () => {
   const first = await startService()
   const again = { data: first.data, env: { PORT: new URL(first.url).port } }
   await saveDemoDrafts(first)
@@ -158,7 +158,13 @@ test('pictures that could not load while the service was away come when it is ba
   await page.getByRole('button', { name: '5 quiet habits' }).click()
   await heading(page).waitFor()
   await page.getByRole('button', { name: 'Back' }).click()
+  await page.waitForFunction(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('SearchPalette')),
+  )
   await first.kill()
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox').waitFor()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Nobody tells you' }).click()
   const slides = page.getByRole('navigation', { name: 'Slides' })
   await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })

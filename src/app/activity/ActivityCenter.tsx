@@ -1,6 +1,6 @@
 import './ActivityCenter.css'
 import { Activity } from 'lucide'
-import { lazy, Suspense, useEffect, useEffectEvent, useRef } from 'react'
+import { Suspense, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
@@ -9,9 +9,10 @@ import { Icon } from '../../kit/Icon.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
+import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { activityDisplayTitle } from './activity-texts.ts'
 
-const ActivityPanel = lazy(() => import('./ActivityPanel.tsx'))
+const { Screen: ActivityPanel } = lazyScreen(() => import('./ActivityPanel.tsx'))
 
 /** One state serves the button of the top bar and that of the phone's; each opens its own panel. */
 export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' }) {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
-import { loadPagesWhenIdle } from '../navigation/pages.ts'
+import { loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
@@ -38,7 +38,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useEffect(() => {
     if (!loaded) return
     openDraftAtStart(app)
-    loadPagesWhenIdle()
+    loadScreensWhenIdle()
   }, [app, loaded])
   useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => followStoredDraft(app), [app])

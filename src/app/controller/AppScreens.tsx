@@ -1,6 +1,6 @@
 import './AppScreens.css'
 import { X } from 'lucide'
-import { lazy, type ReactNode, Suspense } from 'react'
+import { type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
+import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { ContentHub, HomeView, isBuilt, ResourceLibrary } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
 import { StartScreen } from '../StartScreen.tsx'
@@ -24,7 +25,7 @@ import { StudioPage } from './StudioPage.tsx'
 import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
 
-const AppDialogs = lazy(() => import('../dialogs/AppDialogs.tsx'))
+const { Screen: AppDialogs } = lazyScreen(() => import('../dialogs/AppDialogs.tsx'))
 
 interface AppScreensProps {
   app: AppController

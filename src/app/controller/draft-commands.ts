@@ -191,6 +191,5 @@ function editedFields(app: AppController, stored: Draft, edits: DraftPayload): P
   const fields = Object.fromEntries(
     EDITED_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]),
   )
-  const { pendingTranslation: _, ...edited } = storedFields(app, { ...stored, ...fields })
-  return edited
+  return storedFields(app, { ...stored, ...fields })
 }

@@ -10,6 +10,17 @@ export interface LazyScreen<Props> {
   load: () => Promise<unknown>
 }
 
+const loaders: (() => Promise<unknown>)[] = []
+
+/** Loads every screen while nothing else is going on: each shows at once then, also while the service is away. */
+export function loadScreensWhenIdle(): void {
+  const loadAll = () => {
+    for (const load of loaders) load().catch(() => {})
+  }
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(loadAll, { timeout: 4000 })
+  else setTimeout(loadAll, 2500)
+}
+
 const RETRY_MS = 2000
 const MOST_REFUSALS = 8
 
@@ -19,7 +30,7 @@ const serviceAnswers = () =>
     () => false,
   )
 
-/** A screen in a file of its own, which loads when it is first shown or asked for. */
+/** A screen or dialog in a file of its own, which loads when it is first shown or asked for. */
 export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>): LazyScreen<Props> {
   let file: ScreenFile<Props> | undefined
   let loading: Promise<ScreenFile<Props>> | undefined
@@ -40,9 +51,13 @@ export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>):
     }
   }
   const load = () => {
-    loading ??= loadPatiently()
+    loading ??= loadPatiently().catch((error) => {
+      loading = undefined
+      throw error
+    })
     return loading
   }
+  loaders.push(load)
   return { Screen: lazy(() => (file ? atOnce(file) : load())), load }
 }
 

@@ -53,12 +53,3 @@ export async function loadPage(page: PageId): Promise<void> {
   // Whoever shows the page learns of a failure.
   await Promise.race([loadable[page]?.load().catch(() => {}), tooLong])
 }
-
-/** Loads every page while nothing else is going on, so that each change of page shows at once. */
-export function loadPagesWhenIdle(): void {
-  const loadAll = () => {
-    for (const { load } of Object.values(SCREENS)) load().catch(() => {})
-  }
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(loadAll, { timeout: 4000 })
-  else setTimeout(loadAll, 2500)
-}

@@ -1,10 +1,11 @@
 import './AppShell.css'
-import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
+import { type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { PAGE_TITLES } from '../navigation/page-titles.ts'
 import { BrandSheet } from './BrandSheet.tsx'
 import { BrandCardContent, type BrandNavigation, BrandSwitcher } from './BrandSwitcher.tsx'
@@ -16,7 +17,7 @@ import { useRailLayout } from './use-rail-layout.ts'
 import { useResearchBrowser } from './use-research-browser.ts'
 import { useShellCommands } from './use-shell-commands.ts'
 
-const SearchPalette = lazy(() => import('./SearchPalette.tsx'))
+const { Screen: SearchPalette } = lazyScreen(() => import('./SearchPalette.tsx'))
 
 /** The brand and page in front. Outlives the frame, which each brand has of its own. */
 let lastView = ''

@@ -1,8 +1,9 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import { LEGACY_TOUR_KEY, readStored, SETUP_KEY, writeStored } from '../../clients/setup-marks.ts'
+import { lazyScreen } from '../navigation/lazy-screen.ts'
 
-const WelcomeTour = lazy(() => import('./WelcomeTour.tsx'))
-const WhatsNew = lazy(() => import('./WhatsNew.tsx'))
+const { Screen: WelcomeTour } = lazyScreen(() => import('./WelcomeTour.tsx'))
+const { Screen: WhatsNew } = lazyScreen(() => import('./WhatsNew.tsx'))
 
 const SEEN_KEY = 'radarez:whats-new:3.0'
 const TOUR_KEY = 'radarez:welcome-tour:v25'
