@@ -109,14 +109,20 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     return running
   }
 
+  async function saysAnything(): Promise<boolean> {
+    const signal = AbortSignal.timeout(hungAfterMs)
+    const reply = await fetch(`${origin}/api/health`, { signal }).catch(() => undefined)
+    // A reply that nobody reads keeps its connection.
+    await reply?.text().catch(() => {})
+    return reply !== undefined
+  }
+
   /** A service can fall silent without ending. Once it has been ended, it is missed like any other. */
   async function endWhenHung(running: RunningService): Promise<void> {
     for (let misses = 0; misses < MAX_MISSES; ) {
       await wait(hungAfterMs, undefined, { ref: false })
       if (service !== running) return
-      const signal = AbortSignal.timeout(hungAfterMs)
-      const answers = !running.proven || (await fetch(`${origin}/api/health`, { signal }).catch(() => false))
-      misses = answers ? 0 : misses + 1
+      misses = !running.proven || (await saysAnything()) ? 0 : misses + 1
     }
     if (service === running) sendSignal(running.pid, 'SIGKILL')
   }
