@@ -141,7 +141,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       de: 'Verziehen haben sie mir alle fünf. #haustiere #katzenliebe #hundeleben',
     },
     slides: [
-      s('5 mistakes I made with my first pets', '', '5 Fehler bei meinen\nersten Haustieren', '', 0),
+      s('5 mistakes I made with my first pets', '', '5 Anfängerfehler\nmit Haustieren', '', 0),
       s(
         '1. Pulling her out of hiding',
         'A cat comes out when she is ready.',
@@ -272,7 +272,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       s('One small step is still a direction.', '', 'Auch kleine Schritte\nhaben eine Richtung.', '', 0),
       s('Nothing blooms in its first week.', '', 'Nichts blüht in der ersten Woche.', '', 1),
       s('Sitting down on the stairs is not falling.', '', 'Auf der Treppe sitzen heißt nicht fallen.', '', 0),
-      s('Send this to someone who keeps trying.', '', 'Schick das jemandem,\nder nicht aufgibt.', '', 1),
+      s('Send this to someone who keeps trying.', '', 'Für jemanden,\nder nicht aufgibt.', '', 1),
     ],
   },
   {

@@ -330,7 +330,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     slides: [
       {
         design: { ...at('title', 0.33, 0.42, 0.34, 0.14), titleFontSize: 15 },
-        stickerDesign: { ...at('title', 0.355, 0.44, 0.29, 0.12), titleFontSize: 32 },
+        stickerDesign: { ...at('title', 0.355, 0.43, 0.29, 0.15), titleFontSize: 32 },
         layers: [sticker('note-torn-paper', { x: 0.319, y: 0.375, w: 0.36, h: 0.241, behind: true })],
       },
       {
@@ -347,9 +347,9 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       },
     ].map((extra) =>
       s(
-        'You don’t have to take today to bed with you.\nPut it down. It’ll keep.',
+        'You don’t have to take today to bed with you.\nPut it down.\nIt’ll keep.',
         '',
-        'Du musst den Tag nicht mit ins Bett nehmen.\nLeg ihn ab. Er wartet.',
+        'Du musst den Tag nicht mit ins Bett nehmen.\nLeg ihn ab.\nEr wartet.',
         '',
         null,
         extra,

@@ -447,7 +447,8 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       ...ZODIAC.map(([sign, en, de, enText, deText], index) => {
         const rank = ZODIAC.length - index
-        return s(`#${rank} ${en}`, enText, `#${rank} ${de}`, deText, 0, {
+        // With the colon, the number stays in the bar: by itself it would need room that long signs take.
+        return s(`#${rank}: ${en}`, enText, `#${rank}: ${de}`, deText, 0, {
           layers: [sticker(`zodiac-badge-${sign}`, { x: 0.39, y: 0.44, w: 0.22, h: 0.176 })],
         })
       }),
