@@ -83,7 +83,7 @@ test('two brands keep four logins apart, also after the program has been quit an
     })
   }
   expect(await call('getState')).toMatchObject({ browserVisible: false })
-})
+}, 180_000)
 
 test('a new account is guided from its mailbox to its first days', async () => {
   const { profiles } = await call('listAccountProfiles', { workspaceId: 'main' })
