@@ -44,6 +44,11 @@ describe('wrapping', () => {
       gives: ['to', 'Donaudam', 'pfer on'],
     },
     { name: 'keeps an emoji whole at a break', text: 'abcdefg😀x', gives: ['abcdefg', '😀x'] },
+    {
+      name: 'starts no line with a mark',
+      text: 'ふとんの中で目覚。はい',
+      gives: ['ふとんの中で目', '覚。はい'],
+    },
     { name: 'keeps flags and families whole', text: '🇩🇪👩‍👩‍👧👍🏽', gives: ['🇩🇪', '👩‍👩‍👧', '👍🏽'] },
   ]
   for (const { name, text, gives } of cases) {

@@ -28,6 +28,8 @@ const LARGEST_SIZE = 2000
 const SMALLEST_SIZE = 2
 const SIZE_STEP = 2
 
+/** Widths don't grow quite evenly with the font size. */
+const ROUNDING_OF_WIDTHS = 1.02
 /** A word may shrink the text to this share of its size before it is broken instead. */
 const SMALLEST_SHARE_FOR_WHOLE_WORDS = 0.7
 
@@ -51,6 +53,8 @@ export function setCanvasLetterSpacing(ctx: MeasureContext, px: number): void {
 
 /** Joined emoji are the longest characters; looking no further keeps endless words fast. */
 const LONGEST_CHARACTER = 40
+/** Below it lie the letters, digits and marks that never join the character before them. */
+const FIRST_JOINING_CODE = 0x300
 
 /** How many code units of a word fit the width: all of them, or whole characters; 0 when two are too many. */
 function fittingLength(ctx: MeasureContext, word: string, width: number): number {
@@ -68,12 +72,27 @@ function fittingLength(ctx: MeasureContext, word: string, width: number): number
     if (fits(middle)) low = middle
     else high = middle
   }
-  return clipText(word.slice(0, low + LONGEST_CHARACTER), low).length
+  return breakBefore(word, low)
+}
+
+/** Marks, closing brackets and small kana belong to the letter before them. */
+const NEVER_FIRST_IN_LINE = /[\p{Pe}\p{Pf}\p{Po}ー々ぁぃぅぇぉっゃゅょァィゥェォッャュョ]/u
+
+/** The last place up to a position where a long word may be broken. */
+function breakBefore(word: string, position: number): number {
+  const earliest = Math.max(1, position - 3)
+  let place = position
+  while (place > earliest && NEVER_FIRST_IN_LINE.test(word.charAt(place))) place--
+  if (NEVER_FIRST_IN_LINE.test(word.charAt(place))) place = position
+  if (word.charCodeAt(place) < FIRST_JOINING_CODE) return place
+  return clipText(word.slice(0, place + LONGEST_CHARACTER), place).length
 }
 
 export interface WrapStats {
   /** A word was wider than a line. */
   cut: boolean
+  /** How wide the widest such word is. */
+  cutWidth?: number
   /** Not even two of its characters fit, so it sticks out. */
   sticksOut?: boolean
 }
@@ -92,7 +111,10 @@ export function wrapLines(ctx: MeasureContext, text: unknown, width: number, sta
       if (line) wrapped.push(line)
       let rest = word
       let length = fittingLength(ctx, rest, width)
-      if (stats && length < rest.length) stats.cut = true
+      if (stats && length < rest.length) {
+        stats.cut = true
+        stats.cutWidth = Math.max(stats.cutWidth ?? 0, ctx.measureText(word).width)
+      }
       while (length > 0 && length < rest.length) {
         wrapped.push(rest.slice(0, length))
         rest = rest.slice(length)
@@ -141,9 +163,8 @@ interface FitRequest {
   letterSpacing: number
 }
 
-interface Wrapping {
+interface Wrapping extends WrapStats {
   lines: string[]
-  cut: boolean
   fits: boolean
 }
 
@@ -167,7 +188,7 @@ function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
     const stats: WrapStats = { cut: false }
     const wrapped = wrapLines(ctx, request.text, request.width, stats)
     const height = wrapped.length * sizes[index]! * (1 + request.leading)
-    const wrapping = { lines: wrapped, cut: stats.cut, fits: height <= request.maxHeight && !stats.sticksOut }
+    const wrapping = { ...stats, lines: wrapped, fits: height <= request.maxHeight && !stats.sticksOut }
     tried.set(index, wrapping)
     return wrapping
   }
@@ -179,10 +200,20 @@ function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
     return { size: overflows ? SMALLEST_SIZE : sizes[index]!, lines, overflows }
   }
 
+  /** A broken word alone fills at least its width in lines, which rules out sizes without wrapping them. */
+  function largestSizeFor(cutWidth: number, size: number): number {
+    const { width, maxHeight, leading } = request
+    return Math.sqrt((maxHeight * width * size) / (cutWidth * (1 + leading))) * ROUNDING_OF_WIDTHS
+  }
+
   const last = sizes.length - 1
   // While words are broken, a smaller size may need more lines: one is tried after the other.
   let chosen = 0
-  while (chosen < last && wrapAt(chosen).cut && !wrapAt(chosen).fits) chosen++
+  while (chosen < last && wrapAt(chosen).cut && !wrapAt(chosen).fits) {
+    const largest = largestSizeFor(wrapAt(chosen).cutWidth!, sizes[chosen]!)
+    do chosen++
+    while (chosen < last && sizes[chosen]! > largest)
+  }
   if (!wrapAt(chosen).fits) {
     if (!wrapAt(last).fits) return finish(last, true)
     let low = chosen + 1
@@ -195,7 +226,10 @@ function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
     chosen = low
   }
 
-  if (chosen < preferred && wrapAt(chosen).cut) {
+  // A word that is far too wide stays broken: as in Japanese, where a whole sentence is one word.
+  const { cut, cutWidth = 0 } = wrapAt(chosen)
+  const canBeWhole = cutWidth * SMALLEST_SHARE_FOR_WHOLE_WORDS <= request.width * ROUNDING_OF_WIDTHS
+  if (chosen < preferred && cut && canBeWhole) {
     const smallest = sizes[chosen]! * SMALLEST_SHARE_FOR_WHOLE_WORDS
     for (let index = chosen + 1; index < preferred && sizes[index]! >= smallest; index++) {
       const { fits, cut } = wrapAt(index)
