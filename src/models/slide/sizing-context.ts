@@ -11,6 +11,9 @@ const LETTERS: readonly [RegExp, number][] = [
 ]
 const OTHER_LETTER = 0.585
 
+/** East Asian letters are square in every font, as the system's own font draws them. */
+const SQUARE_LETTER = /[\p{Script=Han}\p{Script=Hangul}\u3000-\u30ff\uff00-\uffef]/u
+
 /** How much wider or narrower the other slide fonts are. */
 const FONTS: readonly [RegExp, number][] = [
   [/Libre Baskerville/, 1.08],
@@ -41,8 +44,11 @@ export function sizingContext(): MeasureContext {
     measureText(text) {
       const size = Number.parseFloat(/([\d.]+)px/.exec(this.font)?.[1] ?? '16')
       const spacing = Number.parseFloat(this.letterSpacing ?? '') || 0
-      const em = [...text].reduce((sum, letter) => sum + widthOf(LETTERS, letter, OTHER_LETTER), 0)
-      return { width: em * size * widthOf(FONTS, this.font, 1) * RESERVE + text.length * spacing }
+      const font = widthOf(FONTS, this.font, 1)
+      const letterWidth = (letter: string) =>
+        SQUARE_LETTER.test(letter) ? 1 : widthOf(LETTERS, letter, OTHER_LETTER) * font
+      const em = [...text].reduce((sum, letter) => sum + letterWidth(letter), 0)
+      return { width: em * size * RESERVE + text.length * spacing }
     },
   }
 }

@@ -128,6 +128,15 @@ describe('generated slides', () => {
     expect(design.titleY! * 1350).toBeGreaterThan(165)
   })
 
+  test('a Japanese text gets the room that its square letters take', () => {
+    const title = '朝の習慣を変える五つの方法、今日から始めよう'
+    const { design } = placeGeneratedText({ title, design: { titleFontSize: 84 } as SlideDesign })
+    const columns = Math.floor((design.titleWidth! * 1080) / 84)
+    expect((design.titleHeight! * 1350) / (84 * 1.14)).toBeGreaterThanOrEqual(
+      Math.ceil(title.length / columns),
+    )
+  })
+
   test('a text without room is squeezed into the safe area', () => {
     const design = { titleFontSize: 150, bodyFontSize: 90 }
     const { design: placed } = placeGeneratedText({ title: words(0, 30), body: words(3, 40), design })
