@@ -54,6 +54,18 @@ test('a preview whose photo was out of reach is drawn once the service is back',
   vi.unstubAllGlobals()
 })
 
+test('what is pressed on a preview stays while its picture appears, else the click would be lost', async () => {
+  const { rerender } = await render(<DraftArtwork draft={{ title: 'Empty', slides: [] }} maxWidth={100} />)
+  const { x, y } = page
+    .getByText(/^Der gespeicherte Entwurf/)
+    .element()
+    .getBoundingClientRect()
+  const pressed = document.elementFromPoint(x, y)
+  await rerender(<DraftArtwork draft={aDraft('Hot water')} maxWidth={100} />)
+  await vi.waitFor(() => picture('Slide 1: Hot water'))
+  expect(pressed?.isConnected).toBe(true)
+})
+
 test('a draft without slides says that nothing is lost', async () => {
   await render(<DraftArtwork draft={{ title: 'Empty', slides: [] }} maxWidth={56} />)
   await expect.element(page.getByText('Der gespeicherte Entwurf bleibt erhalten.')).toBeVisible()
