@@ -84,8 +84,9 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       const template = starterTemplateById(templateId)
       if (!template) throw new AppError('Diese Startvorlage gibt es nicht.')
       const language = normalizeContentLanguage(wanted) ?? 'de'
-      // Unfitted: the frames will hold other texts.
-      const content = formatFromSlides(starterSlides(template, language, { fitText: false }), {
+      // The frames will hold other texts, and no stickers beside them.
+      const slides = starterSlides(template, language, { fitText: false, stickersAvailable: [] })
+      const content = formatFromSlides(slides, {
         name: name || template.title[starterLanguage(language)],
         // With two slides, the last one is all that shows the contents.
         ctaLast: ctaLast === true || (template.format === 'promo' && template.slides.length > 2),

@@ -15,6 +15,7 @@ function setUp(designs: SlideDesign[]) {
     body: 'Text',
     image: `/media/old-${index}.jpg`,
     design,
+    layers: design.imagePlacement === 'none' ? [{ type: 'image', src: '/media/cell.jpg' }] : [],
   }))
   const content = formatFromSlides(slides, { source: { kind: 'draft', id: 'd' } })
   const stamps = { createdAt: '1', updatedAt: '1' }
@@ -84,8 +85,8 @@ test('a format of a slideshow brings its photos, and room for more words than it
     titleHeight: 0.1,
     titleFontSize: 60,
   }
-  const wasCollage: SlideDesign = { imagePlacement: 'none', background: '#ffffff', titleColor: '#ffffff' }
-  const { from, generate } = setUp([{}, { ...narrow, titleAlign: 'center' }, wasCollage])
+  const collage: SlideDesign = { imagePlacement: 'none' }
+  const { from, generate } = setUp([{}, { ...narrow, titleAlign: 'center' }, collage])
   generate.mockResolvedValue({ slides: Array(3).fill({ title: 'Drei Dinge für heute', body: '' }) })
   const { draft } = await from({ slideCount: 3, images: 'starter' })
   expect(draft.slides.map(({ image }) => image)).toEqual([0, 1, 2].map((index) => `/media/old-${index}.jpg`))

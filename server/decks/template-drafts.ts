@@ -80,7 +80,8 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
     const starter = template.kind === 'starter' ? starterTemplateById(template.id) : null
     if (!starter) throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
     return {
-      ...lookOfSlides(starterSlides(starter, language, { fitText: false })),
+      // Stickers stay behind, so it is the look that does without them.
+      ...lookOfSlides(starterSlides(starter, language, { fitText: false, stickersAvailable: [] })),
       starter,
       fields: {
         format: starterCreatorFormat(starter),

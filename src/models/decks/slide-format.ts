@@ -2,7 +2,7 @@ import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { oneLine } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
@@ -70,7 +70,17 @@ const plainLine = (value: unknown, length: number) => clipText(oneLine(value), l
 /** Slide texts keep their colours, and are never cut inside a colour mark. */
 const slideLine = (value: unknown, length: number) => clipTextSpans(oneLine(value), length, length)
 
-const designOf = ({ design }: JsonRecord): Design => normalizeReferenceDesign(design, 'format')
+/** The look of a slide for others, which don't take its layers over: its photo shows where its photo layers were. */
+export function designWithoutLayers({ design, layers }: { design?: Design; layers?: unknown }): Design {
+  const hasPhotos = recordsOf(layers).some(
+    ({ type, src }) => type === 'image' && !/\.png$/i.test(textForm(src)),
+  )
+  if (design?.imagePlacement !== 'none' || !hasPhotos) return design ?? null
+  return { ...design, imagePlacement: (design.titleY ?? 0) > 0.5 ? 'top' : 'full' }
+}
+
+const designOf = ({ design, layers }: JsonRecord): Design =>
+  designWithoutLayers({ design: normalizeReferenceDesign(design, 'format'), layers })
 const hidesBody = ({ design }: JsonRecord) => isRecord(design) && design.bodyVisible === false
 
 interface FormatOptions {

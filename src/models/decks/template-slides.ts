@@ -2,13 +2,12 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
-import { contrastRatio, relativeLuminance } from '../design-check/contrast.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
-import { textAlign, textColor } from '../slide/text-sizing.ts'
+import { textAlign } from '../slide/text-sizing.ts'
 import { clipTextSpans } from '../slide/text-spans.ts'
-import { formatLook, formatRules, type SlideFormat } from './slide-format.ts'
+import { designWithoutLayers, formatLook, formatRules, type SlideFormat } from './slide-format.ts'
 
 // Lays new texts onto the look of a template.
 
@@ -88,7 +87,12 @@ export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
             titleWords: scaled(1.5, titles, 4, titleWords),
           },
         }
-  return { slides: slides.map(({ design, image }) => ({ design, image })), limits, rules: '', titleOnly }
+  return {
+    slides: slides.map((slide) => ({ design: designWithoutLayers(slide), image: slide.image })),
+    limits,
+    rules: '',
+    titleOnly,
+  }
 }
 
 export function templateTextRules({ limits: { hook, body }, rules, titleOnly }: TemplateLook): string {
@@ -130,9 +134,7 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
       layers: [],
     }
   })
-  return unifyTextStyles(slides.map(showTitle).map(showPhoto)).map((slide) =>
-    fitDesignToSafeArea(slide, { hug: true }),
-  )
+  return unifyTextStyles(slides.map(showTitle)).map((slide) => fitDesignToSafeArea(slide, { hug: true }))
 }
 
 const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
@@ -152,15 +154,6 @@ function showTitle(slide: Slide): Slide {
   const { design, image, title } = slide
   const isEmpty = !image && title && design?.titleVisible === false && hidesBody(design)
   return isEmpty ? { ...slide, design: { ...design, titleVisible: true } } : slide
-}
-
-/** White words on a white page stood on photos that were layers, which new slides don't take over either. */
-function showPhoto(slide: Slide): Slide {
-  const { design, image } = slide
-  if (!image || design?.imagePlacement !== 'none') return slide
-  const ink = relativeLuminance(textColor(design, 'title'))
-  const contrast = contrastRatio(ink, relativeLuminance(design.background)) ?? 21
-  return contrast < 1.5 ? { ...slide, design: { ...design, imagePlacement: 'full' } } : slide
 }
 
 const styleFields = [
