@@ -80,27 +80,14 @@ export const DraftArtwork = memo(function DraftArtwork({
     }
   }, [key, wanted, attempt])
 
-  const lacksPicture = wanted && failed && slide !== undefined
+  const isOutOfReach = wanted && slide !== undefined && failed
   useEffect(() => {
-    if (!lacksPicture) return
+    if (!isOutOfReach) return
     // The service greets everyone when it is back.
     return subscribeChanges((frame) => {
       if (frame === 'hello') setAttempt((last) => last + 1)
     })
-  }, [lacksPicture])
-
-  useEffect(() => {
-    if (!failed) return
-    let current = true
-    // Its photo may have been out of reach only as long as the service was.
-    const endChanges = subscribeChanges((frame) => {
-      if (frame === 'hello') draw(() => current)
-    })
-    return () => {
-      current = false
-      endChanges()
-    }
-  }, [failed])
+  }, [isOutOfReach])
 
   const title = plainText(slide?.title) || draftDisplayTitle({ ...draft })
   return (
