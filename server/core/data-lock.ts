@@ -20,6 +20,6 @@ export function lockDataFolder(data: string): void {
   } catch (cause) {
     // Where no lock can be made, a second service could change nothing either; what is stored still shows.
     if ((cause as { errcode?: number }).errcode !== sqliteBusy) return
-    throw new StartRefusal(`Radarez is already running with the data in ${data}.`, { cause })
+    throw new StartRefusal(`Radarez läuft schon mit den Daten in ${data}.`, { cause })
   }
 }

@@ -11,7 +11,7 @@ export async function requireFreePort(port: number): Promise<void> {
   try {
     await once(probe.listen(port, '127.0.0.1'), 'listening')
   } catch (cause) {
-    throw new StartRefusal(`Port ${port} can't be used. Does Radarez run already?`, { cause })
+    throw new StartRefusal(`Der Port ${port} ist nicht frei. Läuft Radarez schon?`, { cause })
   }
   probe.close()
   await once(probe, 'close')

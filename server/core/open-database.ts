@@ -28,8 +28,10 @@ export function openDatabase(file: string): DatabaseSync {
   } catch (cause) {
     if (storageProblem(cause)) throw cause
     const { errcode, message } = cause as Error & { errcode?: number }
-    const advice = damagedFile.includes(errcode) ? ' It stays as it is; put a backup in its place.' : ''
-    throw new StartRefusal(`${file} can't be opened: ${message}.${advice}`, { cause })
+    const advice = damagedFile.includes(errcode)
+      ? ' Die Datei bleibt, wie sie ist; lege eine Sicherung an ihre Stelle.'
+      : ''
+    throw new StartRefusal(`Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.${advice}`, { cause })
   }
 }
 

@@ -46,7 +46,7 @@ export function createDataFolders(data: string): void {
   } catch (cause) {
     // Node says ENOENT for a disk that is read-only, too.
     throw new StartRefusal(
-      `Nothing can be stored in ${data}. Is the folder there, and may Radarez write to it?`,
+      `In ${data} lässt sich nichts speichern. Gibt es den Ordner, und darf Radarez darin schreiben?`,
       { cause },
     )
   }

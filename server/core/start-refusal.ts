@@ -8,7 +8,7 @@ export class StartRefusal extends Error {}
 /** Ends a start that failed. What a person can mend is told in a sentence, everything else with where it happened. */
 export function refuseStart(error: unknown): never {
   const problem = storageProblem(error)
-  if (error instanceof StartRefusal) console.error(error.message)
+  if (error instanceof StartRefusal) console.error(translate(startLocale, error.message))
   else if (problem) console.error(translate(startLocale, problem.message))
   else console.error(error)
   process.exit(1)
