@@ -5,7 +5,7 @@ import type { DraftOpening, ReferencePost } from '../../features/frame/screen-pr
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { joinEdits } from '../../models/drafts/join-edits.ts'
+import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -169,27 +169,10 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
   }
 }
 
-const EDITED_FIELDS = [
-  'title',
-  'idea',
-  'slides',
-  'format',
-  'creatorOptions',
-  'theme',
-  'language',
-  'brand',
-  'image',
-  'caption',
-  'musicMood',
-  'carouselLexicon',
-  'sourceImageRightsConfirmed',
-  'videoMusicSelection',
-] as const
+const KEPT_FIELDS = [...EDITED_FIELDS, 'creatorOptions', 'sourceImageRightsConfirmed']
 
 /** What the editor shows of a stored draft with edits that never reached the service. */
 function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {
-  const fields = Object.fromEntries(
-    EDITED_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]),
-  )
+  const fields = Object.fromEntries(KEPT_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]))
   return storedFields(app, { ...stored, ...fields })
 }

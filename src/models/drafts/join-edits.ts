@@ -1,7 +1,8 @@
 import { type JsonRecord, recordOf } from '../core/json.ts'
 import { draftSignature, type SignedDraft } from './draft-signature.ts'
 
-const DRAFT_FIELDS = [
+/** What people edit of a draft as a whole. */
+export const EDITED_FIELDS = [
   'title',
   'idea',
   'slides',
@@ -41,7 +42,7 @@ interface Versions<Value> {
  */
 export function joinEdits({ base, mine, theirs }: Versions<SignedDraft>): JsonRecord | null {
   const joined: JsonRecord = { ...mine }
-  for (const field of DRAFT_FIELDS) {
+  for (const field of EDITED_FIELDS) {
     const versions = { base: base[field], mine: mine[field], theirs: theirs[field] }
     const value = join(versions, (one, other) => isSameDraft({ [field]: one }, { [field]: other }))
     joined[field] = value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions) : value
