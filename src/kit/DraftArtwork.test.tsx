@@ -48,8 +48,9 @@ test('a preview whose photo was out of reach is drawn once the service is back',
   await render(<DraftArtwork draft={draft} maxWidth={100} />)
   await expect.element(page.getByText(/^Vorschau nicht verfügbar/)).toBeVisible()
 
+  await vi.waitFor(() => expect(streams).toHaveLength(1))
   decode.mockRestore()
-  streams[0]?.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  streams[0]!.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
   await vi.waitFor(() => picture('Slide 1: Cold water'))
   vi.unstubAllGlobals()
 })

@@ -18,6 +18,8 @@ export function StarterCover({
   const [box, near] = useNearViewport<HTMLSpanElement>('240px')
   const key = coverKey({ id: card.id, language, brand })
   const [drawn, setDrawn] = useState(() => ({ key, address: drawnCover(key) }))
+  const address = drawn.key === key ? drawn.address : ''
+  const [loaded, setLoaded] = useState('')
 
   useEffect(() => {
     if (!near) return
@@ -32,13 +34,14 @@ export function StarterCover({
 
   return (
     <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
-      {drawn.key === key && drawn.address ? (
-        <img src={drawn.address} alt="" decoding="sync" draggable={false} />
-      ) : (
+      {(!address || loaded !== address) && (
         <>
           {card.cover && <ThumbnailImage src={card.cover} />}
           <span className="starter-cover-hook">{card.hook}</span>
         </>
+      )}
+      {address && (
+        <img src={address} alt="" decoding="sync" draggable={false} onLoad={() => setLoaded(address)} />
       )}
     </span>
   )
