@@ -278,6 +278,8 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
 test('an idea that was typed when the window closed begins the next new slideshow, once', async () => {
   await app.commands.createPost()
   app.update(({ draft }) => ({ draft: { ...draft, topic: 'Bird calls', briefTouched: true } }))
+  const isLeftUnasked = window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(isLeftUnasked).toBe(true)
   window.dispatchEvent(new Event('pagehide'))
   const reload = () => {
     app = createApp({ id: 'main', name: 'Loma' })

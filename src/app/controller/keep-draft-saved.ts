@@ -45,9 +45,10 @@ export function keepDraftSaved(app: AppController): () => void {
     saveNow()
   }
 
-  /** The desktop program asks by itself. */
+  /** Not for an idea alone. The desktop program asks by itself. */
   const askBeforeLoss = (event: Event) => {
-    if (!runsInDesktop() && app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
+    if (runsInDesktop() || isBriefStarted(app.get().draft)) return
+    if (app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
   }
 
   follow()
