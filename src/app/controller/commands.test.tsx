@@ -79,6 +79,31 @@ test('a save whose answer was lost is repeated for the same draft', async () => 
   expect(app.commands.hasUnsavedEdits()).toBe(false)
 })
 
+test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
+  const stored = new Map<unknown, JsonRecord>()
+  let isLost = false
+  service.drafts = (body) => {
+    const known = stored.get(body.id)
+    if (known && known.updatedAt !== body.basedOn) {
+      return Response.json({ error: 'Geändert', code: 'draft-changed', draft: known }, { status: 409 })
+    }
+    stored.set(body.id, { ...body, idea: String(body.idea).trim(), updatedAt: String(sent.length) })
+    if (isLost) throw new TypeError('Failed to fetch')
+    return stored.get(body.id)
+  }
+  const { draft } = app.get()
+  const { slides } = aDraft('new', ['Birds'])
+  app.update({ draft: { ...draft, topic: 'Bird calls ', briefTouched: true, slides } })
+  await app.commands.saveDraft()
+  isLost = true
+  type('Birds at')
+  await expect(app.commands.saveDraft()).rejects.toThrow('nicht erreichbar')
+  isLost = false
+  type('Birds at dawn')
+  await app.commands.saveDraft()
+  expect([...stored.values()]).toMatchObject([{ slides: [{ title: 'Birds at dawn' }] }])
+})
+
 test('edits of a draft that is left while the service is away wait on the device and come back with it', async () => {
   const [one, other] = [aDraft('d1', ['One']), aDraft('d2', ['Other'])]
   await app.commands.openDraft(one)

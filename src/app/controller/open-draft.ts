@@ -11,7 +11,8 @@ export function draftPayload(state: AppState): DraftPayload {
   const { brand, language } = draftBrand(state)
   return {
     title: draft.draftTitle || topicTitle(draft.topic, 70),
-    idea: draft.topic,
+    // As it is stored: a save whose answer was lost is known again by what it held.
+    idea: draft.topic.trim(),
     slides: draft.slides,
     format: draft.format,
     creatorOptions: draft.creatorOptions,
