@@ -114,18 +114,22 @@ export function dropUnsaved(
   remove(storage, (entry) => entry.key === draftKey(draftId) && isSaved(entry))
 }
 
-/** Saves what was kept, oldest first, and answers with the drafts that the service took. */
+/**
+ * Saves what was kept, oldest first, and answers with the drafts that the service took. `isKept` tells `persist` whether
+ * the edits still wait: another window may have saved them meanwhile.
+ */
 export async function retryUnsavedDrafts(
   storage: MaybeStorage,
-  persist: (payload: DraftPayload) => Promise<Draft>,
+  persist: (payload: DraftPayload, isKept: () => boolean) => Promise<Draft>,
 ): Promise<Draft[]> {
   const saved: Draft[] = []
   for (const entry of unsavedDrafts(storage).reverse()) {
     const isEntry = ({ key, at }: UnsavedDraft) => key === entry.key && at === entry.at
+    const isKept = () => unsavedDrafts(storage).some(isEntry)
     // Saved or kept again meanwhile: an older copy must not overwrite newer work.
-    if (!unsavedDrafts(storage).some(isEntry)) continue
+    if (!isKept()) continue
     try {
-      saved.push(await persist(entry.payload))
+      saved.push(await persist(entry.payload, isKept))
       remove(storage, isEntry)
     } catch {
       // Stays for the next pass.

@@ -6,17 +6,19 @@ import type { AppController } from './app-types.ts'
 import { deviceStorage, storedElsewhere } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
+/** As long as a window may take to hear that its edits are saved. */
+const ANSWER_MS = 1000
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
   let saving = false
 
   function persistFor(workspaceId: string) {
-    return async (payload: DraftPayload) => {
+    return async (payload: DraftPayload, isKept: () => boolean) => {
       // The open draft saves itself: an older copy sent beside it could arrive last.
       const isOpen = payload.id === app.get().draft.editor.draftId
       if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
-      return saveKept(payload, workspaceId)
+      return saveKept(payload, isKept, workspaceId)
     }
   }
 
@@ -50,7 +52,7 @@ export function saveKeptEdits(app: AppController): () => void {
   }
 }
 
-async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
+async function saveKept(payload: DraftPayload, isKept: () => boolean, workspaceId: string): Promise<Draft> {
   const send = (body: DraftPayload) => apiRequest<Draft>('drafts', body, { workspaceId })
   try {
     return await send(payload)
@@ -59,6 +61,8 @@ async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Dra
     if (!stored) throw error
     if (goesOnFrom(stored, payload)) return send({ ...payload, basedOn: stored.updatedAt })
   }
+  await new Promise((resolve) => setTimeout(resolve, ANSWER_MS))
+  if (!isKept()) throw new Error('Saved by the window that edited it')
   // Someone went on with the slideshow since: these edits become one of their own, and only once.
   try {
     return await send({ ...payload, id: besideId(payload) })
