@@ -69,9 +69,13 @@ test('two windows that edit one draft keep both versions; each drops only its ow
   const titles = () => unsavedDrafts(storage).map(({ payload: { title } }) => title)
   expect(titles()).toEqual(['mine, later', 'theirs'])
 
-  // Whoever opens the draft anew goes on with what was kept.
-  other.adoptUnsaved(storage, 'a')
-  other.stashUnsavedDraft(storage, payload('a', 'from there'), 5)
+  // Whoever opens the draft anew goes on with what was kept: by that window, else by the last one.
+  expect(other.unsavedFor(storage, 'a')?.title).toBe('theirs')
+  vi.resetModules()
+  const third = await import('./unsaved-drafts.ts')
+  expect(third.unsavedFor(storage, 'a')?.title).toBe('mine, later')
+  third.adoptUnsaved(storage, 'a')
+  third.stashUnsavedDraft(storage, payload('a', 'from there'), 5)
   expect(titles()).toEqual(['from there', 'theirs'])
 })
 

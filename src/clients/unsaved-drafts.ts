@@ -21,7 +21,7 @@ export interface UnsavedDraft {
   key: string
   payload: DraftPayload
   at: number
-  /** The window that edited the draft; several may do so at once. */
+  /** The window that edited the draft; each of several keeps its own edits. */
   keptBy?: string
 }
 
@@ -47,10 +47,7 @@ export function unsavedDrafts(storage: MaybeStorage): UnsavedDraft[] {
 export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, at = Date.now()): boolean {
   if (!Array.isArray(payload.slides) || payload.slides.length === 0) return false
   const key = payload.id ? draftKey(payload.id) : `local:${payload.localKey ?? ''}`
-  const others = unsavedDrafts(storage)
-    .filter((entry) => entry.key !== key || !isOwn(entry))
-    // What another window left behind becomes a draft of its own.
-    .map((entry) => (entry.key === key ? besideDraft(entry) : entry))
+  const others = unsavedDrafts(storage).filter((entry) => entry.key !== key || !isOwn(entry))
   return write(storage, [{ key, payload, at, keptBy: THIS_WINDOW }, ...others].slice(0, MAX_ENTRIES))
 }
 
@@ -58,9 +55,10 @@ function isOwn({ keptBy = THIS_WINDOW }: UnsavedDraft): boolean {
   return keptBy === THIS_WINDOW
 }
 
-function besideDraft(entry: UnsavedDraft): UnsavedDraft {
-  const id = besideId(entry.payload)
-  return { ...entry, key: draftKey(id), payload: { ...entry.payload, id } }
+/** What this window kept itself, else the newest. */
+function entryToOpen(entries: UnsavedDraft[], draftId: string): UnsavedDraft | undefined {
+  const ofDraft = entries.filter(({ key }) => key === draftKey(draftId))
+  return ofDraft.find(isOwn) ?? ofDraft[0]
 }
 
 /** Under this id, edits that can't go into their draft any more become one of their own: the same one each time. */
@@ -71,7 +69,7 @@ export function besideId(payload: DraftPayload): string {
 /** Goes on with edits that another window, or this one before it was loaded anew, has kept. */
 export function adoptUnsaved(storage: MaybeStorage, draftId: string): void {
   const entries = unsavedDrafts(storage)
-  const adopted = entries.find(({ key }) => key === draftKey(draftId))
+  const adopted = entryToOpen(entries, draftId)
   if (adopted && !isOwn(adopted)) {
     write(
       storage,
@@ -87,7 +85,7 @@ export function unsavedFor(
   stored?: Draft,
 ): DraftPayload | null {
   if (!draftId) return null
-  const kept = unsavedDrafts(storage).find(({ key }) => key === draftKey(draftId))
+  const kept = entryToOpen(unsavedDrafts(storage), draftId)
   return kept && (!stored || goesOnFrom(stored, kept.payload)) ? kept.payload : null
 }
 
@@ -124,7 +122,8 @@ export async function retryUnsavedDrafts(
 ): Promise<Draft[]> {
   const saved: Draft[] = []
   for (const entry of unsavedDrafts(storage).reverse()) {
-    const isEntry = ({ key, at }: UnsavedDraft) => key === entry.key && at === entry.at
+    const isEntry = ({ key, at, keptBy }: UnsavedDraft) =>
+      key === entry.key && at === entry.at && keptBy === entry.keptBy
     const isKept = () => unsavedDrafts(storage).some(isEntry)
     // Saved or kept again meanwhile: an older copy must not overwrite newer work.
     if (!isKept()) continue

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import { closeBrowser, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -262,6 +263,34 @@ test('an edit made while the service was away is saved once it is back, although
   await expect
     .poll(async () => (await second.request('/api/state')).body.drafts[0].slides[0].title)
     .toBe('Green tea')
+  await second.stop()
+})
+
+test('what two windows type while the service is away comes together in one slideshow', async () => {
+  const first = await startService()
+  const address = { env: { PORT: new URL(first.url).port }, data: first.data }
+  await first.request('/api/drafts', { body: { title: 'Tea', slides: [{ title: 'Tea', body: '' }] } })
+  const profile = await newProfile()
+  const pages = [await openPage(first.url, { profile }), await openPage(first.url, { profile })]
+  const fields = ['Heading', 'Text'].map((name, index) =>
+    pages[index]!.page.getByRole('textbox', { name, exact: true }),
+  )
+  for (const { page } of pages) await page.getByRole('button', { name: 'Tea' }).click()
+  for (const field of fields) await field.waitFor()
+  await first.kill()
+  await fields[0]!.fill('Green tea')
+  await fields[1]!.fill('At dawn')
+  for (const { page } of pages) await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
+
+  const second = await startService(address)
+  const stored = async () => {
+    const { body } = await second.request('/api/state')
+    return body.drafts.map(({ slides: [slide] }: { slides: JsonRecord[] }) => [slide?.title, slide?.body])
+  }
+  await expect.poll(stored).toEqual([['Green tea', 'At dawn']])
+  const kept = () => pages[0]!.page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))
+  await expect.poll(kept).toBe('[]')
+  expect(await stored()).toHaveLength(1)
   await second.stop()
 })
 

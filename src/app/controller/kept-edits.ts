@@ -6,8 +6,8 @@ import type { AppController } from './app-types.ts'
 import { deviceStorage, storedElsewhere } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
-/** As long as a window may take to hear that its edits are saved. */
-const ANSWER_MS = 1000
+/** By then, a window that is still open has saved its edits itself, joined with those of others. */
+const OWN_SAVE_MS = 4000
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
@@ -61,7 +61,7 @@ async function saveKept(payload: DraftPayload, isKept: () => boolean, workspaceI
     if (!stored) throw error
     if (goesOnFrom(stored, payload)) return send({ ...payload, basedOn: stored.updatedAt })
   }
-  await new Promise((resolve) => setTimeout(resolve, ANSWER_MS))
+  await new Promise((resolve) => setTimeout(resolve, OWN_SAVE_MS))
   if (!isKept()) throw new Error('Saved by the window that edited it')
   // Someone went on with the slideshow since: these edits become one of their own, and only once.
   try {
