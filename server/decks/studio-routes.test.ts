@@ -87,6 +87,9 @@ test('without an AI there is an outline with a beginning and an end', async () =
     'Dein nächster Schritt',
   ])
   expect(await titles({ slideCount: 99, language: 'en' })).toHaveLength(5)
+  expect((await titles({ topic: 'How I start without my phone', language: 'en' }))[0]).toBe(
+    'How I start without my phone',
+  )
 })
 
 const refused = [

@@ -28,9 +28,12 @@ const defaults = {
   en: { brand: 'your brand', benefit: 'Start small. Stay with it.' },
 }
 
+/** "Your guide to" goes with "slow mornings", but not with "How I start without my phone". */
+const standsAlone = (topic: string) => topic.split(/\s+/).length > 3
+
 const guide: Record<'de' | 'en', Cards> = {
   de: ({ topic, brand, benefit }) => [
-    [`Dein Einstieg in ${topic}`, 'Ein einfacher Anfang. Schritt für Schritt.'],
+    [standsAlone(topic) ? topic : `Dein Einstieg in ${topic}`, 'Ein einfacher Anfang. Schritt für Schritt.'],
     ['01 / Finde dein Warum', 'Was möchtest du verändern? Halte einen Wunsch fest.'],
     ['02 / Starte klein', 'Wähle eine Handlung, die in deinen Alltag passt.'],
     ['03 / Schaffe Raum', 'Nimm dir einen Moment ohne Ablenkungen.'],
@@ -38,7 +41,7 @@ const guide: Record<'de' | 'en', Cards> = {
     ['Dein nächster Schritt', `Speichere diesen Guide und entdecke ${brand}.`],
   ],
   en: ({ topic, brand, benefit }) => [
-    [`Your guide to ${topic}`, 'A simple place to start.'],
+    [standsAlone(topic) ? topic : `Your guide to ${topic}`, 'A simple place to start.'],
     ['01 / Find your why', 'What would you like to change? Write down one thing.'],
     ['02 / Start small', 'Choose one action that fits into your day.'],
     ['03 / Make room', 'Choose a moment without distractions.'],
