@@ -134,7 +134,7 @@ test('a full browser asks before it closes on edits that are saved nowhere; scre
   expect(await heading(page).inputValue()).toBe('Green tea at dawn')
 })
 
-test('whoever asks why a slideshow is not saved is told that the disk is full', async () => {
+test('whoever edits is told that the disk is full, for as long as it is', async () => {
   await service.request('/api/drafts', { body: { title: 'Mint', slides: [{ title: 'Mint', body: '' }] } })
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'Mint' }).click()
@@ -142,12 +142,13 @@ test('whoever asks why a slideshow is not saved is told that the disk is full', 
   const error = 'Auf diesem Computer ist kein Speicherplatz mehr frei. Es wurde nichts gespeichert.'
   await page.route('**/api/drafts', (route) => route.fulfill({ status: 507, json: { error } }))
   await heading(page).fill('Fresh mint')
-  await page.getByRole('button', { name: 'Offline – will save' }).click()
-  await page.getByRole('alert').filter({ hasText: 'Nothing was saved' }).waitFor()
+  const alert = page.getByRole('alert').filter({ hasText: 'Nothing was saved' })
+  await alert.waitFor()
 
   await page.unroute('**/api/drafts')
   await page.getByRole('button', { name: 'Offline – will save' }).click()
   await expect.poll(() => savedTitles(service)).toContain('Fresh mint')
+  await alert.waitFor({ state: 'detached' })
 })
 
 test('the search still opens while the service is away; pictures that could not load come when it is back', async () => {

@@ -32,10 +32,20 @@ export function createAppStore(workspace: ActiveWorkspace): AppController {
     for (const listener of [...listeners]) listener()
   }
 
-  /** A service that is away takes the edits later; one that refuses them has a reason to tell. */
-  function tellRefusal(error: unknown): never {
-    if (error instanceof AppError && error.status) commands.fail(error)
-    throw error
+  let refusal = ''
+  /** A service that is away takes the edits later; one that refuses them has a reason to tell until it takes them. */
+  async function saveOrTell(): Promise<void> {
+    try {
+      await commands.saveDraft()
+    } catch (error) {
+      if (error instanceof AppError && error.status) {
+        commands.fail(error)
+        refusal = state.error
+      }
+      throw error
+    }
+    if (refusal && refusal === state.error) commands.clearError()
+    refusal = ''
   }
 
   return {
@@ -48,7 +58,7 @@ export function createAppStore(workspace: ActiveWorkspace): AppController {
     },
     creationJob: createJobFollower('public-adapt'),
     autosaver: createAutosaver({
-      save: () => commands.saveDraft().catch(tellRefusal),
+      save: saveOrTell,
       onState: (autosave) => update({ autosave }),
     }),
     commands,

@@ -100,12 +100,8 @@ function StudioHead({
   )
 }
 
-function SaveState({ autosave: { status, saveNow }, fail }: Pick<StudioEditorProps, 'autosave' | 'fail'>) {
+function SaveState({ autosave: { status, saveNow } }: Pick<StudioEditorProps, 'autosave'>) {
   const { t } = useLocale()
-  const retry = async () => {
-    const { error } = await saveNow()
-    if (error) fail(error)
-  }
   if (status === 'off') return null
   return (
     <>
@@ -116,7 +112,7 @@ function SaveState({ autosave: { status, saveNow }, fail }: Pick<StudioEditorPro
           size="compact"
           icon={CloudOff}
           title={t('Jetzt erneut speichern')}
-          onClick={() => void retry()}
+          onClick={() => void saveNow()}
         >
           {t(OFFLINE)}
         </Button>
