@@ -64,9 +64,7 @@ test('a page of an account never leaves its platform, nor its view', async () =>
   await expect.poll(() => platforms.requests).toContain('www.tiktok.com/away')
   expect(page.getURL()).toBe(HOME)
   await act(`open('${HOME}@loma')`)
-  await expect
-    .poll(() => stack.browserState(), { timeout: 15_000 })
-    .toMatchObject({ surface: 'loma', url: `${HOME}@loma` })
+  await expect.poll(() => stack.browserState()).toMatchObject({ surface: 'loma', url: `${HOME}@loma` })
   expect(platforms.requests.filter((request) => request.startsWith('www.instagram.com'))).toEqual([])
 })
 

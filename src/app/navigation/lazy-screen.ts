@@ -14,8 +14,9 @@ const loaders: (() => Promise<unknown>)[] = []
 
 /** Loads every screen while nothing else is going on: each shows at once then, also while the service is away. */
 export function loadScreensWhenIdle(): void {
-  const loadAll = () => {
-    for (const load of loaders) load().catch(() => {})
+  const loadAll = async () => {
+    // One by one: while the service is away, only one of them asks for it.
+    for (const load of loaders) await load().catch(() => {})
   }
   if (typeof requestIdleCallback === 'function') requestIdleCallback(loadAll, { timeout: 4000 })
   else setTimeout(loadAll, 2500)
