@@ -29,7 +29,6 @@ interface AppProps {
 /** One brand's interface, from its opening to the switch to another brand. */
 export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
   const [app] = useState(() => createApp(workspace))
-  const ready = useAppState(app, (state) => state.ready)
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
   const withPosts = useAppState(app, ({ dialog }) => dialog.kind === 'account')
 
@@ -43,7 +42,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useEffect(() => keepDraftSaved(app), [app])
   useEffect(() => followStoredDraft(app), [app])
   useEffect(() => followCreation(app), [app])
-  useEffect(() => (ready ? saveKeptEdits(app) : undefined), [app, ready])
+  useEffect(() => (loaded ? saveKeptEdits(app) : undefined), [app, loaded])
   usePageHistory(app)
   useScrollMemory(app)
   useBrandGuard(app, registerGuard)

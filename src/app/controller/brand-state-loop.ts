@@ -55,10 +55,10 @@ export function followBrandState(app: AppController): () => void {
   const endChanges = subscribeChanges((frame, { bootId, stateRevision }) => {
     const change = `${bootId}:${stateRevision}`
     if (change === lastChange) return
-    // The first greeting tells nothing new: the first read is under way.
-    const greeting = lastChange === '' && frame === 'hello'
+    const isFirstGreeting = lastChange === '' && frame === 'hello'
     lastChange = change
-    if (greeting) return
+    // It tells nothing new, unless the first read has failed.
+    if (isFirstGreeting && (reading || loadedOnce)) return
     if (reading) changedMeanwhile = true
     else schedule(0)
   })

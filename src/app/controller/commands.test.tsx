@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
 import { createAssistantTools } from './assistant-tools.ts'
+import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
@@ -118,6 +119,26 @@ test('edits of a draft that is left while the service is away wait on the device
   await app.commands.openDraft(other)
   await app.commands.openDraft(one)
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['One'], false])
+})
+
+test('a brand that was opened while the service was away shows as soon as it is back', async () => {
+  for (const end of ends.splice(0)) end()
+  const streams: EventTarget[] = []
+  class Stream extends EventTarget {
+    constructor() {
+      super()
+      streams.push(this)
+    }
+    close() {}
+  }
+  vi.stubGlobal('EventSource', Stream)
+  const refresh = vi.spyOn(app.commands, 'refresh').mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  ends.push(followBrandState(app), () => vi.unstubAllGlobals())
+  await expect.poll(() => app.get().error).toContain('Failed to fetch')
+  refresh.mockResolvedValue(undefined as never)
+  streams[0]?.dispatchEvent(new MessageEvent('hello', { data: '{"bootId":"b","stateRevision":1}' }))
+  // Long before it would look by itself.
+  await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(2)
 })
 
 test('a slideshow opens where the user lets websites keep nothing', () => {
