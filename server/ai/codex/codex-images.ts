@@ -112,11 +112,12 @@ async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
     return { ...picture, timing: watch.timing('ok') }
   } catch (error) {
     await removeWork()
-    if (error instanceof CodexImageError) error.timing = watch.timing(exits[error.code ?? ''] ?? 'error')
-    if (error instanceof CodexImageError && !signal?.aborted) {
-      const exitCode = (await run?.ended)?.exitCode ?? null
-      await keepFailedRun(runFolder, { exitCode, ...error.timing, ...watch.record() })
-    }
+    if (!(error instanceof CodexImageError)) throw error
+    error.timing = watch.timing(exits[error.code ?? ''] ?? 'error')
+    // Whoever gave up waits for nothing more, and the run has not failed.
+    if (signal?.aborted) throw error
+    const exitCode = (await run?.ended)?.exitCode ?? null
+    await keepFailedRun(runFolder, { exitCode, ...error.timing, ...watch.record() })
     throw error
   }
 }
