@@ -68,6 +68,12 @@ test('two windows that edit one draft keep both versions; each drops only its ow
   stashUnsavedDraft(storage, payload('a', 'mine, later'), 4)
   const titles = () => unsavedDrafts(storage).map(({ payload: { title } }) => title)
   expect(titles()).toEqual(['mine, later', 'theirs'])
+  const sent: unknown[] = []
+  await other.retryUnsavedDrafts(storage, async ({ title }) => {
+    sent.push(title)
+    throw new Error('away')
+  })
+  expect(sent).toEqual(['theirs'])
 
   // Whoever opens the draft anew goes on with what was kept: by that window, else by the last one.
   expect(other.unsavedFor(storage, 'a')?.title).toBe('theirs')

@@ -1,8 +1,8 @@
 import { textCode } from '../locales/english-pack.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
-import { randomUuid } from '../models/core/random-uuid.ts'
 import { draftSignature, type SignedDraft } from '../models/drafts/draft-signature.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
+import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import type { ScopedStorage } from './workspace-scope.ts'
 
 /** A draft as it is sent to be saved. */
@@ -24,8 +24,6 @@ export interface UnsavedDraft {
   /** The window that edited the draft; each of several keeps its own edits. */
   keptBy?: string
 }
-
-const THIS_WINDOW = randomUuid()
 
 const KEY = 'radarez:unsaved-drafts:v1'
 const MAX_ENTRIES = 20
@@ -113,22 +111,23 @@ export function dropUnsaved(
 }
 
 /**
- * Saves what was kept, oldest first, and answers with the drafts that the service took. `isKept` tells `persist` whether
- * the edits still wait: another window may have saved them meanwhile.
+ * Saves what was kept, oldest first, and answers with the drafts that the service took. Other windows that are still
+ * open save their edits themselves, joined with those of others.
  */
 export async function retryUnsavedDrafts(
   storage: MaybeStorage,
-  persist: (payload: DraftPayload, isKept: () => boolean) => Promise<Draft>,
+  persist: (payload: DraftPayload) => Promise<Draft>,
 ): Promise<Draft[]> {
   const saved: Draft[] = []
+  const open = await openWindows()
   for (const entry of unsavedDrafts(storage).reverse()) {
+    if (!isOwn(entry) && open.has(entry.keptBy)) continue
     const isEntry = ({ key, at, keptBy }: UnsavedDraft) =>
       key === entry.key && at === entry.at && keptBy === entry.keptBy
-    const isKept = () => unsavedDrafts(storage).some(isEntry)
     // Saved or kept again meanwhile: an older copy must not overwrite newer work.
-    if (!isKept()) continue
+    if (!unsavedDrafts(storage).some(isEntry)) continue
     try {
-      saved.push(await persist(entry.payload, isKept))
+      saved.push(await persist(entry.payload))
       remove(storage, isEntry)
     } catch {
       // Stays for the next pass.

@@ -6,19 +6,17 @@ import type { AppController } from './app-types.ts'
 import { deviceStorage, storedElsewhere } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
-/** By then, a window that is still open has saved its edits itself, joined with those of others. */
-const OWN_SAVE_MS = 4000
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
   let saving = false
 
   function persistFor(workspaceId: string) {
-    return async (payload: DraftPayload, isKept: () => boolean) => {
+    return async (payload: DraftPayload) => {
       // The open draft saves itself: an older copy sent beside it could arrive last.
       const isOpen = payload.id === app.get().draft.editor.draftId
       if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
-      return saveKept(payload, isKept, workspaceId)
+      return saveKept(payload, workspaceId)
     }
   }
 
@@ -52,7 +50,7 @@ export function saveKeptEdits(app: AppController): () => void {
   }
 }
 
-async function saveKept(payload: DraftPayload, isKept: () => boolean, workspaceId: string): Promise<Draft> {
+async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
   const send = (body: DraftPayload) => apiRequest<Draft>('drafts', body, { workspaceId })
   try {
     return await send(payload)
@@ -61,8 +59,6 @@ async function saveKept(payload: DraftPayload, isKept: () => boolean, workspaceI
     if (!stored) throw error
     if (goesOnFrom(stored, payload)) return send({ ...payload, basedOn: stored.updatedAt })
   }
-  await new Promise((resolve) => setTimeout(resolve, OWN_SAVE_MS))
-  if (!isKept()) throw new Error('Saved by the window that edited it')
   // Someone went on with the slideshow since: these edits become one of their own, and only once.
   try {
     return await send({ ...payload, id: besideId(payload) })
