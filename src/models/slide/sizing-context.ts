@@ -14,6 +14,9 @@ const OTHER_LETTER = 0.585
 /** East Asian letters are square in every font, as the system's own font draws them. */
 const SQUARE_LETTER = /[\p{Script=Han}\p{Script=Hangul}\u3000-\u30ff\uff00-\uffef]/u
 
+/** What joins or tints emoji (families, skin tones) and takes no room of its own. */
+const JOINED_TO_EMOJI = /\u200d\p{Extended_Pictographic}|[\ufe0f\u{1f3fb}-\u{1f3ff}]/gu
+
 /** How much wider or narrower the other slide fonts are. */
 const FONTS: readonly [RegExp, number][] = [
   [/Libre Baskerville/, 1.08],
@@ -47,7 +50,7 @@ export function sizingContext(): MeasureContext {
       const font = widthOf(FONTS, this.font, 1)
       const letterWidth = (letter: string) =>
         SQUARE_LETTER.test(letter) ? 1 : widthOf(LETTERS, letter, OTHER_LETTER) * font
-      const em = [...text].reduce((sum, letter) => sum + letterWidth(letter), 0)
+      const em = [...text.replace(JOINED_TO_EMOJI, '')].reduce((sum, letter) => sum + letterWidth(letter), 0)
       return { width: em * size * RESERVE + text.length * spacing }
     },
   }
