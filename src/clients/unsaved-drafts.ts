@@ -2,6 +2,7 @@ import { textCode } from '../locales/english-pack.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
 import { draftSignature, type SignedDraft } from '../models/drafts/draft-signature.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
+import { joinEdits } from '../models/drafts/join-edits.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import type { ScopedStorage } from './workspace-scope.ts'
 
@@ -10,8 +11,10 @@ export interface DraftPayload extends JsonRecord {
   id?: string | null
   /** Tells apart drafts that were never saved: random, since it must outlive the page. */
   localKey?: string
-  /** `updatedAt` of the stored draft that was edited; the service refuses to replace any other. */
-  basedOn?: string
+  /** `updatedAt` of the stored draft that was edited, null for a new one; the service refuses to replace any other. */
+  basedOn?: string | null
+  /** That stored draft, to join these edits with others. */
+  base?: Draft | null
   /** Versions that were sent since then and may have arrived, although no answer came. */
   unanswered?: string[]
   slides?: unknown
@@ -46,7 +49,11 @@ export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, 
   if (!Array.isArray(payload.slides) || payload.slides.length === 0) return false
   const key = payload.id ? draftKey(payload.id) : `local:${payload.localKey ?? ''}`
   const others = unsavedDrafts(storage).filter((entry) => entry.key !== key || !isOwn(entry))
-  return write(storage, [{ key, payload, at, keptBy: THIS_WINDOW }, ...others].slice(0, MAX_ENTRIES))
+  // It may be on its way at this moment, and arrive.
+  const unanswered = [...(payload.unanswered ?? []), draftVersion(payload)]
+  const keep = (kept: DraftPayload) =>
+    write(storage, [{ key, payload: kept, at, keptBy: THIS_WINDOW }, ...others].slice(0, MAX_ENTRIES))
+  return keep({ ...payload, unanswered }) || keep({ ...payload, unanswered, base: null })
 }
 
 function isOwn({ keptBy = THIS_WINDOW }: UnsavedDraft): boolean {
@@ -76,21 +83,24 @@ export function adoptUnsaved(storage: MaybeStorage, draftId: string): void {
   }
 }
 
-/** The edits kept for a draft, unless `stored`, the service's copy, was worked on elsewhere since. */
+/** The edits kept for a draft, joined with those in `stored`, the service's copy. */
 export function unsavedFor(
   storage: MaybeStorage,
   draftId: string | null | undefined,
   stored?: Draft,
 ): DraftPayload | null {
   if (!draftId) return null
-  const kept = entryToOpen(unsavedDrafts(storage), draftId)
-  return kept && (!stored || goesOnFrom(stored, kept.payload)) ? kept.payload : null
+  const kept = entryToOpen(unsavedDrafts(storage), draftId)?.payload
+  return kept && stored ? joinStored(stored, kept) : (kept ?? null)
 }
 
-/** Whether these edits know everything that is in the stored draft. */
-export function goesOnFrom(stored: Draft, { basedOn, unanswered = [], ...edits }: DraftPayload): boolean {
-  if (basedOn === undefined || basedOn === stored.updatedAt) return true
-  return [...unanswered, draftVersion(edits)].includes(draftVersion(stored))
+/** Edits together with what was stored since they began; null when both changed the same. */
+export function joinStored(stored: Draft, edits: DraftPayload): DraftPayload | null {
+  const { basedOn, unanswered = [] } = edits
+  if (basedOn === undefined || basedOn === stored.updatedAt) return edits
+  const base = unanswered.includes(draftVersion(stored)) ? stored : edits.base
+  const joined = base && joinEdits({ base, mine: edits, theirs: stored })
+  return joined ? { ...joined, basedOn: stored.updatedAt } : null
 }
 
 /** Short, and the same for a draft before and after it is saved. */

@@ -56,6 +56,21 @@ const aDraft = (id: string, titles: string[]) =>
 const titles = () => app.get().draft.slides.map(({ title }) => title)
 const bodiesOf = (path: string) => sent.filter((request) => request.path === path).map(({ body }) => body)
 
+/** The service replaces a draft only for an editor that has seen it. */
+function storeDrafts(draft: Draft): Record<string, JsonRecord> {
+  const stored: Record<string, JsonRecord> = { [draft.id]: { ...draft } }
+  service.drafts = (body) => {
+    const id = String(body.id)
+    const known = stored[id]
+    if (known && known.updatedAt !== body.basedOn) {
+      return Response.json({ error: 'Geändert', code: 'draft-changed', draft: known }, { status: 409 })
+    }
+    stored[id] = { ...body, updatedAt: `save ${sent.length}` }
+    return stored[id]
+  }
+  return stored
+}
+
 function type(title: string, index = 0): void {
   const { draft } = app.get()
   const slides = draft.slides.map((slide, at) => (at === index ? { ...slide, title } : slide))
@@ -177,17 +192,23 @@ test('an interface that breaks keeps what was typed last, for when it is drawn a
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Edited'], true])
 })
 
+test('edits that stayed on the device are joined with what others changed since', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  type('Mine')
+  await app.commands.openDraft(aDraft('d2', ['Other']))
+  const theirs = { ...aDraft('d1', ['One', 'Theirs']), updatedAt: 'later' }
+  const stored = storeDrafts(theirs)
+  app.commands.loadDraft(theirs)
+  expect(titles()).toEqual(['Mine', 'Theirs'])
+
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  ends.push(saveKeptEdits(app))
+  await expect.poll(() => unsavedDrafts(scopedStorage(localStorage, 'main'))).toEqual([])
+  expect(Object.values(stored)).toMatchObject([{ slides: [{ title: 'Mine' }, { title: 'Theirs' }] }])
+})
+
 test('edits that stayed on the device are saved in their brand, beside what others made since', async () => {
-  const stored: Record<string, JsonRecord> = { d1: { ...aDraft('d1', ['Theirs']), updatedAt: 'later' } }
-  service.drafts = (body) => {
-    const id = String(body.id)
-    const known = stored[id]
-    if (known && known.updatedAt !== body.basedOn) {
-      return Response.json({ error: 'Geändert', code: 'draft-changed', draft: known }, { status: 409 })
-    }
-    stored[id] = { ...body, updatedAt: 'now' }
-    return stored[id]
-  }
+  const stored = storeDrafts({ ...aDraft('d1', ['Theirs']), updatedAt: 'later' })
   const kept = { ...aDraft('d1', ['Mine']), basedOn: 'before' }
   stashUnsavedDraft(scopedStorage(localStorage, 'sea'), kept as unknown as DraftPayload)
   const workspaces = [{ id: 'main' }, { id: 'sea' }]

@@ -1,11 +1,11 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { adoptUnsaved, type DraftPayload, draftVersion, unsavedFor } from '../../clients/unsaved-drafts.ts'
+import { adoptUnsaved, type DraftPayload, joinStored, unsavedFor } from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
+import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -41,14 +41,16 @@ export function createDraftCommands(app: AppController): DraftCommands {
     const kept = unsavedFor(device, draft.id, draft)
     if (!kept) return
     adoptUnsaved(device, draft.id)
-    changeDraft(app, app.get().draft.editor, editedFields(app, draft, kept))
+    changeDraft(app, app.get().draft.editor, {
+      ...editedFields(app, draft, kept),
+      unanswered: kept.unanswered ?? [],
+    })
   }
 
   function joinStoredDraft(stored: Draft): boolean {
     const state = app.get()
     const { draft } = state
-    const base = draft.unanswered.includes(draftVersion(stored)) ? stored : draft.stored
-    const joined = base && joinEdits({ base, mine: draftPayload(state), theirs: stored })
+    const joined = joinStored(stored, draftPayload(state))
     if (!joined) return false
     const asStored = { ...draft, ...storedFields(app, stored) }
     const fields = editedFields(app, stored, joined)

@@ -1,9 +1,14 @@
-import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
-import { besideId, type DraftPayload, goesOnFrom, retryUnsavedDrafts } from '../../clients/unsaved-drafts.ts'
+import {
+  besideId,
+  type DraftPayload,
+  draftVersion,
+  joinStored,
+  retryUnsavedDrafts,
+} from '../../clients/unsaved-drafts.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from './app-types.ts'
-import { deviceStorage, storedElsewhere } from './saving-commands.ts'
+import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
 
 const RETRY_MS = 15_000
 
@@ -51,17 +56,18 @@ export function saveKeptEdits(app: AppController): () => void {
 }
 
 async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
-  const send = (body: DraftPayload) => apiRequest<Draft>('drafts', body, { workspaceId })
   try {
-    return await send(payload)
+    return await sendDraft(payload, workspaceId)
   } catch (error) {
     const stored = storedElsewhere(error)
     if (!stored) throw error
-    if (goesOnFrom(stored, payload)) return send({ ...payload, basedOn: stored.updatedAt })
+    const joined = joinStored(stored, payload)
+    if (joined && draftVersion(joined) === draftVersion(stored)) return stored
+    if (joined) return sendDraft(joined, workspaceId)
   }
-  // Someone went on with the slideshow since: these edits become one of their own, and only once.
+  // Someone changed the same since: these edits become one of their own, and only once.
   try {
-    return await send({ ...payload, id: besideId(payload) })
+    return await sendDraft({ ...payload, id: besideId(payload) }, workspaceId)
   } catch (error) {
     const copy = storedElsewhere(error)
     if (copy) return copy

@@ -26,7 +26,8 @@ export function draftPayload(state: AppState): DraftPayload {
     sourceId: draft.source?.id,
     sourceImageRightsConfirmed: draft.sourceImageRights,
     videoMusicSelection: draft.videoMusicSelection,
-    basedOn: draft.stored?.updatedAt,
+    basedOn: draft.stored?.updatedAt ?? null,
+    base: draft.stored,
     unanswered: draft.unanswered,
   }
 }

@@ -1,5 +1,10 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { draftVersion, dropUnsaved, stashUnsavedDraft } from '../../clients/unsaved-drafts.ts'
+import {
+  type DraftPayload,
+  draftVersion,
+  dropUnsaved,
+  stashUnsavedDraft,
+} from '../../clients/unsaved-drafts.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
@@ -33,19 +38,20 @@ export function createSavingCommands(app: AppController): SavingCommands {
       if (draft.draftId && pendingTrash === draft.draftId) {
         throw new AppError('Dieser Entwurf wird gerade in den Papierkorb verschoben.')
       }
-      const payload = draftPayload(app.get())
-      const version = draftVersion(payload)
-      const startedAt = Date.now()
-      changeDraft(app, editor, ({ saving, unanswered }) => ({
-        saving: saving + 1,
-        unanswered: [...unanswered.filter((other) => other !== version), version],
-      }))
+      let payload = draftPayload(app.get())
+      let version = ''
+      let startedAt = 0
+      changeDraft(app, editor, ({ saving }) => ({ saving: saving + 1 }))
       try {
-        const saved = await queueDraftSave(editor, payload, (body) => {
-          // A save that waited for another one goes on from what that one stored.
-          const { draft: now } = app.get()
-          const basedOn = now.editor === editor ? now.stored?.updatedAt : body.basedOn
-          return apiRequest<Draft>('drafts', { ...body, basedOn }, { workspaceId })
+        const saved = await queueDraftSave(editor, {}, ({ id }) => {
+          // A save that waited for another one takes along what was typed, or joined from elsewhere, meanwhile.
+          if (app.get().draft.editor === editor) payload = draftPayload(app.get())
+          version = draftVersion(payload)
+          startedAt = Date.now()
+          changeDraft(app, editor, ({ unanswered }) => ({
+            unanswered: [...unanswered.filter((other) => other !== version), version],
+          }))
+          return sendDraft({ ...payload, id }, workspaceId)
         })
         changeDraft(app, editor, ({ unanswered }) => ({
           // Of what was sent: whatever was typed since then is still to be saved.
@@ -100,6 +106,13 @@ export function createSavingCommands(app: AppController): SavingCommands {
       return true
     },
   }
+}
+
+export function sendDraft(
+  { base: _base, unanswered: _unanswered, ...draft }: DraftPayload,
+  workspaceId: string,
+): Promise<Draft> {
+  return apiRequest<Draft>('drafts', draft, { workspaceId })
 }
 
 /** What is stored, when a save was refused because it would have replaced edits made elsewhere. */
