@@ -25,6 +25,8 @@ export interface EditorHistoryBinding<Meta>
 export interface EditorHistoryInput<Meta> extends EditorSnapshot, EditorHistoryOptions<Meta> {
   /** New for every draft that is opened, so that undo never leads back into another one. */
   contextKey: unknown
+  /** Changes whenever edits from elsewhere come in. */
+  joins?: number
   onRestore: RestoreCallback<Meta>
 }
 
@@ -34,6 +36,7 @@ export function useEditorHistory<Meta = string>({
   theme,
   studioImage,
   contextKey,
+  joins = 0,
   onRestore,
   ...options
 }: EditorHistoryInput<Meta>): EditorHistoryBinding<Meta> {
@@ -59,11 +62,14 @@ export function useEditorHistory<Meta = string>({
     history.setRestore((state, meta) => restore.current(state, meta))
     return () => history.setRestore(null)
   }, [history])
+  const seenJoins = useRef(joins)
   useEffect(() => {
+    if (joins !== seenJoins.current) history.join({ slides, theme, studioImage })
+    seenJoins.current = joins
     history.observe({ slides, theme, studioImage }, contextKey)
     // Also when nothing was recorded: with another draft the history starts anew.
     setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))
-  }, [history, slides, theme, studioImage, contextKey])
+  }, [history, slides, theme, studioImage, contextKey, joins])
 
   return { ...view, ...commands }
 }

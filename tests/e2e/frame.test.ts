@@ -68,6 +68,11 @@ test('two windows edit one slideshow in turns, and both edits stay', async () =>
     .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).inputValue())
     .toBe('At dawn')
   expect(await first.getByRole('textbox', { name: 'Heading' }).inputValue()).toBe('Green tea')
+
+  // Undo takes back what was written here, not what came from there.
+  await first.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => heading.inputValue()).toBe('Tea')
+  expect(await second.getByRole('textbox', { name: 'Text', exact: true }).inputValue()).toBe('At dawn')
 })
 
 test('two windows type in one slideshow at the same time, and nobody loses a word', async () => {

@@ -115,6 +115,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     draftId,
     savedSignature: null,
     stored: null,
+    joins: 0,
     unanswered: [],
     saving: 0,
     uploading: 0,

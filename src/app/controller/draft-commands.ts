@@ -58,6 +58,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       ...fields,
       savedSignature: openDraftSignature({ ...state, draft: asStored }),
       stored,
+      joins: draft.joins + 1,
       unanswered: [],
       slideIndex: Math.min(draft.slideIndex, (fields.slides?.length ?? 1) - 1),
     })

@@ -269,6 +269,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   sourceImageRights: boolean
   setSourceImageRights: Setter<boolean>
   draftId: string | null
+  /** How often edits from elsewhere came in. */
+  joins: number
   dirty: boolean
   /** The brand's own pictures. */
   vault: JsonRecord[]

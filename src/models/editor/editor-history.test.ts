@@ -47,6 +47,15 @@ test('a step is undone and done again, and named', () => {
   expect([history.size, history.canRedo, history.undoMeta]).toEqual([3, false, 'B→D'])
 })
 
+test('what came from elsewhere is no step, and stays when others are undone', () => {
+  const { history } = editor
+  editor.type('B')
+  const { slides, ...look } = history.current!
+  history.join({ ...look, slides: [slides[0]!, { title: 'Theirs' } as Slide] })
+  expect([history.size, history.undo(), editor.title()]).toEqual([2, true, 'A'])
+  expect(history.current?.slides[1]?.title).toBe('Theirs')
+})
+
 test('quick typing is one step, a pause begins another', () => {
   for (const [title, afterMs] of [
     ['B', 1000],

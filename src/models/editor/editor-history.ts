@@ -1,5 +1,6 @@
 import { deepCopy, deepEqual } from '../core/deep-values.ts'
 import { isRecord } from '../core/json.ts'
+import { joinEdits } from '../drafts/join-edits.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
 /*
@@ -26,6 +27,8 @@ export interface EditorHistoryOptions<Meta> {
 export interface EditorHistory<Meta> {
   /** Records the state; answers whether the timeline changed. Another context key starts a new one. */
   observe(state: EditorSnapshot, contextKey: unknown, at?: number): boolean
+  /** Takes over what came from elsewhere: no step, and no other step takes it back unless both changed the same. */
+  join(state: EditorSnapshot): void
   beginGesture(): void
   endGesture(): void
   /** For a gesture whose changes the editor takes back itself. */
@@ -176,6 +179,18 @@ export function createEditorHistory<Meta = string>({
     return true
   }
 
+  function join(after: EditorSnapshot): void {
+    const before = steps[index]?.state
+    if (!before) return
+    const [base, theirs] = [before, after].map(asDraft)
+    for (const step of steps) {
+      const joined = joinEdits({ base: base!, mine: asDraft(step.state), theirs: theirs! })
+      if (joined) step.state = takeSnapshot({ ...step.state, ...joined, studioImage: joined.image as string })
+    }
+    steps[index]!.state = takeSnapshot(after)
+    lastChangeAt = null
+  }
+
   function move(by: -1 | 1, callback: RestoreCallback<Meta> | null): boolean {
     isCancelPending = false
     gesture = null
@@ -199,6 +214,7 @@ export function createEditorHistory<Meta = string>({
   return {
     observe,
     reset,
+    join,
     beginGesture() {
       gesture = { recorded: false }
       isCancelPending = false
@@ -240,4 +256,8 @@ export function createEditorHistory<Meta = string>({
       return step ? deepCopy(step.state) : null
     },
   }
+}
+
+function asDraft({ slides, theme, studioImage }: EditorSnapshot) {
+  return { slides, theme, image: studioImage }
 }

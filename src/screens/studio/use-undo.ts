@@ -7,11 +7,12 @@ import { editorStatesEqual } from '../../models/editor/editor-history.ts'
 
 type UndoInput = Pick<
   StudioEditorProps,
-  'slides' | 'setSlides' | 'setSlideIndex' | 'theme' | 'setTheme' | 'studioImage' | 'setStudioImage'
+  'joins' | 'slides' | 'setSlides' | 'setSlideIndex' | 'theme' | 'setTheme' | 'studioImage' | 'setStudioImage'
 >
 
 /** Undo and redo by button, by keyboard and from the menu of the desktop program. */
 export function useUndo({
+  joins,
   slides,
   setSlides,
   setSlideIndex,
@@ -24,6 +25,7 @@ export function useUndo({
     slides,
     theme,
     studioImage,
+    joins,
     // Every draft that is opened gets an editor of its own.
     contextKey: '',
     onRestore(state) {
