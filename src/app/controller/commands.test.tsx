@@ -192,6 +192,14 @@ test('an interface that breaks keeps what was typed last, for when it is drawn a
   expect([titles(), app.commands.hasUnsavedEdits()]).toEqual([['Edited'], true])
 })
 
+test('whoever writes on a slide stays on it when another window adds one before it', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  app.update({ draft: { ...app.get().draft, slideIndex: 1 } })
+  type('Mine', 1)
+  app.commands.joinStoredDraft({ ...aDraft('d1', ['New', 'One', 'Two']), updatedAt: 'later' })
+  expect([titles(), app.get().draft.slideIndex]).toEqual([['New', 'One', 'Mine'], 2])
+})
+
 test('edits that stayed on the device are joined with what others changed since', async () => {
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   type('Mine')

@@ -4,10 +4,12 @@ import { adoptUnsaved, type DraftPayload, joinStored, unsavedFor } from '../../c
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { emptyDraft } from './app-store.ts'
@@ -60,7 +62,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       stored,
       joins: draft.joins + 1,
       unanswered: [],
-      slideIndex: Math.min(draft.slideIndex, (fields.slides?.length ?? 1) - 1),
+      slideIndex: positionAfter(draft, fields.slides ?? []),
     })
     return true
   }
@@ -142,6 +144,14 @@ export function replaceEditor(
   const draft = { ...emptyDraft({ draftId }), ...fields }
   app.update({ draft })
   return draft.editor
+}
+
+/** Whoever writes on a slide stays on it, although slides came or went before it. */
+function positionAfter({ slides, slideIndex }: OpenDraft, joined: Slide[]): number {
+  const shown = slideText(slides[slideIndex])
+  if (slideText(joined[slideIndex]) === shown) return slideIndex
+  const moved = joined.findIndex((slide) => slideText(slide) === shown)
+  return moved < 0 ? Math.min(slideIndex, joined.length - 1) : moved
 }
 
 export function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {

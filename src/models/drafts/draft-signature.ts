@@ -54,7 +54,8 @@ function slidesText(slides: unknown): string {
   return remembered(slideListTexts, slides, () => `[${slides.map(slideText).join(',')}]`)
 }
 
-function slideText(slide: unknown): string {
+/** What `draftSignature` says of one slide. */
+export function slideText(slide: unknown): string {
   return isRecord(slide) ? remembered(slideTexts, slide, () => sortedJson(storedForm(slide))) : 'null'
 }
 

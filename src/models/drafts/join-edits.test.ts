@@ -24,6 +24,12 @@ const joined = [
     gives: { caption: 'Mine', slides: [...base.slides, slide('Three')] },
   },
   {
+    name: 'words, and slides in another order around a new one',
+    mine: { slides: [slide('One', 'Mine'), slide('Two')] },
+    theirs: { slides: [slide('Two'), slide('New'), slide('One')] },
+    gives: { slides: [slide('Two'), slide('New'), slide('One', 'Mine')] },
+  },
+  {
     name: 'the same words',
     mine: { slides: [slide('Same'), slide('Two')] },
     theirs: { slides: [slide('Same', '', { schemaVersion: 2 }), slide('Two')] },
@@ -50,6 +56,11 @@ const apart = [
     name: 'a slide that the other deleted',
     mine: { slides: [slide('Mine'), slide('Two')] },
     theirs: { slides: [slide('Two')] },
+  },
+  {
+    name: 'a slide that the other replaced',
+    mine: { slides: [slide('One', 'Mine'), slide('Two')] },
+    theirs: { slides: [slide('Two'), slide('New')] },
   },
 ]
 for (const { name, mine, theirs } of apart) {
