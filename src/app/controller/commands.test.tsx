@@ -95,6 +95,19 @@ test('a save whose answer was lost is repeated for the same draft', async () => 
   expect(app.commands.hasUnsavedEdits()).toBe(false)
 })
 
+test('edits whose answer was lost no longer wait on the device once another window shows that they arrived', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  service.drafts = () => {
+    throw new TypeError('Failed to fetch')
+  }
+  await expect(app.commands.saveDraft()).rejects.toThrow('nicht erreichbar')
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).length
+  expect(kept()).toBe(1)
+  app.commands.joinStoredDraft({ ...aDraft('d1', ['Mine']), updatedAt: 'later' })
+  expect([kept(), app.commands.hasUnsavedEdits()]).toEqual([0, false])
+})
+
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
   const stored = new Map<unknown, JsonRecord>()
   let isLost = false

@@ -1,6 +1,12 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { adoptUnsaved, type DraftPayload, joinStored, unsavedFor } from '../../clients/unsaved-drafts.ts'
+import {
+  adoptUnsaved,
+  type DraftPayload,
+  dropUnsaved,
+  joinStored,
+  unsavedFor,
+} from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
@@ -64,6 +70,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
       unanswered: [],
       slideIndex: positionAfter(draft, fields.slides ?? []),
     })
+    // A save whose answer was lost has arrived: sent again later, its edits would look like someone else's.
+    if (!hasUnsavedEdits(app.get())) dropUnsaved(device, draft.editor.draftId, Date.now())
     return true
   }
 
