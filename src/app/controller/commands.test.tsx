@@ -108,6 +108,21 @@ test('edits whose answer was lost no longer wait on the device once another wind
   expect([kept(), app.commands.hasUnsavedEdits()]).toEqual([0, false])
 })
 
+test('a save that is cut off when the page is left takes nothing from what was typed since', async () => {
+  const cut = Promise.withResolvers<unknown>()
+  service.drafts = () => (bodiesOf('drafts').length === 1 ? cut.promise : new Promise(() => {}))
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  const saving = app.commands.saveDraft()
+  await expect.poll(() => bodiesOf('drafts').length).toBe(1)
+  type('Mine, and more')
+  window.dispatchEvent(new Event('pagehide'))
+  cut.reject(new TypeError('Failed to fetch'))
+  await expect(saving).rejects.toThrow('nicht erreichbar')
+  const [kept] = unsavedDrafts(scopedStorage(localStorage, 'main'))
+  expect(kept?.payload.slides).toMatchObject([{ title: 'Mine, and more' }])
+})
+
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
   const stored = new Map<unknown, JsonRecord>()
   let isLost = false

@@ -71,7 +71,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
           return await app.commands.saveDraft()
         }
         // A closed window or a crash must not take along what the service could not take.
-        stashUnsavedDraft(deviceStorage(workspaceId), { ...payload, id: editor.draftId })
+        // A page that is left ends its requests, too: what was typed since then is kept already and must stay.
+        if (app.get().draft.editor === editor) keepOpenDraft(app)
+        else stashUnsavedDraft(deviceStorage(workspaceId), { ...payload, id: editor.draftId })
         throw error
       } finally {
         changeDraft(app, editor, ({ saving }) => ({ saving: saving - 1 }))
