@@ -9,6 +9,7 @@ import { promisify } from 'node:util'
 import { expect, vi } from 'vitest'
 import type { atDesk } from '../../desktop/standin/remote.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { endWithTests } from './end-with-tests.ts'
 
 const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 
@@ -95,6 +96,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
   ]
   const env = { ...process.env, RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches) }
   const program = fork(inProject(main), args, { ...onStandin, env, silent: true })
+  endWithTests(program)
   const ended = once(program, 'exit').then(([code]) => code as number | null)
   let output = ''
   const report = Promise.withResolvers<JsonRecord>()

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import manifest from '../../package.json' with { type: 'json' }
+import { endWithTests } from './end-with-tests.ts'
 
 /** Node starts as `npm run service` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
@@ -72,6 +73,7 @@ export async function startService({
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
+  endWithTests(service)
   const ended = once(service, 'exit')
   let output = ''
   const ready = Promise.withResolvers<string>()
