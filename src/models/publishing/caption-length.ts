@@ -1,6 +1,5 @@
+import { graphemesOf } from '../core/graphemes.ts'
 import type { CaptionCapabilities } from './channel-capabilities.ts'
-
-const graphemes = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
 function utf8Length(text: string): number {
   let bytes = 0
@@ -22,7 +21,7 @@ export interface CaptionMeasure {
 
 /** Measures a caption the way its channel counts. */
 export function measureCaption(text: string, caption: CaptionCapabilities): CaptionMeasure {
-  const length = caption.unit === 'graphemes' ? [...graphemes.segment(text)].length : text.length
+  const length = caption.unit === 'graphemes' ? [...graphemesOf(text)].length : text.length
   const bytes = utf8Length(text)
   return {
     length,

@@ -1,3 +1,4 @@
+import { graphemesOf } from '../core/graphemes.ts'
 import { roundTo } from '../core/numbers.ts'
 import type { FontStyleId, SlideDesign, TextAlign, TextLook, TextRole } from '../slide/slide-types.ts'
 import type {
@@ -168,11 +169,9 @@ export function iconLayer(
   return { type: 'icon', name, color, fill: 'none', strokeWidth, ...frameOf(frame) }
 }
 
-const graphemes = new Intl.Segmenter('en', { granularity: 'grapheme' })
-
 /** Emoji centred on a point of the photo; they keep their size when the texts are scaled. */
 export function emoji(text: string, cx: number, cy: number, size = 64, rotation = 0): StarterTextItem {
-  const count = [...graphemes.segment(text)].length
+  const count = [...graphemesOf(text)].length
   const w = Math.min(0.96, roundTo((count * size * 1.3) / 1080, 3) + 0.02)
   const h = roundTo((size * 1.45) / 1350, 3)
   const start = (center: number, length: number) =>
