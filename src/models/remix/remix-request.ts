@@ -1,29 +1,53 @@
 import { AppError } from '../core/app-error.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
-import { normalizeContentLanguage } from '../language/content-language.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 
 /** How much of the captured post an own version keeps. */
 export const REMIX_MODES = Object.freeze(['faithful', 'format', 'topic', 'style'] as const)
+export type RemixMode = (typeof REMIX_MODES)[number]
 
 const DIRECTION_LENGTH = 2000
+
+/** The choices of the remix dialog. The service checks them again. */
+export interface RemixChoices {
+  mode: RemixMode
+  variants: 1 | 2
+  keepHook: boolean
+  stickers: boolean
+  photos: 'source' | 'mood'
+  sourceLanguage?: true
+  /** The approved plan that the creation follows. */
+  storyboardId?: string
+  instructions?: string
+  highlight: string
+  uiLanguage: 'de' | 'en'
+  language?: ContentLanguage
+}
+
+/** What `POST /api/public-adapt` takes to make an own version of a captured post. */
+export type RemixRequest = {
+  intent: 'remix'
+  sourceId: string
+  imageDirection: string
+} & Partial<RemixChoices>
 
 /** The request that starts an own version of a captured post; refuses what the service would refuse. */
 export function remixRequest(
   source: { id?: unknown } | null | undefined,
-  imageDirection: string = '',
+  imageDirection: unknown = '',
   remix: JsonRecord | null = null,
-): JsonRecord {
+): RemixRequest {
   const sourceId = textForm(source?.id)
   if (!/^\d{8,30}$/.test(sourceId)) throw new AppError('Bitte eine gespeicherte Vorlage auswählen.')
-  if (imageDirection.length > DIRECTION_LENGTH) {
+  if (typeof imageDirection !== 'string' || imageDirection.length > DIRECTION_LENGTH) {
     throw new AppError('Deine Bildwünsche dürfen höchstens 2.000 Zeichen lang sein.')
   }
-  const request = { intent: 'remix', sourceId, imageDirection: imageDirection.trim() }
-  return remix ? { ...request, ...remixOptions(remix) } : request
+  const request: RemixRequest = { intent: 'remix', sourceId, imageDirection: imageDirection.trim() }
+  return remix ? { ...request, ...remixChoices(remix) } : request
 }
 
-function remixOptions(remix: JsonRecord): JsonRecord {
+function remixChoices(remix: JsonRecord): RemixChoices {
   const mode = REMIX_MODES.find((known) => known === remix.mode)
   if (!mode) throw new AppError('Unbekannter Remix-Modus.')
   const storyboardId = textForm(remix.storyboardId)
