@@ -27,6 +27,25 @@ export function pixelDensity(ctx: SlideContext): number {
   return Math.hypot(a, b) || 1
 }
 
+/**
+ * Paints what lies on top of each other as one picture. When it is half transparent, a plate or an
+ * outline then doesn't shine through the letters that cover it.
+ */
+export function paintAsOne(ctx: SlideContext, opacity: number, paint: (ctx: SlideContext) => void): void {
+  if (opacity >= 1) paint(ctx)
+  if (opacity >= 1 || opacity <= 0) return
+  const { width, height } = ctx.canvas
+  const layer = sizedContext(new OffscreenCanvas(1, 1), width, height)
+  layer.setTransform(ctx.getTransform())
+  paint(layer)
+  ctx.save()
+  ctx.globalAlpha *= opacity
+  ctx.resetTransform()
+  ctx.drawImage(layer.canvas, 0, 0)
+  ctx.restore()
+  releaseCanvas(layer.canvas)
+}
+
 /** Shows a finished drawing. Its pixels change hands, which is half the work of copying them. */
 export function showDrawing(drawing: OffscreenCanvas, element: HTMLCanvasElement): void {
   element.width = drawing.width

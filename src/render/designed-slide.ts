@@ -15,7 +15,7 @@ import {
   textFontId,
 } from '../models/slide/text-sizing.ts'
 import { type Typography, typography } from '../models/slide/typography.ts'
-import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { paintAsOne, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { drawPhotoGround, hexWithAlpha } from './render-images.ts'
@@ -65,16 +65,23 @@ function rotated(ctx: SlideContext, frame: Frame, degrees: unknown, paint: () =>
  * Title and body
  */
 
-/** The plate behind a text. A boxed look brings its own ground instead. */
+/** The plate behind a text, which shows on all sides of it. A boxed look brings its own ground instead. */
 function drawHighlight(ctx: SlideContext, design: SlideDesign, role: TextRole, sizing: TextSizing): void {
   const mode = design[`${role}Highlight`]
   if (sizing.boxColor || (mode !== 'dark' && mode !== 'light')) return
   const { x, y, width, height } = sizing.box
+  const beside = Math.max(16, 0.3 * sizing.fit.size)
+  const above = Math.max(8, 0.12 * sizing.fit.size)
   ctx.save()
-  ctx.globalAlpha = opacityOf(design[`${role}Opacity`])
   ctx.fillStyle = mode === 'dark' ? 'rgba(12,17,25,.88)' : 'rgba(255,255,255,.92)'
   ctx.beginPath()
-  ctx.roundRect(x * SLIDE_WIDTH, y * SLIDE_HEIGHT, width * SLIDE_WIDTH, height * SLIDE_HEIGHT, 14)
+  ctx.roundRect(
+    x * SLIDE_WIDTH - beside,
+    y * SLIDE_HEIGHT - above,
+    width * SLIDE_WIDTH + 2 * beside,
+    height * SLIDE_HEIGHT + 2 * above,
+    14,
+  )
   ctx.fill()
   ctx.restore()
 }
@@ -92,7 +99,6 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
 
   ctx.save()
   clipOverflow(ctx, fit.overflows, frame)
-  ctx.globalAlpha = opacityOf(design[`${role}Opacity`])
   ctx.font = fontDescription(textTypography.weight, size, textTypography.family)
   ctx.textAlign = align
   ctx.fillStyle = color
@@ -112,26 +118,17 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
   ctx.restore()
 }
 
-/**
- * Paints a title or body as the finished slide shows it, upright and without its plate. The
- * context's origin must be that of the composition. Outlines, shadows and swashes reach over the text's
- * frame, so a canvas of its own needs a margin around it.
- * @public The editor shows texts that are being edited with it.
- */
-export function paintReferenceText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
-  const sizing = drawnTextSizing(ctx, slide, role)
-  drawStyledLines(ctx, slide.design, role, sizing)
-  return sizing
-}
+const RANK_WEIGHT = 700
 
-function drawText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): void {
-  const { design } = slide
-  const sizing = drawnTextSizing(ctx, slide, role)
-  rotated(ctx, sizing.box, design[`${role}Rotation`], () => {
-    drawHighlight(ctx, design, role, sizing)
-    drawStyledLines(ctx, design, role, sizing)
-  })
-  if (role === 'title' && design.titleUnderline === true) drawUnderline(ctx, design, sizing)
+function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, family: string): void {
+  ctx.save()
+  ctx.globalAlpha = opacityOf(design.titleOpacity)
+  if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
+  ctx.fillStyle = firstColor(design.ink)
+  ctx.font = fontDescription(RANK_WEIGHT, 86, family)
+  ctx.textAlign = 'left'
+  ctx.fillText(`#${rank}`, RANK_PLACE.left, RANK_PLACE.baseline)
+  ctx.restore()
 }
 
 function drawUnderline(
@@ -158,13 +155,33 @@ function drawUnderline(
   ctx.restore()
 }
 
+/**
+ * Draws a title or body with all that belongs to it, as the finished slide shows it: rotation, plate, look,
+ * rank number and underline. The context's origin must be that of the composition. Outlines, shadows
+ * and plates reach over the text's frame, so a canvas of its own needs a margin around it. The fonts must
+ * have loaded.
+ */
+export function drawSlideText(ctx: SlideContext, slide: DesignedSlide, role: TextRole): TextSizing {
+  const { design } = slide
+  const sizing = drawnTextSizing(ctx, slide, role)
+  const rank = role === 'title' ? drawnRank(slide) : null
+  if (rank) drawRankNumber(ctx, design, rank.rank, sizing.textTypography.family)
+  paintAsOne(ctx, opacityOf(design[`${role}Opacity`]), (target) => {
+    rotated(target, sizing.box, design[`${role}Rotation`], () => {
+      drawHighlight(target, design, role, sizing)
+      drawStyledLines(target, design, role, sizing)
+    })
+  })
+  if (role === 'title' && design.titleUnderline === true) drawUnderline(ctx, design, sizing)
+  return sizing
+}
+
 /*
  * Decorations
  */
 
 /** Of brand and counter. */
 const SMALL_WEIGHT = 500
-const RANK_WEIGHT = 700
 
 function drawGlassPanel(ctx: SlideContext, design: SlideDesign, hasPhoto: boolean, hasRank: boolean): void {
   const beside = design.imagePlacement === 'left' || design.imagePlacement === 'right'
@@ -179,17 +196,6 @@ function drawGlassPanel(ctx: SlideContext, design: SlideDesign, hasPhoto: boolea
   ctx.strokeStyle = hexWithAlpha(firstColor(design.ink), 0.22)
   ctx.lineWidth = 2
   ctx.stroke()
-  ctx.restore()
-}
-
-function drawRankNumber(ctx: SlideContext, design: SlideDesign, rank: string, family: string): void {
-  ctx.save()
-  ctx.globalAlpha = opacityOf(design.titleOpacity)
-  if (design.titleShadow === true) setShadow(ctx, TEXT_SHADOW, 10, 5)
-  ctx.fillStyle = firstColor(design.ink)
-  ctx.font = fontDescription(RANK_WEIGHT, 86, family)
-  ctx.textAlign = 'left'
-  ctx.fillText(`#${rank}`, RANK_PLACE.left, RANK_PLACE.baseline)
   ctx.restore()
 }
 
@@ -275,10 +281,9 @@ export async function drawReference(
   ctx.translate(0, format.safe.y)
   if (design.layout === 'glass') drawGlassPanel(ctx, design, hasPhoto, rank !== null)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'behind' })
-  if (rank && showsTitle) drawRankNumber(ctx, design, rank.rank, fonts.title.family)
   drawBrand(ctx, design, brand, fonts.body.family)
-  if (showsTitle) drawText(ctx, slide, 'title')
-  if (showsBody) drawText(ctx, slide, 'body')
+  if (showsTitle) drawSlideText(ctx, slide, 'title')
+  if (showsBody) drawSlideText(ctx, slide, 'body')
   drawProgress(ctx, design, { index, total }, rank ? 1180 : 1270, fonts.body.family)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'front' })
   ctx.restore()

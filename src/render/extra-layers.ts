@@ -9,7 +9,7 @@ import { normalizeTextLook } from '../models/slide/text-looks.ts'
 import { fontDescription, setCanvasLetterSpacing } from '../models/slide/text-measure.ts'
 import { lineRuns } from '../models/slide/text-spans.ts'
 import { typography } from '../models/slide/typography.ts'
-import type { SlideContext } from './canvas.ts'
+import { paintAsOne, type SlideContext } from './canvas.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { loadRenderImage } from './render-images.ts'
 import { drawStickerImage } from './sticker-image.ts'
@@ -197,20 +197,22 @@ async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, he
   switch (layer.type) {
     case 'image': {
       const image = layer.src ? await loadRenderImage(layer.src).catch(() => null) : null
+      ctx.globalAlpha = layer.opacity
       if (image) drawStickerImage(ctx, image, layer, width, height, { scale })
       break
     }
     case 'icon':
-      drawIconLayer(ctx, layer, width, height)
+      paintAsOne(ctx, layer.opacity, (target) => drawIconLayer(target, layer, width, height))
       break
     case 'line':
+      ctx.globalAlpha = layer.opacity
       drawLineLayer(ctx, layer, width, height)
       break
     case 'text': {
       const { family, weight } = typography(layer.font, 'body', { bodyFontWeight: layer.weight })
       await loadTypographyFonts({ family, weight }, { family, weight: layer.weight })
-      if (normalizeTextLook(layer.look)) drawLayerLookText(ctx, layer, width, height)
-      else paintTextLayer(ctx, layer, width, height)
+      const paint = normalizeTextLook(layer.look) ? drawLayerLookText : paintTextLayer
+      paintAsOne(ctx, layer.opacity, (target) => paint(target, layer, width, height))
     }
   }
 }
@@ -225,7 +227,6 @@ export async function drawExtraLayers(
     const layerWidth = layer.width * width
     const layerHeight = layer.height * height
     ctx.save()
-    ctx.globalAlpha = layer.opacity
     ctx.translate(layer.x * width + layerWidth / 2, layer.y * height + layerHeight / 2)
     ctx.rotate((layer.rotation * Math.PI) / 180)
     ctx.translate(-layerWidth / 2, -layerHeight / 2)

@@ -1,10 +1,9 @@
 import { AppError } from '../models/core/app-error.ts'
 import { clipText } from '../models/core/clip-text.ts'
 import { isFiniteNumber } from '../models/core/numbers.ts'
-import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { renderGeometry, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
-import { fittedText, fontDescription, lines as wrappedLines } from '../models/slide/text-measure.ts'
+import { fittedText, fontDescription } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
@@ -85,7 +84,7 @@ export function nativeTextSize(slide: Partial<Slide>, role: TextRole, index = 0,
   return index === 0 ? 92 : 79
 }
 
-/** Where a role stands and how it is sized, in both ways of drawing it. */
+/** Where a role stands and how it is sized. */
 interface TextPlace {
   anchors: { left: number; center: number; right: number }
   width: number
@@ -93,15 +92,6 @@ interface TextPlace {
   color: string
   smallest: number
   shadowColor: string
-  /** Sizes tried with the system font. */
-  fixed: {
-    from: number
-    above: number
-    step: number
-    weight: number
-    lineHeight: number
-    fillsHeight: boolean
-  }
 }
 
 /** Answers the height of all lines. */
@@ -120,7 +110,7 @@ function fillLines(
 }
 
 /** Draws a text with the fonts and colours stored for it; answers its height. */
-function drawNativeText(
+function drawStyledText(
   ctx: SlideContext,
   slide: Slide,
   role: TextRole,
@@ -147,23 +137,6 @@ function drawNativeText(
   return textHeight
 }
 
-/** Draws a text in the system font, as pages without the bridge always did; answers its height. */
-function drawFixedText(ctx: SlideContext, text: string, place: TextPlace, top: number): number {
-  const { from, above, step, weight, lineHeight, fillsHeight } = place.fixed
-  let size = from
-  let lines: string[]
-  do {
-    ctx.font = fontDescription(weight, size, SYSTEM_FONT)
-    lines = wrappedLines(ctx, text, place.width)
-    const height = lines.length * size * lineHeight
-    if (height < place.height || (fillsHeight && height === place.height)) break
-    size -= step
-  } while (size > above)
-  ctx.textAlign = 'left'
-  ctx.fillStyle = place.color
-  return fillLines(ctx, lines, place.anchors.left, top, size * lineHeight)
-}
-
 async function drawTexts(
   ctx: SlideContext,
   slide: Slide,
@@ -176,11 +149,6 @@ async function drawTexts(
     bottom,
   }: { title: TextPlace; body: Omit<TextPlace, 'height'>; top: number; gap: number; bottom: number },
 ): Promise<void> {
-  if (!isNativeMacApp()) {
-    const bodyTop = top + drawFixedText(ctx, slide.title, title, top) + gap
-    drawFixedText(ctx, slide.body, { ...body, height: bottom - bodyTop }, bodyTop)
-    return
-  }
   const style: LegacyTypography = slide.nativeTypography ?? {}
   const fonts = {
     title: typography(style.titleFontStyle || 'classic', 'title', style),
@@ -188,9 +156,9 @@ async function drawTexts(
   }
   await loadTypographyFonts(fonts.title, fonts.body)
   const textOf = (role: TextRole) => ({ font: fonts[role], size: nativeTextSize(slide, role, index, theme) })
-  const bodyTop = top + drawNativeText(ctx, slide, 'title', title, top, textOf('title')) + gap
+  const bodyTop = top + drawStyledText(ctx, slide, 'title', title, top, textOf('title')) + gap
   const bodyPlace = { ...body, height: Math.max(40, bottom - bodyTop) }
-  drawNativeText(ctx, slide, 'body', bodyPlace, bodyTop, textOf('body'))
+  drawStyledText(ctx, slide, 'body', bodyPlace, bodyTop, textOf('body'))
 }
 
 /*
@@ -206,13 +174,11 @@ const PHOTO_TITLE: TextPlace = {
   color: PHOTO_INK,
   smallest: 18,
   shadowColor: 'rgba(0,0,0,.45)',
-  fixed: { from: 75, above: 34, step: 2, weight: 650, lineHeight: 1.12, fillsHeight: false },
 }
 
 const PHOTO_BODY: Omit<TextPlace, 'height'> = {
   ...PHOTO_TITLE,
   anchors: { left: 86, center: 536, right: 986 },
-  fixed: { from: 32, above: 22, step: 1, weight: 450, lineHeight: 1.4, fillsHeight: false },
 }
 
 /** Draws the tall picture; the 4:5 picture is its middle. Extra layers are the caller's. */
@@ -329,21 +295,12 @@ export async function drawThemeSlide(
       width: 890,
       height: 600,
       color: ink,
-      fixed: {
-        from: index === 0 ? 92 : 79,
-        above: 37,
-        step: 3,
-        weight: 600,
-        lineHeight: 1.11,
-        fillsHeight: true,
-      },
     },
     body: {
       ...shared,
       anchors: { left: 90, center: 525, right: 960 },
       width: 870,
       color: muted,
-      fixed: { from: 35, above: 19, step: 1, weight: 400, lineHeight: 1.5, fillsHeight: false },
     },
     top: 310,
     gap: 58,

@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
-import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { installNodeCanvas } from '../../tests/support/node-canvas.ts'
 import { type Picture, pictureDifference } from '../../tests/support/picture-difference.ts'
 import type { ImageLayer, LineLayer, Slide, SlideDesign } from '../models/slide/slide-types.ts'
@@ -9,15 +9,7 @@ const RED = '#ff0000'
 const GREEN = '#00ff00'
 const BLUE = '#0000ff'
 
-const page = globalThis as { vazuvedDesktop?: unknown }
-
 beforeAll(installNodeCanvas)
-beforeEach(() => {
-  page.vazuvedDesktop = {}
-})
-afterEach(() => {
-  delete page.vazuvedDesktop
-})
 
 /** A picture of one colour. */
 function plain(color: string, width = 100, height = 125): string {
@@ -126,6 +118,22 @@ describe('the texts of a designed slide', () => {
   })
 })
 
+test('in a half-transparent text, its outline does not shine through the letters', async () => {
+  const design: SlideDesign = {
+    background: BLUE,
+    titleColor: RED,
+    titleFontStyle: 'outline',
+    titleFontSize: 160,
+    titleY: 0.3,
+    titleHeight: 0.3,
+    titleOpacity: 0.5,
+  }
+  const { data } = await drawn(drawSlide, aSlide(design, { title: 'III' }))
+  const isHalfRed = (_: number, at: number) =>
+    at % 4 === 0 && Math.abs(data[at]! - 128) < 3 && data[at + 1] === 0 && Math.abs(data[at + 2]! - 128) < 3
+  expect(data.filter(isHalfRed).length).toBeGreaterThan(500)
+})
+
 describe('extra layers', () => {
   const frame = { visible: true, opacity: 1, rotation: 0, width: 0.1, height: 0.08 }
   const sticker = (x: number, src: string, rest: Partial<ImageLayer> = {}): ImageLayer => ({
@@ -188,11 +196,6 @@ describe('slides without a design', () => {
     const middle = tall.data.slice(285 * 1080 * 4, 1635 * 1080 * 4)
     expect(Buffer.compare(Buffer.from(middle), Buffer.from(cut.data))).toBe(0)
     expect(cut.colorAt(200, Math.round(0.2 * 1350))).toBe(GREEN)
-  })
-
-  test('on a photo, a page without the bridge shows no layers', async () => {
-    delete page.vazuvedDesktop
-    expect((await drawn(drawSlide, slide, 'photo', photo)).colorAt(200, 270)).not.toBe(GREEN)
   })
 
   const grounds = [

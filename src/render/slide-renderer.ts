@@ -1,6 +1,5 @@
 import { isRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
-import { isNativeMacApp } from '../models/slide/native-app.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { releaseCanvas, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
@@ -50,9 +49,8 @@ function isPhotoSlide(draft: DraftContext): boolean {
   return draft.theme === 'photo' && draft.image !== ''
 }
 
-/** Layers of a photo slide, which only the desktop program and a paired phone have ever shown. */
 async function drawPhotoLayers(ctx: SlideContext, slide: Slide): Promise<void> {
-  if (!isNativeMacApp() || slide.layers.length === 0) return
+  if (slide.layers.length === 0) return
   ctx.save()
   ctx.translate(0, renderGeometry('tiktok').safe.y)
   await drawExtraLayers(ctx, slide.layers)

@@ -1,21 +1,9 @@
-import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { showDrawing } from '../../render/canvas.ts'
 import { SlideCanvas } from '../../render/SlideCanvas.tsx'
 import { drawGallerySlide } from './slides/draw-gallery-slide.ts'
 import { GALLERY_SLIDES, type GallerySlide } from './slides/gallery-slides.ts'
-
-/** Draws slides as in the desktop program, whose bridge this stands for. */
-function useDesktopDrawing(): void {
-  useLayoutEffect(() => {
-    const page = window as { vazuvedDesktop?: unknown }
-    if (page.vazuvedDesktop) return
-    page.vazuvedDesktop = new Proxy({}, { get: () => async () => ({}) })
-    return () => {
-      delete page.vazuvedDesktop
-    }
-  }, [])
-}
 
 /** The picture that a channel receives, in its own format. */
 function PublishedPicture({ entry }: { entry: GallerySlide }) {
@@ -31,7 +19,6 @@ function PublishedPicture({ entry }: { entry: GallerySlide }) {
 
 /** Slides that between them use every font, look, layer and format; `?slide=3` shows one in full size. */
 export function SlideGallery() {
-  useDesktopDrawing()
   const { t } = useLocale()
   const chosen = new URLSearchParams(location.search).get('slide')
   const shown = GALLERY_SLIDES.filter((_, index) => chosen === null || String(index) === chosen)

@@ -27,7 +27,6 @@ export function lintSlide(value: unknown, slideIndex = 0, options: LintOptions =
     image: ownImage || (isRecord(slide.design) ? '' : (options.studioImage ?? '')),
     platform: normalizeSafeZonePlatform(options.platform),
     ctx: options.ctx ?? estimateMeasureContext(),
-    native: options.native === true,
     options,
   }
   const issues = [

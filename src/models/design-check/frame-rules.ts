@@ -11,26 +11,12 @@ import { repairTextFrames, textFramesOverlap } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { editText, type LintIssue, makeIssue, type SlideUnderCheck } from './issues.ts'
 import { frameFix, framePatch, type LintFix, limitsFor, type SlidePatch } from './repairs.ts'
-import {
-  type CheckedSlide,
-  type LayerTextItem,
-  slideTextItems,
-  type TextItem,
-  textInkBox,
-} from './text-items.ts'
+import { type CheckedSlide, slideTextItems, type TextItem, textInkBox } from './text-items.ts'
 
 const PLATFORM_LABELS: Record<SafeZonePlatform, string> = {
   tiktok: 'TikTok',
   instagram: 'Instagram',
   shorts: 'Shorts',
-}
-
-/** Where layers keep their size and are cut off, the size that shows the whole text. */
-function smallerLayerFix({ ctx, native }: SlideUnderCheck, { id, layer }: LayerTextItem): LintFix | null {
-  const fit = native ? null : layerTextSizing(ctx, layer, { native: true })
-  if (!fit || fit.overflows || fit.size >= layer.size) return null
-  const changes = { size: Math.max(2, Math.floor(fit.size)) }
-  return { label: 'Text verkleinern', patch: { layer: { id, changes } } }
 }
 
 function largerTextFix({ ctx, slide }: SlideUnderCheck, item: TextItem): LintFix | null {
@@ -40,7 +26,7 @@ function largerTextFix({ ctx, slide }: SlideUnderCheck, item: TextItem): LintFix
   const label = 'Text vergrößern'
   if (item.base) return { label, patch: { design: { [`${item.kind}FontSize`]: size } } }
   // Larger than its frame, the text would be cut off and the next repair would make it small again.
-  const fits = layerTextSizing(ctx, { ...item.layer, size }, { native: true }).size === size
+  const fits = layerTextSizing(ctx, { ...item.layer, size }).size === size
   return fits ? { label, patch: { layer: { id: item.id, changes: { size } } } } : null
 }
 
@@ -50,8 +36,7 @@ function sizeIssue(
   { size, overflows, small }: ReadabilityCheck,
 ): LintIssue[] {
   if (overflows) {
-    const fix =
-      (item.base ? null : smallerLayerFix(check, item)) ?? frameFix(item, check.platform) ?? editText(item.id)
+    const fix = frameFix(item, check.platform) ?? editText(item.id)
     return [makeIssue(check, 'overflow', item, { fix })]
   }
   if (!small) return []
@@ -105,11 +90,10 @@ function overlapIssue(check: SlideUnderCheck, item: TextItem, [first, second]: [
 }
 
 export function measuredIssues(check: SlideUnderCheck): LintIssue[] {
-  const { ctx, slide, native, image, options } = check
-  const { theme = 'paper' } = options
+  const { ctx, slide } = check
   let checks: ReadabilityCheck[]
   try {
-    checks = inspectSlideReadability(ctx, slide, { native, theme, image })
+    checks = inspectSlideReadability(ctx, slide)
   } catch {
     return []
   }
@@ -139,9 +123,9 @@ function safeZoneFix({ items, slide, platform }: SlideUnderCheck, item: TextItem
 }
 
 export function safeZoneIssues(check: SlideUnderCheck): LintIssue[] {
-  const { ctx, slide, native, platform } = check
+  const { ctx, slide, platform } = check
   return check.items.flatMap((item) => {
-    const zones = safeZoneConflicts(textInkBox(ctx, slide, item, { native }), platform)
+    const zones = safeZoneConflicts(textInkBox(ctx, slide, item), platform)
     if (!item.box || zones.length === 0) return []
     return [
       makeIssue(check, 'safe-zone', item, {

@@ -41,9 +41,6 @@ export interface LintOptions {
   platform?: unknown
   /** Without one, widths are estimated, so the check also runs in the service. */
   ctx?: MeasureContext | null
-  /** The desktop program shrinks text layers to their frames. */
-  native?: boolean
-  theme?: string
   studioImage?: string
   /** Words baked into pictures, by image address. */
   imageWords?: Readonly<Record<string, unknown>> | null
@@ -72,7 +69,6 @@ export interface SlideUnderCheck {
   image: string
   platform: SafeZonePlatform
   ctx: MeasureContext
-  native: boolean
   options: LintOptions
 }
 

@@ -182,17 +182,12 @@ function inkInFrame(ctx: MeasureContext, box: Frame, drawn: DrawnLines): Frame {
 }
 
 /** The part of its frame that a text really covers, so that wide frames aren't blamed for empty margins. */
-export function textInkBox(
-  ctx: MeasureContext,
-  slide: CheckedSlide,
-  item: TextItem,
-  { native = false }: { native?: boolean } = {},
-): Frame | null {
+export function textInkBox(ctx: MeasureContext, slide: CheckedSlide, item: TextItem): Frame | null {
   if (!item.box) return null
   try {
     const drawn = item.base
       ? drawnRole(ctx, slide, item.kind)
-      : { ...item.layer, ...layerTextSizing(ctx, item.layer, { native }) }
+      : { ...item.layer, ...layerTextSizing(ctx, item.layer) }
     return inkInFrame(ctx, item.box, drawn)
   } catch {
     return item.box

@@ -1,17 +1,8 @@
-import { isNativeMacApp } from './native-app.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from './render-formats.ts'
 import { textLayerStyle } from './slide-schema.ts'
 import type { TextLayer, TextLook } from './slide-types.ts'
 import { lookLineHeight, normalizeLookAmount, normalizeTextLook, tiktokFrameInset } from './text-looks.ts'
-import {
-  FONT_SIZE_RANGE,
-  fittedText,
-  fontDescription,
-  lines,
-  type MeasureContext,
-  setCanvasLetterSpacing,
-  type TextFit,
-} from './text-measure.ts'
+import { FONT_SIZE_RANGE, fittedText, type MeasureContext, type TextFit } from './text-measure.ts'
 import { fontFamily } from './typography.ts'
 
 const MOST_LINES = 30
@@ -29,55 +20,33 @@ export interface LayerTextSizing extends TextFit {
   inset: number
 }
 
-export interface LayerSizingOptions {
-  /** The desktop program and a paired phone fit every text into its frame, other pages only those with a look. */
-  native?: boolean
-  /** Of the frame, in pixels. */
-  width?: number
-  height?: number
-}
-
+/** Fits a text layer into its frame, whose size is given in pixels. */
 export function layerTextSizing(
   ctx: MeasureContext,
   layer: TextLayer,
-  {
-    native = isNativeMacApp(),
-    width = layer.width * SLIDE_WIDTH,
-    height = layer.height * SLIDE_HEIGHT,
-  }: LayerSizingOptions = {},
+  { width = layer.width * SLIDE_WIDTH, height = layer.height * SLIDE_HEIGHT } = {},
 ): LayerTextSizing {
   const { text, size, weight } = layer
   const look = normalizeTextLook(layer.look)
   const lookAmount = normalizeLookAmount(layer.lookAmount) ?? 1
   const style = textLayerStyle(layer)
-  const layout = {
-    family: fontFamily(layer.font),
-    lineHeight: lookLineHeight(look) ?? style.lineHeight,
-    letterSpacing: look ? 0 : style.letterSpacing,
-    look,
-    lookAmount,
-    inset: Math.min(width * 0.2, tiktokFrameInset(look, size, lookAmount)),
-  }
-  const { family, lineHeight, letterSpacing, inset } = layout
-  if (native || look) {
-    const fit = fittedText(
-      ctx,
-      text,
-      width - 2 * inset,
-      size,
-      FONT_SIZE_RANGE.min,
-      weight,
-      family,
-      height,
-      lineHeight - 1,
-      letterSpacing,
-    )
-    return { ...layout, ...fit, lines: fit.lines.slice(0, MOST_LINES) }
-  }
-  ctx.font = fontDescription(weight, size, family)
-  setCanvasLetterSpacing(ctx, letterSpacing * size)
-  const wrapped = lines(ctx, text, width)
-  setCanvasLetterSpacing(ctx, 0)
-  const overflows = wrapped.length > MOST_LINES || wrapped.length * size * lineHeight > height
-  return { ...layout, size, lines: wrapped.slice(0, MOST_LINES), overflows }
+  const lineHeight = lookLineHeight(look) ?? style.lineHeight
+  const letterSpacing = look ? 0 : style.letterSpacing
+  const inset = Math.min(width * 0.2, tiktokFrameInset(look, size, lookAmount))
+  const family = fontFamily(layer.font)
+  const fit = fittedText(
+    ctx,
+    text,
+    width - 2 * inset,
+    size,
+    FONT_SIZE_RANGE.min,
+    weight,
+    family,
+    height,
+    lineHeight - 1,
+    letterSpacing,
+  )
+  const lines = fit.lines.slice(0, MOST_LINES)
+  const overflows = fit.overflows || fit.lines.length > MOST_LINES
+  return { ...fit, lines, overflows, family, lineHeight, letterSpacing, look, lookAmount, inset }
 }

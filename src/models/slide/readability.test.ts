@@ -30,22 +30,11 @@ test('a text that shrinks is small, one that does not fit is cut off', () => {
   const [title] = inspectSlideReadability(ctx, { ...slide, title: long })
   expect(title).toMatchObject({ small: true, overflows: false })
 
-  const layers = [textLayer({ text: long, height: 0.1 })]
-  expect(inspectSlideReadability(ctx, { layers }, { native: true })[0]).toMatchObject({
-    small: true,
-    overflows: false,
-  })
-  expect(inspectSlideReadability(ctx, { layers }, { native: false })[0]).toMatchObject({
-    size: 36,
-    overflows: true,
-  })
-  const captions = [textLayer({ text: long, height: 0.1, look: 'tiktok-box' })]
-  const [caption] = inspectSlideReadability(ctx, { layers: captions }, { native: false })
-  expect(caption, 'a text with a look fits its frame everywhere').toMatchObject({ overflows: false })
-  const manyLines = [textLayer({ text: 'a\n'.repeat(30), size: 2, height: 0.5 })]
-  expect(inspectSlideReadability(ctx, { layers: manyLines }, { native: false })[0]).toMatchObject({
-    overflows: true,
-  })
+  const layers = [textLayer({ text: long, height: 0.1 }), textLayer({ text: 'a\n'.repeat(31), height: 0.5 })]
+  expect(inspectSlideReadability(ctx, { layers })).toMatchObject([
+    { small: true, overflows: false },
+    { overflows: true },
+  ])
 })
 
 test('the number of a ranked title does not count', () => {
@@ -67,10 +56,7 @@ describe('covered texts', () => {
   })
 })
 
-test('layers of an older photo slide count only where they are drawn', () => {
+test('the fonts of every text are known before it is measured', () => {
   const layers = [textLayer({ id: 'a' })]
-  const options = { theme: 'photo', image: '/media/a.png', native: false }
-  expect(inspectSlideReadability(ctx, { layers }, options)).toEqual([])
-  expect(inspectSlideReadability(ctx, { layers }, { ...options, native: true })).toHaveLength(1)
   expect(readabilityFonts({ layers, design: null })).toEqual([{ family: '"Inter", sans-serif', weight: 400 }])
 })

@@ -1,6 +1,5 @@
 import { layerTextSizing } from './layer-sizing.ts'
 import { normalizeClientLayers } from './layers.ts'
-import { isNativeMacApp } from './native-app.ts'
 import type { Frame, Slide, TextLayer, TextRole } from './slide-types.ts'
 import { isTextRoleVisible, textFramesOverlap } from './text-frames.ts'
 import type { MeasureContext } from './text-measure.ts'
@@ -28,15 +27,6 @@ export interface ReadabilityCheck {
   small: boolean
   overlap?: true
   overlapPairs?: [TextBox, TextBox][]
-}
-
-export interface InspectOptions {
-  /** Whether text layers are fitted into their frames, as the desktop program does. */
-  native?: boolean
-  minimumSize?: number
-  /** Of the draft; matters for slides without a design. */
-  theme?: string
-  image?: string
 }
 
 const ROLE_LABELS: Record<TextRole, string> = { title: 'Titel', body: 'Text' }
@@ -87,12 +77,7 @@ export function readabilityFonts(
 export function inspectSlideReadability(
   ctx: MeasureContext | null | undefined,
   slide: InspectedSlide | null | undefined,
-  {
-    native = isNativeMacApp(),
-    minimumSize = EDITOR_MIN_READABLE_SIZE,
-    theme,
-    image = slide?.image,
-  }: InspectOptions = {},
+  { minimumSize = EDITOR_MIN_READABLE_SIZE } = {},
 ): ReadabilityCheck[] {
   if (!ctx || !slide) return []
   const check = (id: string, label: string, { size, overflows }: { size: number; overflows: boolean }) => ({
@@ -102,14 +87,12 @@ export function inspectSlideReadability(
     overflows,
     small: size < minimumSize,
   })
-  // Older photo slides show their layers only in the desktop program.
-  const drawsLayers = native || Boolean(slide.design) || theme !== 'photo' || !image
   const checks: ReadabilityCheck[] = [
     ...visibleRoles(slide).map((role) =>
       check(role, ROLE_LABELS[role], drawnTextSizing(ctx, slide, role).fit),
     ),
-    ...(drawsLayers ? visibleTextLayers(slide) : []).map(({ layer, label }) =>
-      check(layer.id, label, layerTextSizing(ctx, layer, { native })),
+    ...visibleTextLayers(slide).map(({ layer, label }) =>
+      check(layer.id, label, layerTextSizing(ctx, layer)),
     ),
   ]
 

@@ -1,6 +1,5 @@
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { fontFamilyForId, getFontInfo } from './fonts.ts'
-import { isNativeMacApp } from './native-app.ts'
 import type { SlideDesign, TextRole, TextTransform } from './slide-types.ts'
 
 export interface Typography {
@@ -19,13 +18,8 @@ const DEFAULTS = {
   body: { weight: 450, lineHeight: 1.42 },
 }
 
-function styleWeight(id: string, role: TextRole, weights: readonly number[]): number {
-  if (isNativeMacApp() && weights.length === 1) return weights[0]!
+function styleWeight(id: string, role: TextRole): number {
   switch (id) {
-    case 'editorial':
-      return 300
-    case 'script':
-      return 400
     case 'bold':
     case 'outline':
       return role === 'title' ? 750 : 700
@@ -51,10 +45,8 @@ export function typography(
   const font = getFontInfo(style)
   const ownWeight = design[`${role}FontWeight`]
   const ownLineHeight = design[`${role}LineHeight`]
-  const wanted = isFiniteNumber(ownWeight)
-    ? clamp(ownWeight, 100, 900)
-    : styleWeight(style, role, font.weights)
-  const weight = isNativeMacApp() ? nearestWeight(font.weights, wanted) : wanted
+  const wanted = isFiniteNumber(ownWeight) ? clamp(ownWeight, 100, 900) : styleWeight(style, role)
+  const weight = nearestWeight(font.weights, wanted)
   return {
     id: style,
     family: font.family,

@@ -19,7 +19,6 @@ beforeAll(() => {
   // The system's own way of drawing letters is the one that browsers use.
   setTextRenderer('system')
   installNodeCanvas()
-  Object.assign(globalThis, { vazuvedDesktop: {} })
 })
 
 function pictureOf(canvas: OffscreenCanvas): Picture {
@@ -38,7 +37,6 @@ const DRAWING_PAGE = `<!doctype html>
 <script type="module">
   import { drawGallerySlide } from '/src/app/dev/slides/draw-gallery-slide.ts'
   import { GALLERY_SLIDES } from '/src/app/dev/slides/gallery-slides.ts'
-  window.vazuvedDesktop = {}
   window.drawAsPng = async (index) => {
     const canvas = new OffscreenCanvas(1, 1)
     await drawGallerySlide(canvas, GALLERY_SLIDES[index])
