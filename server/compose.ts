@@ -11,7 +11,6 @@ import {
   absentCreation,
   absentPlanning,
   absentPublishing,
-  absentReferences,
   absentResearch,
   absentYoutube,
 } from './core/absent-domains.ts'
@@ -26,6 +25,9 @@ import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
+import { structuredBreakdownTask } from './references/breakdown-task.ts'
+import { createReferences } from './references/index.ts'
+import { referenceTask } from './references/reference-contract.ts'
 import { createStickers } from './stickers/index.ts'
 
 /**
@@ -60,9 +62,14 @@ export function compose(core: ServiceCore) {
     photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
-      modules: [structuredBrandProfileTask, structuredTranslationTask, structuredStoryboardTask],
+      modules: [
+        structuredBreakdownTask,
+        structuredBrandProfileTask,
+        structuredTranslationTask,
+        structuredStoryboardTask,
+      ],
       // By task name, for tasks whose prompt the dispatch writes.
-      described: { 'creator-plan': creatorPlanTask },
+      described: { 'creator-plan': creatorPlanTask, reference: referenceTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
       offline: [offlineCreatorPlan, offlineStoryboardAnswers],
     },
@@ -80,6 +87,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     youtubeHistory: absentYoutube.history,
   })
+  const references = createReferences({ core, readMedia: media.read, ...ai })
   const decks = createDecks({
     core,
     media: media.store,
@@ -89,7 +97,8 @@ export function compose(core: ServiceCore) {
     savePostImages: media.savePostImages,
     collections: absentPlanning.collections,
     aiRoute: ai.codexRouteFor,
-    ...absentReferences,
+    analyzePost: references.analyzePost,
+    remix: null,
   })
   const stickers = createStickers({
     core,
@@ -108,6 +117,7 @@ export function compose(core: ServiceCore) {
     brandWebsite,
     media,
     drafts,
+    references,
     decks,
     stickers,
     collections,

@@ -64,9 +64,3 @@ export const absentPublishing = {
   /** No optimised image has this version, so none is shown. */
   uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
 }
-
-const notThereYet = async (): Promise<never> => {
-  throw new AppError('Diese Funktion ist in der Mac-App noch nicht verfügbar.', { status: 501 })
-}
-
-export const absentReferences = { analyzePost: notThereYet, remix: null }

@@ -1,3 +1,5 @@
+import { isRecord, listOf, recordOf } from '../core/json.ts'
+
 // The few words with which every captured post is explained, and the explanation itself.
 
 export const SLIDE_ROLES = Object.freeze([
@@ -107,4 +109,38 @@ export interface TemplateTags {
   ctaType: CtaType | null
   slideCount: number | null
   analyzedAt: string | null
+}
+
+/** Whether a stored explanation can be used, and fits a post with this many slides. */
+export function isValidBreakdown(value: unknown, slideCount?: number | null): value is Breakdown {
+  if (!isRecord(value) || value.version !== BREAKDOWN_VERSION || !Array.isArray(value.slides)) return false
+  const { slides, hookType, hookFormula, format, ctaType, tips } = value
+  return (
+    (slideCount ?? slides.length) === slides.length &&
+    slides.every(
+      (slide) => isRecord(slide) && isOneOf(SLIDE_ROLES, slide.role) && typeof slide.job === 'string',
+    ) &&
+    isOneOf(HOOK_TYPES, hookType) &&
+    isOneOf(FORMATS, format) &&
+    isOneOf(CTA_TYPES, ctaType) &&
+    typeof hookFormula === 'string' &&
+    listOf(tips).length === TIP_COUNT
+  )
+}
+
+export function templateTagsFrom(breakdown: unknown): TemplateTags | null {
+  if (!isRecord(breakdown)) return null
+  const { format, hookType, ctaType, slides, analyzedAt } = breakdown
+  const slideCount = recordOf(breakdown.facts).slideCount ?? (Array.isArray(slides) ? slides.length : null)
+  return {
+    format: isOneOf(FORMATS, format) ? format : null,
+    hookType: isOneOf(HOOK_TYPES, hookType) ? hookType : null,
+    ctaType: isOneOf(CTA_TYPES, ctaType) ? ctaType : null,
+    slideCount: typeof slideCount === 'number' ? slideCount : null,
+    analyzedAt: typeof analyzedAt === 'string' ? analyzedAt : null,
+  }
+}
+
+function isOneOf<Label extends string>(labels: readonly Label[], value: unknown): value is Label {
+  return labels.some((label) => label === value)
 }

@@ -1,0 +1,79 @@
+import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
+import { MAX_DECORATIONS_PER_ANALYSED_SLIDE } from '../../src/models/references/decorations.ts'
+import schemaFile from './reference-schema.json' with { type: 'json' }
+
+const { $defs: definitions, ...blueprintSchema } = schemaFile as JsonRecord & { $defs: JsonRecord }
+
+const decorationRules = `Decoration contract: for every slide return decorations, a list of at most ${MAX_DECORATIONS_PER_ANALYSED_SLIDE} (possibly empty) of the decorative elements that are neither the main photo nor the main text: stickers, emoji art, icons, hand-drawn arrows, circles or underlines, torn-paper notes, small diagrams and badges. kind is one of sticker, emoji-art, icon, arrow, circle, underline, torn-paper, diagram, badge. description is a short English brief for drawing a new element in the same style (shape, colours, line quality, material), never the words written on it. x, y, w, h are the bounding box as fractions of the slide with the origin at the top left. rotation is in degrees from -180 to 180. placement is front when the element sits on top of the text, otherwise behind. color is the dominant stroke or fill colour as #rrggbb for arrows, circles and underlines, else null. Never include logos, brand marks, watermarks, usernames or handles, platform buttons, progress indicators or other interface chrome, nor real people.`
+
+/** Reads a few originals of a captured post. */
+export const referenceTask: DescribedAiTask = {
+  describe: referencePrompt,
+  schema: ({ imageCount }) => referenceResponseSchema(imageCount),
+}
+
+/** Asks for exactly one entry per picture. */
+export function referenceResponseSchema(imageCount = 0): JsonRecord {
+  const count = clamp(imageCount || MIN_SLIDES, MIN_SLIDES, MAX_SLIDES)
+  const properties = recordOf(blueprintSchema.properties)
+  const slides = { ...recordOf(properties.slides), minItems: count, maxItems: count }
+  return strict({
+    type: 'object',
+    properties: { blueprint: { ...blueprintSchema, properties: { ...properties, slides } } },
+    // At the top, because that is where references look for them.
+    $defs: definitions,
+  }) as JsonRecord
+}
+
+/** Providers take a schema only when every field is required and no other is allowed. */
+function strict(node: unknown): unknown {
+  if (Array.isArray(node)) return node.map(strict)
+  if (!isRecord(node)) return node
+  const copy = Object.fromEntries(Object.entries(node).map(([key, part]) => [key, strict(part)]))
+  return node.type === 'object' && isRecord(node.properties)
+    ? { ...copy, additionalProperties: false, required: Object.keys(node.properties) }
+    : copy
+}
+
+function referencePrompt({ imageCount = 0, sourcePositions }: AiRequest): string {
+  const positions = Array.isArray(sourcePositions)
+    ? ` Analyze only source positions ${sourcePositions.join(', ')} in the supplied order.`
+    : ''
+  return (
+    'Analyze the attached original carousel images and return ONLY JSON matching this exact schema: ' +
+    `${JSON.stringify(referenceResponseSchema(imageCount))} ` +
+    `Return a blueprint with exactly ${imageCount} slide entries.${positions} ` +
+    "Preserve each slide's observed meaning, scene role, medium, technique, texture, edge treatment, lighting, contrast, detail level and composition. " +
+    'imageStyle.palette is a list of observed colour descriptors: six-digit hex only when exact sampling is reliable, otherwise concise observed names such as "warm ivory". ' +
+    'Never invent a fallback medium, palette, scene or text. ' +
+    'Text-only or flat-field slides still need an explicit observed style description. ' +
+    "Image briefs are original: keep only the abstract scene role and information hierarchy, and never copy the creator's imagery, wording, logos or identity. " +
+    `Return complete content and visual objects for every slide, with no additional fields. ${decorationRules}`
+  )
+}
+
+/**
+ * Cuts texts to their longest length. Some providers refuse a schema with such bounds, so a model may not have
+ * heard of them, and a long word about the light is no reason to pay for a slide twice.
+ */
+export function fitTexts(answer: unknown): unknown {
+  return fitted(answer, blueprintSchema)
+}
+
+function fitted(value: unknown, schema: JsonRecord): unknown {
+  const reference = typeof schema.$ref === 'string' ? schema.$ref.split('/').at(-1) : undefined
+  if (reference) return fitted(value, recordOf(definitions[reference]))
+  if (Array.isArray(schema.anyOf)) return value === null ? null : fitted(value, recordOf(schema.anyOf[0]))
+  if (typeof value === 'string' && typeof schema.maxLength === 'number')
+    return clipText(value, schema.maxLength)
+  if (Array.isArray(value)) return value.map((entry) => fitted(entry, recordOf(schema.items)))
+  if (!isRecord(value)) return value
+  const fields = recordOf(schema.properties)
+  return Object.fromEntries(
+    Object.entries(value).map(([key, field]) => [key, fitted(field, recordOf(fields[key]))]),
+  )
+}
