@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Domains } from './compose.ts'
 import { createActivityRoutes } from './core/activity-routes.ts'
 import { contentSecurityPolicy } from './core/content-security-policy.ts'
+import { createDraftReadRoutes } from './core/draft-read-routes.ts'
 import { createInterfaceRoute, refuseUnknownRequests } from './core/final-dispatch.ts'
 import { createMaintenanceRoutes } from './core/maintenance-routes.ts'
 import type { RouteHandler } from './core/request-road.ts'
@@ -49,6 +50,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       ...research,
       savePostImages: media.savePostImages,
     }),
+    createDraftReadRoutes({ store, projection }),
     mobile.routes,
     createHealthRoute(core.version),
     clientErrorRoute,

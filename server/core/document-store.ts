@@ -10,6 +10,7 @@ import { openDatabase, parseDocument, setDamagedBasicsAside } from './open-datab
 const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'publication',
   'publication-purge-tombstone',
+  'channel-post',
   'mobile-command',
   'mobile-command-request',
   'autopilot-run',

@@ -1,4 +1,6 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type DraftCard, draftCard } from '../../src/models/drafts/draft-card.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { CoreStore, StateProjectionKind } from './document-store.ts'
 import { projectStatePost } from './post-card.ts'
@@ -26,6 +28,8 @@ export interface StateProjection {
   /** Brings the parts up to date that were written to since; `only` limits the work to some kinds. */
   refresh(only?: readonly StateProjectionKind[]): Readonly<StateParts>
   postCardsFor(workspaceId: string): readonly JsonRecord[]
+  /** The same objects until their slideshow is written. */
+  draftCardsFor(workspaceId: string): readonly DraftCard[]
 }
 
 interface StateProjectionOptions {
@@ -51,6 +55,7 @@ export function createStateProjection({
   // Per parsed row: a write of one post reuses the work done for all the others.
   const corrections = new WeakMap<JsonRecord, JsonRecord[]>()
   const cards = new WeakMap<JsonRecord, JsonRecord>()
+  const draftCards = new WeakMap<JsonRecord, DraftCard>()
   const cardsByWorkspace = new Map<string, readonly JsonRecord[]>()
 
   const visible = (kind: string, rows: readonly JsonRecord[], postRows?: readonly JsonRecord[]) =>
@@ -103,6 +108,11 @@ export function createStateProjection({
         cardsByWorkspace.set(workspaceId, known)
       }
       return known
+    },
+    draftCardsFor(workspaceId) {
+      return refresh(['draft'])
+        .drafts.filter((draft) => belongsToWorkspace(draft, workspaceId))
+        .map((draft) => remembered(draftCards, draft, () => draftCard(draft as unknown as Draft)))
     },
   }
 }

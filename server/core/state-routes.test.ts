@@ -2,10 +2,11 @@ import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
+const dates = { createdAt: '2026-01-01T00:00:00.000Z', updatedAt: '2026-01-01T00:00:00.000Z' }
 let service: RunningService
 beforeAll(async () => {
   service = await startService()
-  insert('workspace', { id: 'acme', name: 'Acme' })
+  insert('workspace', { id: 'acme', name: 'Acme', ...dates })
 })
 afterAll(() => service.stop())
 
@@ -66,4 +67,50 @@ test('the notes of another brand stay closed', async () => {
   expect(await service.request('/api/posts/7000000002', { body: { notes: 'x' } })).toMatchObject({
     status: 400,
   })
+})
+
+test('a page is told only what changed since it last asked', async () => {
+  const slides = [{ title: 'Ebbe' }, { title: 'Flut', body: 'Der Mond zieht am Meer.' }]
+  const aDraft = (id: string) => ({ id, workspaceId: 'sea', title: id, updatedAt: '2026-01-01', slides })
+  insert('workspace', { id: 'sea', name: 'Sea', ...dates })
+  for (let index = 10; index < 50; index++) insert('draft', aDraft(`d${index}`))
+  const read = async (query: string) =>
+    (await service.request(`/api/state?${query}`, { workspace: 'sea' })).body
+
+  const first = await read('parts=')
+  expect(first).toMatchObject({ since: null, fields: { workspace: { name: 'Sea' }, allDrafts: false } })
+  expect(first.lists.drafts.put).toHaveLength(24)
+  const all = await read(`parts=allDrafts&since=${first.tag}`)
+  expect(all).toMatchObject({ since: first.tag, fields: { allDrafts: true } })
+  expect(all.lists.drafts.put).toHaveLength(16)
+
+  insert('draft', { ...aDraft('d10'), title: 'Neu' })
+  await service.request('/api/drafts/trash', { workspace: 'sea', body: { id: 'd11', trashed: true } })
+  const changed = await read(`parts=allDrafts&since=${all.tag}`)
+  expect(changed).toEqual({
+    tag: expect.any(String),
+    since: all.tag,
+    fields: {},
+    lists: {
+      drafts: {
+        put: [
+          expect.objectContaining({ id: 'd10', title: 'Neu', slideCount: 2, firstTitle: 'Ebbe' }),
+          expect.objectContaining({ id: 'd11', trashedAt: expect.any(String) }),
+        ],
+        gone: [],
+      },
+    },
+  })
+  expect((await read('parts=allDrafts&since=forgotten')).lists.drafts.put).toHaveLength(40)
+})
+
+test('what the cards of slideshows leave out is read when it is wanted', async () => {
+  const slides = [{ title: 'Ebbe' }, { title: 'Flut', body: 'Der [[#ff0000|Mond]] zieht am Meer.' }]
+  insert('draft', { id: 'tides', workspaceId: 'acme', title: 'Gezeiten', theme: 'blue', slides })
+  const get = (path: string, workspace = 'acme') => service.request(`/api/drafts${path}`, { workspace })
+  expect((await get('/tides')).body).toMatchObject({ id: 'tides', slides })
+  expect((await get('/tides/slide?index=1')).body).toMatchObject({ slide: slides[1], theme: 'blue' })
+  expect((await get('?search=der%20MOND%20')).body).toEqual({ ids: ['tides'] })
+  expect((await get('?search=mond', 'main')).body).toEqual({ ids: [] })
+  expect((await get('/tides', 'main')).status).toBe(404)
 })

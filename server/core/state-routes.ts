@@ -3,6 +3,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import type { DraftCard } from '../../src/models/drafts/draft-card.ts'
 import {
   belongsToWorkspace,
   publicWorkspace,
@@ -12,6 +13,7 @@ import {
 import type { ChangeHub } from './change-events.ts'
 import type { CoreStore } from './document-store.ts'
 import { etagMatches } from './http-cache.ts'
+import { createPageStates } from './page-state.ts'
 import { body, json } from './reply.ts'
 import type { RouteContext, RouteHandler } from './request-road.ts'
 import { SharedRecords, writeStateBody } from './state-body.ts'
@@ -56,6 +58,7 @@ export interface StateRoutesOptions {
 export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
   const { store, changes, workspaceFor, requestUiLocale, bridgeStatus, savePostImages } = options
   const responses = createStateResponseCache({ limit: 6 })
+  const pages = createPageStates()
 
   let lookedForWrites = false
   /** Once for all requests that arrived together: what came before them is seen, and asking costs time. */
@@ -78,13 +81,22 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
     const { bootId, stateRevision } = store.revisions()
     const revision = `${bootId}:${stateRevision}`
     const bridge = bridgeStatus()
-    const light =
-      request.url !== context.path &&
-      ['0', 'false'].includes(context.url.searchParams.get('includePosts') ?? '')
-    const key = `${revision}|${workspaceId}|${bridgeKey(bridge)}|${light ? 'light' : 'full'}|${requestUiLocale(request)}`
+    const query = request.url === context.path ? null : context.url.searchParams
+    const parts = query?.get('parts')?.split(',').sort()
+    const light = ['0', 'false'].includes(query?.get('includePosts') ?? '')
+    const mode = parts ? `parts ${parts}` : light ? 'light' : 'full'
+    const key = `${revision}|${workspaceId}|${bridgeKey(bridge)}|${mode}|${requestUiLocale(request)}`
     const headers = {
       'X-Dividaro-State-Revision': revision,
       'X-Dividaro-Bridge-Last-Seen': String(bridge.lastSeen ?? ''),
+    }
+    if (parts) {
+      const workspace = workspaceFor(workspaceId)
+      const change = pages.changeTo(key, query?.get('since') ?? null, () =>
+        pageState(options, { workspace, parts, request }),
+      )
+      for (const [name, value] of Object.entries(headers)) response.setHeader(name, value)
+      return json(response, 200, change)
     }
     let entry = responses.get(key)
     const etag = entry?.etag ?? stateResponseEtag(key)
@@ -170,6 +182,50 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
 function bridgeKey(bridge: BridgeStatus): string {
   const { connected, autoResearch, workerProtocol, transport, updateRequired } = bridge
   return `${connected},${autoResearch},${workerProtocol},${transport},${updateRequired}`
+}
+
+/** The first page shows a handful; the editor opens the last one. */
+const RECENT_DRAFTS = 24
+
+interface PageStateRequest {
+  workspace: Workspace
+  parts: readonly string[]
+  request: IncomingMessage
+}
+
+/** What every page shows, with the parts that this one asked for. */
+function pageState(options: StateRoutesOptions, { workspace, parts, request }: PageStateRequest) {
+  const { projection, settingsFor, strategy, demo, workspaceList, bridgeStatus } = options
+  const { posts, accounts, jobs, vault } = projection.refresh()
+  const own = (records: readonly JsonRecord[]) =>
+    records.filter((record) => belongsToWorkspace(record, workspace.id))
+  const drafts = projection.draftCardsFor(workspace.id)
+  const allDrafts = parts.includes('allDrafts')
+  return {
+    fields: {
+      workspace: publicWorkspace(workspace),
+      workspaces: workspaceList(),
+      settings: settingsFor(workspace, request),
+      jobs: projectStateJobs(own(jobs)),
+      bridge: bridgeStatus(),
+      allDrafts,
+      ...(parts.includes('formats') && { formats: projectLightFormats(strategy(own(posts))) }),
+      ...(parts.includes('demo') && { demo }),
+    },
+    lists: {
+      drafts: (allDrafts ? drafts : recentDrafts(drafts)) as readonly object[] as readonly JsonRecord[],
+      ...(parts.includes('accounts') && { accounts: own(accounts) }),
+      ...(parts.includes('posts') && { posts: projection.postCardsFor(workspace.id) }),
+      ...(parts.includes('vault') && { vault: own(vault) }),
+    },
+  }
+}
+
+function recentDrafts(drafts: readonly DraftCard[]): DraftCard[] {
+  return drafts
+    .filter(({ trashedAt }) => !trashedAt)
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+    .slice(0, RECENT_DRAFTS)
 }
 
 interface BrandStateRequest {

@@ -7,7 +7,7 @@ const reads = `
   / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
   /assets/:file /brand/:file /fonts/:file /ui/:file /media/:file /publication-media/:file
 
-  /api/health /api/state /api/events /api/activity /api/posts /api/posts/:id /api/workspaces
+  /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/posts /api/posts/:id /api/workspaces
   /api/publications /api/stickers /api/performance /api/connections /api/autopilot /api/ai/providers
   /api/public-adapt /api/public-research /api/research/searches /api/research/creator
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts

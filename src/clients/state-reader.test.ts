@@ -1,55 +1,51 @@
 import { expect, test } from 'vitest'
+import type { StateChange } from '../models/workspace/state-change.ts'
 import { createStateReader, readPost } from './state-reader.ts'
 
 /** Answers in the order the test chooses. */
 function service() {
-  const waiting: { headers: Headers; answer: (response: Response) => void }[] = []
-  const fetchImpl = (_input: unknown, { headers }: RequestInit = {}) =>
-    new Promise<Response>((answer) => waiting.push({ headers: new Headers(headers), answer }))
+  const waiting: { since: string | null; answer: (change: Partial<StateChange>) => void }[] = []
+  const fetchImpl = (input: unknown) =>
+    new Promise<Response>((resolve) => {
+      waiting.push({
+        since: new URL(String(input), 'http://radarez').searchParams.get('since'),
+        answer: (change) => resolve(Response.json({ since: null, fields: {}, lists: {}, ...change })),
+      })
+    })
   return { waiting, fetchImpl: fetchImpl as typeof fetch }
 }
-const state = (name: string, etag = name) => Response.json({ name }, { headers: { ETag: etag } })
-const unchanged = () => new Response(null, { status: 304 })
+const drafts = (put: string[], gone: string[] = []) => ({
+  drafts: { put: put.map((id) => ({ id, updatedAt: '' })), gone },
+})
 
-test('an unchanged state costs nothing and stays the same object', async () => {
+test('after the first time only changes travel, and what did not change keeps its identity', async () => {
   const { waiting, fetchImpl } = service()
   const read = createStateReader(fetchImpl)
   const first = read()
-  waiting[0]?.answer(state('a'))
+  waiting[0]!.answer({ tag: '1', fields: { settings: { topics: [] } }, lists: drafts(['a', 'b', 'c']) })
+  const { state: before } = await first
+
   const second = read()
-  await first
+  expect(waiting[1]!.since).toBe('1')
+  waiting[1]!.answer({ tag: '2', since: '1', lists: drafts(['aa'], ['b']) })
+  const { state: after } = await second
+  expect(after.drafts.map(({ id }) => id)).toEqual(['a', 'aa', 'c'])
+  expect([after.drafts[0], after.settings]).toEqual([before.drafts[0], before.settings])
+  expect(after.drafts[0]).toBe(before.drafts[0])
+
   const third = read()
-  expect(waiting[2]?.headers.get('If-None-Match')).toBe('a')
-  waiting[1]?.answer(state('a'))
-  waiting[2]?.answer(unchanged())
-  const [before, after] = [await second, await third]
-  expect(after).toEqual({ state: before.state, changed: false })
-  expect(after.state).toBe(before.state)
+  waiting[2]!.answer({ tag: '3', since: '2' })
+  expect(await third).toEqual({ state: after, changed: false })
 })
 
 test('a late answer to an older question never replaces a newer state', async () => {
   const { waiting, fetchImpl } = service()
   const read = createStateReader(fetchImpl)
   const [older, newer] = [read(), read()]
-  waiting[1]?.answer(state('new'))
+  waiting[1]!.answer({ tag: '2', lists: drafts(['new']) })
   expect(await newer).toMatchObject({ changed: true })
-  waiting[0]?.answer(state('old'))
-  expect(await older).toMatchObject({ state: { name: 'new' }, changed: false })
-})
-
-test('the state without posts is remembered apart from the whole one', async () => {
-  const { waiting, fetchImpl } = service()
-  const read = createStateReader(fetchImpl)
-  const light = read({ includePosts: false })
-  waiting[0]?.answer(state('light'))
-  await light
-  const full = read()
-  expect(waiting[1]?.headers.get('If-None-Match')).toBeNull()
-  waiting[1]?.answer(state('full'))
-  await full
-  const again = read({ includePosts: false })
-  waiting[2]?.answer(unchanged())
-  expect(await again).toMatchObject({ state: { name: 'light' }, changed: true })
+  waiting[0]!.answer({ tag: '1', lists: drafts(['old']) })
+  expect(await older).toMatchObject({ state: { drafts: [{ id: 'new' }] }, changed: false })
 })
 
 test('a refusal tells the reason of the service', async () => {
@@ -57,9 +53,6 @@ test('a refusal tells the reason of the service', async () => {
     Response.json({ error: 'Marke nicht gefunden.' }, { status: 404 }),
   )
   await expect(read()).rejects.toThrow('Marke nicht gefunden.')
-  await expect(createStateReader(async () => unchanged())()).rejects.toThrow(
-    'Die Marke muss neu geladen werden.',
-  )
 })
 
 test('only the id of a post is ever asked for', async () => {

@@ -1,25 +1,43 @@
 import type { JsonRecord } from '../models/core/json.ts'
-import type { Draft } from '../models/drafts/draft-types.ts'
+import type { DraftCard } from '../models/drafts/draft-card.ts'
+import { applyStateChange, type StateChange } from '../models/workspace/state-change.ts'
 import { type ActiveWorkspace, workspaceFetch } from './workspace-scope.ts'
 
-/** What the service tells of the active brand in one reply. */
-export interface BrandState extends JsonRecord {
+/**
+ * What the service tells of the active brand: what every page shows, and the parts that a page has asked for. Whole
+ * slideshows and captured posts are read one by one when they are opened.
+ */
+export interface BrandState extends BrandParts, JsonRecord {
   workspace: ActiveWorkspace
   workspaces: ActiveWorkspace[]
   settings: JsonRecord
-  drafts: Draft[]
+  /** Research jobs, newest first. */
   jobs: JsonRecord[]
-  accounts: JsonRecord[]
-  /** Cards of captured posts; empty in a light read. */
-  posts: JsonRecord[]
-  vault: JsonRecord[]
   bridge: { connected?: boolean; updateRequired?: boolean }
+  /** Those edited last; every one, with those in the trash, once `allDrafts` was asked for. */
+  drafts: DraftCard[]
 }
+
+/** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */
+export interface BrandParts {
+  allDrafts?: boolean
+  /** The brand's own pictures. */
+  vault?: JsonRecord[]
+  /** Creators of captured posts. */
+  accounts?: JsonRecord[]
+  /** Cards of captured posts. */
+  posts?: JsonRecord[]
+  /** Groups of captured posts, without the posts. */
+  formats?: JsonRecord[]
+  /** Example creators and posts for a brand that has none. */
+  demo?: { accounts: JsonRecord[]; posts: JsonRecord[] }
+}
+
+export type BrandPart = keyof BrandParts
 
 export interface StateReadOptions {
   signal?: AbortSignal
-  /** Only `false` leaves the post library out. */
-  includePosts?: boolean
+  parts?: Iterable<BrandPart>
 }
 
 export type StateReader = (options?: StateReadOptions) => Promise<{ state: BrandState; changed: boolean }>
@@ -27,46 +45,31 @@ export type StateReader = (options?: StateReadOptions) => Promise<{ state: Brand
 const RELOAD_NEEDED = 'Die Marke muss neu geladen werden.'
 
 /**
- * Reads the brand's state. An unchanged state costs no parsing and keeps its identity,
- * and of overlapping reads the newest answer stands.
+ * Reads the brand's state. After the first time only changes travel, an unchanged state keeps its identity, and of
+ * overlapping reads the newest answer stands.
  */
 export function createStateReader(fetchImpl: typeof workspaceFetch = workspaceFetch): StateReader {
-  const copies: Record<'full' | 'light', { state: BrandState; etag: string | null } | undefined> = {
-    full: undefined,
-    light: undefined,
-  }
-  let current: BrandState | undefined
+  let current: { state: BrandState; tag: string } | undefined
   let issued = 0
   let accepted = 0
 
-  return async ({ signal, includePosts } = {}) => {
-    const mode = includePosts === false ? 'light' : 'full'
-    const known = copies[mode]
+  return async ({ signal, parts = [] } = {}) => {
+    const known = current
     issued += 1
     const number = issued
-    const response = await fetchImpl(mode === 'light' ? '/api/state?includePosts=0' : '/api/state', {
-      signal,
-      headers: known?.etag ? { 'If-None-Match': known.etag } : {},
-    })
-    throwIfAborted(signal)
-
-    if (response.status === 304) {
-      if (!known) throw new Error(RELOAD_NEEDED)
-      if (number < accepted) return { state: current!, changed: false }
-      const changed = known.state !== current
-      accepted = number
-      current = known.state
-      return { state: current, changed }
-    }
-
-    const answer = (await response.json()) as BrandState
+    const query = new URLSearchParams({ parts: [...parts].sort().join(), ...(known && { since: known.tag }) })
+    const response = await fetchImpl(`/api/state?${query}`, { signal })
+    const answer = (await response.json()) as StateChange & JsonRecord
     throwIfAborted(signal)
     if (!response.ok) throw new Error(errorText(answer) || 'Die Marke konnte nicht geladen werden.')
-    if (number < accepted) return { state: current!, changed: false }
+    if (number < accepted) return { state: current!.state, changed: false }
+    const last = current?.state
+    const base = answer.since === null ? {} : known?.state
+    if (!base) throw new Error(RELOAD_NEEDED)
     accepted = number
-    current = answer
-    copies[mode] = { state: answer, etag: response.headers.get('ETag') }
-    return { state: answer, changed: true }
+    const state = applyStateChange(base, answer) as BrandState
+    current = { state, tag: answer.tag }
+    return { state, changed: state !== last }
   }
 }
 

@@ -3,6 +3,7 @@ import { Image } from 'lucide'
 import { type JSX, memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../clients/live-events.ts'
+import type { DraftCard } from '../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../models/drafts/draft-presentation.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { cachedThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
@@ -10,18 +11,19 @@ import { type PreviewDraft, previewKey, renderPreview, slidesOf } from './draft-
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
 import { useNearViewport } from './use-near-viewport.ts'
+import { usePreviewDraft } from './use-preview-draft.ts'
 
 /** Up to this width a waiting preview has no room for words. */
 const wordlessWidthPx = 64
 
-/** A real preview of one slide, drawn when it comes into view. */
+/** A real preview of one slide, drawn when it comes into view. Of a card, the slide is read then. */
 export const DraftArtwork = memo(function DraftArtwork({
-  draft,
+  draft: source,
   slideIndex = 0,
   maxWidth = 320,
   eager = false,
 }: {
-  draft: PreviewDraft
+  draft: PreviewDraft | DraftCard
   slideIndex?: number
   /** Pixels of the drawn preview. */
   maxWidth?: number
@@ -31,16 +33,18 @@ export const DraftArtwork = memo(function DraftArtwork({
   const { t } = useLocale()
   const index = Number.isInteger(slideIndex) && slideIndex >= 0 ? slideIndex : 0
   const width = Number.isFinite(maxWidth) && maxWidth > 0 ? maxWidth : 320
-  const slide = slidesOf(draft)[index]
-  const key = previewKey(draft, index, width)
   const canvas = useRef<HTMLCanvasElement>(null)
   const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px', { once: false })
-  const [settled, setSettled] = useState({ key: '', ready: false })
   const [attempt, setAttempt] = useState(0)
-
   const wanted = eager || near
-  const ready = settled.key === key && settled.ready
-  const failed = !slide || (settled.key === key && !settled.ready)
+  const { draft, unread } = usePreviewDraft(source, { index, wanted, attempt })
+  const slide = draft && slidesOf(draft)[index]
+  const key = draft ? previewKey(draft, index, width) : ''
+  const [settled, setSettled] = useState({ key: '', ready: false })
+
+  const ready = key !== '' && settled.key === key && settled.ready
+  const failed =
+    unread || (draft !== undefined && !slide) || (settled.key === key && key !== '' && !settled.ready)
   // Until a changed slide is drawn, its last picture stays; otherwise it would blink with every typed letter.
   const shown = settled.ready && !failed
 
@@ -57,7 +61,7 @@ export const DraftArtwork = memo(function DraftArtwork({
     if (cached) show(cached)
   })
   const draw = useEffectEvent((isWanted: () => boolean) => {
-    if (!slide || ready) return
+    if (!draft || !slide || ready) return
     renderPreview({ draft, index, maxWidth: width, isWanted }).then(
       (preview) => {
         if (preview && isWanted()) show(preview)
@@ -80,7 +84,7 @@ export const DraftArtwork = memo(function DraftArtwork({
     }
   }, [key, wanted, attempt])
 
-  const isOutOfReach = wanted && slide !== undefined && failed
+  const isOutOfReach = wanted && (unread || slide !== undefined) && failed
   useEffect(() => {
     if (!isOutOfReach) return
     // The service greets everyone when it is back.
@@ -89,7 +93,7 @@ export const DraftArtwork = memo(function DraftArtwork({
     })
   }, [isOutOfReach])
 
-  const title = plainText(slide?.title) || draftDisplayTitle({ ...draft })
+  const title = plainText(slide?.title) || draftDisplayTitle({ ...source })
   return (
     <span ref={box} className="draft-artwork" aria-busy={(wanted && !ready && !failed) || undefined}>
       <canvas

@@ -2,13 +2,14 @@ import './tokens.css'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { type DraftCard, draftCard } from '../models/drafts/draft-card.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { QuickOpen } from './QuickOpen.tsx'
 
-function aDraft(title: string, day: number): Draft {
+function aDraft(title: string, day: number): DraftCard {
   const slides = [{ title, body: '', image: '', imagePrompt: '', design: null, layers: [] }]
   const updatedAt = `2026-10-0${day}T08:00:00.000Z`
-  return {
+  const draft = {
     id: title,
     title,
     slides,
@@ -17,6 +18,7 @@ function aDraft(title: string, day: number): Draft {
     brand: 'Loma',
     language: 'en',
   } as unknown as Draft
+  return { ...draft, ...draftCard(draft) }
 }
 
 async function openPalette() {

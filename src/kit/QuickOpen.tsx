@@ -4,8 +4,9 @@ import { type JSX, type KeyboardEvent, useId, useLayoutEffect, useRef, useState 
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { shortcut } from '../clients/platform.ts'
 import { handOffTemplateQuery } from '../clients/start-routing.ts'
+import { useFoundDrafts } from '../clients/use-found-drafts.ts'
 import { getFormattingLocale } from '../locales/translate.ts'
-import type { Draft } from '../models/drafts/draft-types.ts'
+import type { DraftCard } from '../models/drafts/draft-card.ts'
 import { DraftArtwork } from './DraftArtwork.tsx'
 import { Icon } from './Icon.tsx'
 import { KeyCap } from './KeyCap.tsx'
@@ -30,11 +31,11 @@ export function QuickOpen({
   canDiscover = true,
   onClose,
 }: {
-  drafts: readonly Draft[]
+  drafts: readonly DraftCard[]
   /** The rail's pages, with German labels. */
   navigation: readonly { page: string; label: string; icon?: IconNode }[]
   onNavigate: (page: string) => void
-  onDraft: (draft: Draft) => void
+  onDraft: (draft: DraftCard) => void
   onSettings: () => void
   onCreate?: () => void
   /** Only where the research browser is connected by hand. */
@@ -51,6 +52,7 @@ export function QuickOpen({
 
   const query = text.trim()
   const search = query.toLocaleLowerCase(getFormattingLocale())
+  const foundInTexts = useFoundDrafts(query)
 
   const action = (key: string, label: string, icon: IconNode | undefined, run: () => void, kbd?: string) => ({
     key,
@@ -67,7 +69,7 @@ export function QuickOpen({
     ...(onConnect ? [action('connect', 'Recherche-Browser verbinden', Globe, onConnect)] : []),
   ]
   const found = [
-    ...draftItems(drafts, search, { t, open: onDraft }),
+    ...draftItems(drafts, { search, foundInTexts }, { t, open: onDraft }),
     ...actions.filter(({ label }) => label.toLocaleLowerCase(getFormattingLocale()).includes(search)),
   ]
   const discover: QuickOpenItem = {

@@ -1,7 +1,7 @@
 import type { IconNode } from 'lucide'
 import type { TextValues } from '../locales/translate.ts'
-import { displayDate, draftDisplayTitle, draftSearchText } from '../models/drafts/draft-presentation.ts'
-import type { Draft } from '../models/drafts/draft-types.ts'
+import type { DraftCard } from '../models/drafts/draft-card.ts'
+import { displayDate, draftDisplayTitle } from '../models/drafts/draft-presentation.ts'
 
 /** One line of the palette. Labels come translated. */
 export interface QuickOpenItem {
@@ -9,7 +9,7 @@ export interface QuickOpenItem {
   group: 'posts' | 'templates' | 'actions'
   label: string
   detail?: string
-  thumb?: Draft
+  thumb?: DraftCard
   icon?: IconNode
   kbd?: string
   run: () => void
@@ -20,14 +20,25 @@ type Translate = (german: string, values?: TextValues) => string
 const mostRecent = 4
 const mostFound = 6
 
+interface DraftSearch {
+  search: string
+  /** Those that the service found by the words on their slides. */
+  foundInTexts: ReadonlySet<string> | undefined
+}
+
 /** The newest drafts; with a search text, those that contain it. */
 export function draftItems(
-  drafts: readonly Draft[],
-  search: string,
-  { t, open }: { t: Translate; open: (draft: Draft) => void },
+  drafts: readonly DraftCard[],
+  { search, foundInTexts }: DraftSearch,
+  { t, open }: { t: Translate; open: (draft: DraftCard) => void },
 ): QuickOpenItem[] {
+  const isFound = (draft: DraftCard) =>
+    foundInTexts?.has(draft.id) ||
+    draftDisplayTitle({ ...draft })
+      .toLocaleLowerCase()
+      .includes(search)
   return drafts
-    .filter((draft) => !search || draftSearchText({ ...draft }).includes(search))
+    .filter((draft) => !search || isFound(draft))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
     .slice(0, search ? mostFound : mostRecent)
     .map((draft) => ({
@@ -35,7 +46,7 @@ export function draftItems(
       group: 'posts',
       label: draftDisplayTitle({ ...draft }),
       detail: t('{count} Slides · {date}', {
-        count: draft.slides.length,
+        count: draft.slideCount,
         date: displayDate(draft.updatedAt),
       }),
       thumb: draft,

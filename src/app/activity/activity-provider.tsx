@@ -83,10 +83,11 @@ export function ActivityCenterProvider({
     setMarks(readMarks(workspace.id))
   }
 
-  function openDraft(draftId: string | undefined): boolean {
-    const draft = app.get().brandState?.drafts.find(({ id, trashedAt }) => id === draftId && !trashedAt)
-    if (draft) void app.commands.openDraft(draft)
-    return draft !== undefined
+  async function openDraft(draftId: string | undefined): Promise<boolean> {
+    const draft = draftId ? await app.commands.readDraft(draftId).catch(() => null) : null
+    if (!draft || draft.trashedAt) return false
+    void app.commands.openDraft(draft)
+    return true
   }
 
   const value: ActivityCenterValue = {
@@ -118,13 +119,13 @@ export function ActivityCenterProvider({
         () => openResearchBrowser(workspace.id),
         'Der Recherche-Browser ließ sich nicht öffnen.',
       ),
-    open(row) {
+    async open(row) {
       const { draftId, creationId, publicationId, route, status } = row
       setPanelOpen(false)
-      if (status.state === 'succeeded' && openDraft(draftId)) return
+      if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
-      else if (!openDraft(draftId) && route) app.commands.changePage(route)
+      else if (!(await openDraft(draftId)) && route) app.commands.changePage(route)
     },
     markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),

@@ -30,13 +30,11 @@ interface AppProps {
 export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
   const [app] = useState(() => createApp(workspace))
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
-  const withPosts = useAppState(app, ({ dialog }) => dialog.kind === 'account')
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with or without posts, the state is read anew
-  useEffect(() => followBrandState(app), [app, withPosts])
+  useEffect(() => followBrandState(app), [app])
   useEffect(() => {
     if (!loaded) return
-    openDraftAtStart(app)
+    void openDraftAtStart(app)
     loadScreensWhenIdle()
   }, [app, loaded])
   useEffect(() => keepDraftSaved(app), [app])

@@ -8,13 +8,14 @@ import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
-import { Spinner } from '../../kit/Spinner.tsx'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import type { PageId } from '../../models/navigation/app-pages.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { ContentHub, HomeView, isBuilt, ResourceLibrary } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
+import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
@@ -24,6 +25,7 @@ import type { AppController } from './app-types.ts'
 import { StudioPage } from './StudioPage.tsx'
 import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
+import { useBrandPart } from './use-brand-part.ts'
 
 const { Screen: AppDialogs } = lazyScreen(() => import('../dialogs/AppDialogs.tsx'))
 
@@ -77,7 +79,9 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   )
 }
 
-const NO_DRAFTS: Draft[] = []
+const NO_DRAFTS: DraftCard[] = []
+/** These show the slideshows edited last, or none. All others get every one. */
+const PAGES_WITH_FEW_DRAFTS = new Set<PageId>(['workspace', 'studio', 'settings', 'help'])
 
 /** Each page with what its screen needs from the frame. */
 function CurrentPage({ app }: { app: AppController }): ReactNode {
@@ -87,6 +91,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const pendingTrash = useAppState(app, (state) => state.pendingTrash)
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
+  useBrandPart(app, 'allDrafts', !PAGES_WITH_FEW_DRAFTS.has(page))
   const { commands } = app
   const create = (idea?: string) => void commands.createPost(idea)
 
@@ -126,16 +131,6 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
     default:
       return <ComingPage page={page} onHome={() => commands.changePage('workspace')} />
   }
-}
-
-function PageLoading() {
-  const { t } = useLocale()
-  return (
-    <p className="app-page-loading" role="status">
-      <Spinner />
-      {t('Ansicht wird geladen …')}
-    </p>
-  )
 }
 
 function UnreachableScreen({ error }: { error: string }) {

@@ -5,12 +5,14 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import { StudioEditor } from '../navigation/pages.ts'
 import { ComingPage } from '../pages/ComingPage.tsx'
 import { CreationPage } from '../pages/CreationPage.tsx'
+import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { createDraftSetters } from './draft-setters.ts'
 import { hasUnsavedEdits } from './open-draft.ts'
 import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
+import { useBrandPart } from './use-brand-part.ts'
 
 const NO_ASSETS: JsonRecord[] = []
 
@@ -42,13 +44,14 @@ function OpenEditor({ app }: { app: AppController }) {
   const autosave = useAppState(app, (state) => state.autosave)
   const busy = useAppState(app, (state) => state.busy)
   const videoOpen = useAppState(app, (state) => state.videoOpen)
-  const vault = useAppState(app, ({ brandState }) => brandState?.vault ?? NO_ASSETS)
+  const vault = useBrandPart(app, 'vault') ?? NO_ASSETS
   const { submitting } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   const facts = useBrandFacts(app)
   const [setters] = useState(() => createDraftSetters(app))
 
   const { commands, autosaver } = app
   const enabled = draft.slides.length > 0 && draft.step !== 'brief'
+  if (draft.loading) return <PageLoading />
   return (
     <StudioEditor
       key={draft.editor.key}

@@ -112,6 +112,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
   return {
     // A new draft has its id before it is saved: a save whose answer was lost is repeated, not doubled.
     editor: createEditorContext(draftId ?? requestId()),
+    loading: false,
     draftId,
     savedSignature: null,
     stored: null,

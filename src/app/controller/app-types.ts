@@ -1,7 +1,7 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { Autosaver } from '../../clients/draft-autosave.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
-import type { BrandState } from '../../clients/state-reader.ts'
+import type { BrandPart, BrandState } from '../../clients/state-reader.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type {
   DraftOpening,
@@ -13,6 +13,7 @@ import type {
 } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -94,6 +95,8 @@ export type AppDialog =
   | { kind: 'drafts' }
 
 export interface OpenDraft {
+  /** A saved slideshow is on its way into this editor. */
+  loading: boolean
   /**
    * New with every draft that is opened. A save, an upload or a text generation belongs to one editor and leaves
    * every other alone.
@@ -204,6 +207,10 @@ export interface MessageCommands {
 
 export interface BrandCommands {
   refresh(signal?: AbortSignal): Promise<BrandState>
+  /** From now on the state holds this part, too. Components call `useBrandPart`. */
+  needPart(part: BrandPart): void
+  /** A whole slideshow; while the service is away, as this window saw it last. */
+  readDraft(id: string): Promise<Draft>
   /** Puts drafts that the service answered with first in the list, in place of their older copies. */
   placeDrafts(drafts: Draft[]): void
   /** Saves facts of the brand and tells everyone who shows them. */
@@ -244,7 +251,7 @@ export interface DraftCommands {
    * changed the same.
    */
   joinStoredDraft(stored: Draft): boolean
-  openDraft(draft: Draft, opening?: DraftOpening): Promise<void>
+  openDraft(draft: DraftCard | Draft, opening?: DraftOpening): Promise<void>
   openDraftById(id: string, opening?: DraftOpening): Promise<void>
   /** As `openDraft`; texts in the template's language are translated at once. */
   openTemplateDraft(draft: Draft): Promise<void>
@@ -253,7 +260,7 @@ export interface DraftCommands {
 }
 
 export interface TrashCommands {
-  trashDraft(draft: Draft, trashed?: boolean): Promise<void>
+  trashDraft(draft: Pick<Draft, 'id'>, trashed?: boolean): Promise<void>
   /** Deletes drafts for good; the screen has asked before. */
   purgeDrafts(ids: string[]): Promise<boolean>
 }

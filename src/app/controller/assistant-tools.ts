@@ -70,8 +70,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     async openPublish() {
-      const { brandState, draft: open } = app.get()
-      const draft = brandState?.drafts.find(({ id }) => id === open.draftId)
+      const draft = app.get().draft.stored
       if (!draft) throw new AppError('Öffne zuerst eine Slideshow.')
       await commands.openDraft(draft, { publish: true })
       return { draftId: draft.id }
@@ -134,10 +133,7 @@ function snapshot(app: AppController): JsonRecord {
       .filter(({ trashedAt }) => !trashedAt)
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, RECENT_DRAFTS)
-      .map(({ id, title, slides }) => ({
-        id,
-        title: clip(plainText(slides[0]?.title), 90) || clip(title, 90),
-      })),
+      .map(({ id, title, firstTitle }) => ({ id, title: clip(firstTitle, 90) || clip(title, 90) })),
     templates: starterCatalog({ contentLanguage: brand.language === 'de' ? 'de' : 'en' }).map(
       ({ id, title, format, niche, slideCount: slides }) => ({ id, title, format, niche, slides }),
     ),

@@ -1,30 +1,62 @@
 import { brandFromState } from '../../clients/brand-profile.ts'
+import { readDraft } from '../../clients/draft-reads.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { createStateReader } from '../../clients/state-reader.ts'
+import { type BrandPart, createStateReader } from '../../clients/state-reader.ts'
 import { announceWorkspaceUpdate } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { draftCard } from '../../models/drafts/draft-card.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController, BrandCommands } from './app-types.ts'
+
+/** Whole slideshows that a window remembers for times when the service is away. */
+const REMEMBERED_DRAFTS = 20
 
 export function createBrandCommands(app: AppController): BrandCommands {
   const read = createStateReader()
+  const parts = new Set<BrandPart>()
+  const seen = new Map<string, Draft>()
 
   async function refresh(signal?: AbortSignal) {
-    // Only the dialog of one creator lists captured posts; everywhere else they would be dead weight.
-    const includePosts = app.get().dialog.kind === 'account'
-    const { state, changed } = await read({ signal, includePosts })
+    const { state, changed } = await read({ signal, parts })
     if (changed && !signal?.aborted) {
       app.update(({ brandForm }) => ({ brandState: state, brandForm: brandFromState(brandForm, state) }))
     }
     return state
   }
 
+  function remember(draft: Draft): Draft {
+    seen.delete(draft.id)
+    seen.set(draft.id, draft)
+    const [oldest] = seen.keys()
+    if (seen.size > REMEMBERED_DRAFTS && oldest) seen.delete(oldest)
+    return draft
+  }
+
   return {
     refresh,
+    needPart(part) {
+      if (parts.has(part)) return
+      parts.add(part)
+      // A failed read is repeated from time to time, with this part.
+      if (app.get().brandState) refresh().catch(() => {})
+    },
+    async readDraft(id) {
+      try {
+        return remember(await readDraft(id, app.workspace.id))
+      } catch (error) {
+        const isRefused = error instanceof AppError && error.status
+        const known = seen.get(id)
+        if (known && !isRefused) return known
+        throw error
+      }
+    },
     placeDrafts(drafts) {
       const ids = new Set(drafts.map(({ id }) => id))
+      for (const draft of drafts) remember(draft)
       app.update(({ brandState }) => {
         if (!brandState || ids.size === 0) return {}
         const others = brandState.drafts.filter(({ id }) => !ids.has(id))
-        return { brandState: { ...brandState, drafts: [...drafts, ...others] } }
+        return { brandState: { ...brandState, drafts: [...drafts.map(draftCard), ...others] } }
       })
     },
     async saveBrand(changes) {

@@ -8,8 +8,10 @@ import {
   unsavedFor,
 } from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
@@ -75,14 +77,21 @@ export function createDraftCommands(app: AppController): DraftCommands {
     return true
   }
 
-  async function openDraft(draft: Draft, { publish = false, planAt = null }: DraftOpening = {}) {
+  async function openDraft(
+    draft: DraftCard | Draft,
+    { publish = false, planAt = null }: DraftOpening = {},
+  ): Promise<void> {
     if (draft.trashedAt) return commands.notify(IN_TRASH)
     const { draft: open } = app.get()
     const opening = { openPublication: publish, planAt: publish ? planAt : null, step: 'design' as const }
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(open.topic)
       if (!(await commands.flushOpenDraft())) return
-      loadDraft(draft)
+      const { editor } = app.get().draft
+      const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
+      // Of two slideshows opened quickly the second shows.
+      if (!whole || app.get().draft.editor !== editor) return
+      loadDraft(whole)
     }
     changeDraft(app, app.get().draft.editor, opening)
     app.update(({ creation }) => ({
@@ -121,15 +130,13 @@ export function createDraftCommands(app: AppController): DraftCommands {
     translateDraft,
     async openDraftById(id, opening) {
       if (!id) return
-      const find = () => app.get().brandState?.drafts.find((draft) => draft.id === id)
       try {
-        if (!find()) await commands.refresh()
+        await openDraft(await commands.readDraft(id), opening)
       } catch (error) {
-        return commands.fail(error)
+        const isGone = error instanceof AppError && error.status === 404
+        if (isGone) commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')
+        else commands.fail(error)
       }
-      const draft = find()
-      if (draft) await openDraft(draft, opening)
-      else commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')
     },
     async openTemplateDraft(draft) {
       await openDraft(draft)

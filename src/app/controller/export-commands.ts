@@ -193,7 +193,7 @@ function sourceNote({ url, observedAt }: ReferencePost, errors: StoredOriginals[
 
 function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
   app.update(({ brandState }) =>
-    brandState
+    brandState?.vault
       ? {
           brandState: {
             ...brandState,

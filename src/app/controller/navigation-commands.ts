@@ -1,10 +1,12 @@
 import { historyPosition, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
 import { normalizePage } from '../navigation/pages.ts'
 import type { AppController, AppState, NavigationCommands, PageMove } from './app-types.ts'
+import { loadStoredDraft } from './load-stored-draft.ts'
+import { changeDraft } from './open-draft.ts'
 
 /** Settings sections with an entry of their own in the menu. */
 const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
@@ -84,14 +86,14 @@ function openLastDraft(app: AppController): void {
   const { draft, brandState } = app.get()
   if (draft.slides.length > 0 || draft.briefTouched || draft.studioBusy) return
   const last = lastEditedDraft(brandState?.drafts ?? [])
-  if (last) app.commands.loadDraft(last)
-  app.update((state) => ({ draft: { ...state.draft, step: last ? 'design' : 'brief' } }))
+  changeDraft(app, draft.editor, { step: last ? 'design' : 'brief' })
+  if (last) void loadStoredDraft(app, last.id)
 }
 
-export function lastEditedDraft(drafts: readonly Draft[]): Draft | undefined {
+export function lastEditedDraft(drafts: readonly DraftCard[]): DraftCard | undefined {
   return drafts
     .filter(({ trashedAt }) => !trashedAt)
-    .reduce<Draft | undefined>(
+    .reduce<DraftCard | undefined>(
       (last, draft) => (last && last.updatedAt >= draft.updatedAt ? last : draft),
       undefined,
     )

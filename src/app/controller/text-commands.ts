@@ -170,7 +170,10 @@ export function createTextCommands(app: AppController): TextCommands {
     },
 
     async makeMore(origin) {
-      const draft = app.get().brandState?.drafts.find(({ id }) => id === origin.draftId)
+      // Without the slideshow, what the post tells of itself has to do.
+      const draft = origin.draftId
+        ? await commands.readDraft(origin.draftId).catch(() => undefined)
+        : undefined
       const idea = ideaOf(draft, origin)
       await commands.createPost(idea || undefined)
       const defaults = makeMoreDefaults({ draft, ...origin })

@@ -1,6 +1,7 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { dropUnsaved } from '../../clients/unsaved-drafts.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController, TrashCommands } from './app-types.ts'
 import { changeDraft } from './open-draft.ts'
@@ -92,7 +93,7 @@ function replaceInList(app: AppController, moved: Draft): void {
       ? {
           brandState: {
             ...brandState,
-            drafts: brandState.drafts.map((draft) => (draft.id === moved.id ? moved : draft)),
+            drafts: brandState.drafts.map((draft) => (draft.id === moved.id ? draftCard(moved) : draft)),
           },
         }
       : {},

@@ -14,6 +14,7 @@ import { MenuButton } from '../../kit/menus.tsx'
 import { QuickOpen } from '../../kit/QuickOpen.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
+import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { RAIL_PAGES } from '../../models/navigation/app-pages.ts'
 import { DevPart } from './DevPart.tsx'
@@ -66,7 +67,7 @@ function Dialogs() {
     busy: <BusyDialog onClose={close} />,
     quick: (
       <QuickOpen
-        drafts={drafts}
+        drafts={drafts.map((draft) => ({ ...draft, ...draftCard(draft) }))}
         navigation={RAIL_PAGES}
         onNavigate={close}
         onDraft={close}

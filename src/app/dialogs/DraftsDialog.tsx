@@ -5,17 +5,19 @@ import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { displayDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { useBrandPart } from '../controller/use-brand-part.ts'
 
-const NO_DRAFTS: Draft[] = []
+const NO_DRAFTS: DraftCard[] = []
 
 /** Leads from the editor to another slideshow. */
 export function DraftsDialog({ app }: { app: AppController }) {
   const { t } = useLocale()
   const all = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
+  useBrandPart(app, 'allDrafts')
   const drafts = all.filter(({ trashedAt }) => !trashedAt)
   return (
     <Modal title={t('Deine Entwürfe')} onClose={app.commands.closeDialog}>
@@ -36,7 +38,7 @@ export function DraftsDialog({ app }: { app: AppController }) {
                   {draftDisplayTitle({ ...draft })}
                   <small>
                     {t('{count} Slides · {date}', {
-                      count: draft.slides.length,
+                      count: draft.slideCount,
                       date: displayDate(draft.updatedAt),
                     })}
                   </small>

@@ -1,14 +1,15 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { QuickOpen } from '../../kit/QuickOpen.tsx'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { RAIL_PAGES } from '../../models/navigation/app-pages.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { useBrandPart } from '../controller/use-brand-part.ts'
 import { isBuilt } from '../navigation/pages.ts'
 import { PAGE_ICONS } from './rail-icons.ts'
 
 const PAGES = RAIL_PAGES.map(({ page, label }) => ({ page, label, icon: PAGE_ICONS[page] }))
-const NO_DRAFTS: Draft[] = []
+const NO_DRAFTS: DraftCard[] = []
 
 interface SearchPaletteProps {
   app: AppController
@@ -27,6 +28,7 @@ export default function SearchPalette({
   onClose,
 }: SearchPaletteProps) {
   const drafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
+  useBrandPart(app, 'allDrafts')
   const { connectResearchBrowser, openDraft, run } = app.commands
   return (
     <QuickOpen

@@ -2,17 +2,16 @@ import { TriangleAlert } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
-import { draftContentState } from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
 const warning = { tone: 'attention', icon: TriangleAlert } as const
 
 /** How a saved slideshow stands: its running work or latest post, else how complete it is. */
-export function DraftChip({ draft, status }: { draft: Draft; status: StatusRecord | null | undefined }) {
+export function DraftChip({ draft, status }: { draft: DraftCard; status: StatusRecord | null | undefined }) {
   const { t } = useLocale()
   if (status) return <StatusChip status={status} size="sm" onPicture />
-  const { kind, label } = draftContentState({ ...draft })
+  const { kind, label } = draft.content
   return (
     <Chip size="sm" onPicture {...(kind === 'unfinished' && warning)}>
       {t(draft.example ? 'Beispiel' : label)}

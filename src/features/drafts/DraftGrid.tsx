@@ -3,8 +3,8 @@ import { memo } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
 import { DraftChip } from './DraftChip.tsx'
@@ -14,8 +14,8 @@ export function DraftGrid({
   drafts,
   onDraft,
 }: {
-  drafts: readonly Draft[]
-  onDraft: (draft: Draft) => void
+  drafts: readonly DraftCard[]
+  onDraft: (draft: DraftCard) => void
 }) {
   const activity = useActivityCenter()
   return (
@@ -30,9 +30,9 @@ export function DraftGrid({
 }
 
 interface DraftDeckProps {
-  draft: Draft
+  draft: DraftCard
   status: StatusRecord | null | undefined
-  onDraft: (draft: Draft) => void
+  onDraft: (draft: DraftCard) => void
 }
 
 // News of one slideshow must not draw hundreds of others again.
@@ -42,13 +42,13 @@ const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckP
   return (
     <DeckCard
       picture={<DraftArtwork draft={draft} />}
-      single={draft.slides.length < 2}
+      single={draft.slideCount < 2}
       chip={<DraftChip draft={draft} status={status} />}
       progress={status?.state === 'running' ? status.progress : null}
       title={title}
       openLabel={t('Entwurf öffnen: {v0}', { v0: title })}
       meta={t('{count} Slides · {date}', {
-        count: draft.slides.length,
+        count: draft.slideCount,
         date: displayRelativeDate(draft.updatedAt),
       })}
       onOpen={() => onDraft(draft)}

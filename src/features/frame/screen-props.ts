@@ -4,6 +4,7 @@ import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -34,7 +35,8 @@ export interface DraftOpening {
   /** The time slot that the draft is to be published at. */
   planAt?: string | null
 }
-export type DraftOpener = (draft: Draft, opening?: DraftOpening) => void | Promise<void>
+/** Takes a card as well as a whole draft. */
+export type DraftOpener = (draft: DraftCard | Draft, opening?: DraftOpening) => void | Promise<void>
 
 /** A captured post, as a card or whole. */
 export type ReferencePost = JsonRecord & { id: string }
@@ -54,8 +56,8 @@ export type StartAdaptation = (
 export interface HomeViewProps {
   brand: BrandFacts
   channels: WorkspaceChannels | null
-  /** Without those in the trash. */
-  drafts: Draft[]
+  /** Those edited last, without those in the trash. */
+  drafts: DraftCard[]
   /** Whether there is a page to look into niches and captured posts. */
   canDiscover: boolean
   onDraft: DraftOpener
@@ -100,12 +102,12 @@ export interface DiscoverViewProps {
 /** The posts hub: drafts on one tab, what was sent on the other. */
 export interface ContentHubProps {
   /** With those in the trash. */
-  drafts: Draft[]
+  drafts: DraftCard[]
   activeTab: 'drafts' | 'published'
   onTab: (tab: 'drafts' | 'published') => void
   onDraft: DraftOpener
   onCreate: (idea?: string) => void
-  onTrash: (draft: Draft, trashed?: boolean) => Promise<void>
+  onTrash: (draft: DraftCard, trashed?: boolean) => Promise<void>
   /** Missing on a phone, which can't delete for good. */
   onPurge: ((ids: string[]) => Promise<boolean>) | undefined
   /** The draft on its way into or out of the trash; "all" while several are deleted. */
@@ -116,7 +118,7 @@ export interface ContentHubProps {
 }
 
 export interface PlanViewProps {
-  drafts: Draft[]
+  drafts: DraftCard[]
   onResult: OpenPublication
   onNavigate: Navigate
   onOpenDraft: (id: string) => boolean
@@ -126,7 +128,7 @@ export interface PlanViewProps {
 
 export interface ResourceLibraryProps {
   brand: BrandFacts
-  drafts: Draft[]
+  drafts: DraftCard[]
   onNavigate: Navigate
   onUseTemplate: (template: TemplateReference, mode?: 'create' | 'automation') => void
   onDraft: (draft: Draft) => void
@@ -161,7 +163,7 @@ export interface SettingsPageProps {
 export interface PublicationResultProps {
   fullPage: true
   publicationId: string
-  drafts: Draft[]
+  drafts: DraftCard[]
   onDraft: DraftOpener
   onClose: () => void
 }

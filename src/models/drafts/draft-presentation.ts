@@ -15,10 +15,12 @@ export interface DraftContentState {
 const placeholderTitles = new Set(['eigene version', 'eigener entwurf', 'neuer entwurf'])
 const dayMs = 86_400_000
 
+/** Of a whole draft or its card. */
 export function draftDisplayTitle(draft: JsonRecord): string {
   const title = withoutMarks(draft.title)
   if (title && !placeholderTitles.has(title.toLowerCase())) return title
-  return withoutMarks(recordsOf(draft.slides)[0]?.title) || title || t('Unbenannter Entwurf')
+  const firstTitle = draft.firstTitle ?? recordsOf(draft.slides)[0]?.title
+  return withoutMarks(firstTitle) || title || t('Unbenannter Entwurf')
 }
 
 export function displayDate(value: unknown): string {

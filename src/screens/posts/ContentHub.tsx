@@ -3,6 +3,7 @@ import './ContentHub.css'
 import { ChevronLeft, ChevronRight, Plus } from 'lucide'
 import { useDeferredValue, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useFoundDrafts } from '../../clients/use-found-drafts.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -37,7 +38,7 @@ export default function ContentHub(props: DraftsProps) {
   const trashed = drafts.filter(({ trashedAt }) => trashedAt)
   const active = drafts.filter(({ trashedAt }) => !trashedAt)
   const inView = view === 'trash' ? trashed : active
-  const found = listDrafts(inView, { ...wish, search })
+  const found = listDrafts(inView, { ...wish, search }, useFoundDrafts(search.trim()))
   const pages = Math.max(1, Math.ceil(found.length / CARDS_PER_PAGE))
   const page = Math.min(chosenPage, pages)
   const shown = found.slice((page - 1) * CARDS_PER_PAGE, page * CARDS_PER_PAGE)

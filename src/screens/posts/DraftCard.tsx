@@ -10,16 +10,12 @@ import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
-import {
-  displayRelativeDate,
-  draftContentState,
-  draftDisplayTitle,
-} from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard as CardFacts } from '../../models/drafts/draft-card.ts'
+import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
 interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash' | 'onPurge'> {
-  draft: Draft
+  draft: CardFacts
   /** On its way into or out of the trash. */
   pendingTrash: boolean
   status: StatusRecord | null | undefined
@@ -31,11 +27,11 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
   const { t } = useLocale()
   const [asksToTrash, setAsksToTrash] = useState(false)
   const title = draftDisplayTitle({ ...draft })
-  const content = draftContentState({ ...draft })
-  const slides = t(draft.slides.length === 1 ? '{count} Slide' : '{count} Slides', {
-    count: draft.slides.length,
+  const { content, slideCount } = draft
+  const slides = t(slideCount === 1 ? '{count} Slide' : '{count} Slides', {
+    count: slideCount,
   })
-  const look = { picture: <DraftArtwork draft={draft} />, single: draft.slides.length < 2, title }
+  const look = { picture: <DraftArtwork draft={draft} />, single: slideCount < 2, title }
 
   if (draft.trashedAt) {
     // Within a sentence, "Today" is written small.

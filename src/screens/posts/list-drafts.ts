@@ -1,11 +1,6 @@
 import { getFormattingLocale } from '../../locales/translate.ts'
-import {
-  type DraftContentState,
-  draftContentState,
-  draftDisplayTitle,
-  draftSearchText,
-} from '../../models/drafts/draft-presentation.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { type DraftContentState, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 
 /** What a person looks for among many drafts. */
 export interface DraftWish {
@@ -16,17 +11,27 @@ export interface DraftWish {
 
 export const everyDraft: DraftWish = { search: '', filter: 'all', sort: 'recent' }
 
-/** The drafts that fit the wish, in its order. */
-export function listDrafts(drafts: readonly Draft[], { search, filter, sort }: DraftWish): Draft[] {
+/** The drafts that fit the wish, in its order. `foundInTexts` holds those that the service found by their slides. */
+export function listDrafts(
+  drafts: readonly DraftCard[],
+  { search, filter, sort }: DraftWish,
+  foundInTexts?: ReadonlySet<string>,
+): DraftCard[] {
   const locale = getFormattingLocale()
   const wanted = search.trim().toLocaleLowerCase(locale)
   const found = drafts
-    .map((draft) => ({ draft, record: { ...draft } }))
-    .filter(({ record }) => filter === 'all' || draftContentState(record).kind === filter)
-    .filter(({ record }) => !wanted || draftSearchText(record).includes(wanted))
-    .map(({ draft, record }) => ({ draft, title: sort === 'title' ? draftDisplayTitle(record) : '' }))
+    .filter(({ content }) => filter === 'all' || content.kind === filter)
+    .map((draft) => ({ draft, title: draftDisplayTitle({ ...draft }) }))
+    .filter(
+      ({ draft, title }) =>
+        !wanted || foundInTexts?.has(draft.id) || title.toLocaleLowerCase(locale).includes(wanted),
+    )
   const byTitle = new Intl.Collator(locale, { sensitivity: 'base' })
   return found
-    .sort((a, b) => byTitle.compare(a.title, b.title) || b.draft.updatedAt.localeCompare(a.draft.updatedAt))
+    .sort(
+      (a, b) =>
+        (sort === 'title' && byTitle.compare(a.title, b.title)) ||
+        b.draft.updatedAt.localeCompare(a.draft.updatedAt),
+    )
     .map(({ draft }) => draft)
 }

@@ -1,0 +1,28 @@
+import { recordsOf } from '../core/json.ts'
+import { plainText } from '../slide/text-spans.ts'
+import { type DraftContentState, draftContentState } from './draft-presentation.ts'
+import type { Draft } from './draft-types.ts'
+
+type SharedFields = 'id' | 'title' | 'brand' | 'language' | 'format' | 'idea' | 'automation' | 'example'
+type DraftDates = 'createdAt' | 'updatedAt' | 'archivedAt' | 'trashedAt'
+
+/** A saved slideshow as lists show it. Whoever needs its slides reads it whole. */
+export interface DraftCard extends Pick<Draft, SharedFields | DraftDates> {
+  slideCount: number
+  /** What the first slide says: a name for slideshows that have none. */
+  firstTitle: string
+  content: DraftContentState
+}
+
+export function draftCard(draft: Draft): DraftCard {
+  const slides = recordsOf(draft.slides)
+  const { id, title, brand, language, format, idea, automation, example } = draft
+  const { createdAt, updatedAt, archivedAt, trashedAt } = draft
+  return {
+    ...{ id, title, brand, language, format, idea, automation, example },
+    ...{ createdAt, updatedAt, archivedAt, trashedAt },
+    slideCount: slides.length,
+    firstTitle: plainText(slides[0]?.title).slice(0, 150),
+    content: draftContentState({ ...draft }),
+  }
+}
