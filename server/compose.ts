@@ -7,13 +7,7 @@ import { structuredBrandProfileTask } from './brand-website/brand-profile-task.t
 import { createBrandWebsite } from './brand-website/index.ts'
 import { createBrands } from './brands/index.ts'
 import { createCollections } from './collections/index.ts'
-import {
-  absentCreation,
-  absentPlanning,
-  absentPublishing,
-  absentResearch,
-  absentYoutube,
-} from './core/absent-domains.ts'
+import { absentCreation, absentPlanning, absentResearch, absentYoutube } from './core/absent-domains.ts'
 import { createProviderCredentialStore } from './core/provider-credentials.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
@@ -25,6 +19,7 @@ import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
+import { createPublishing } from './publishing/index.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
@@ -43,7 +38,8 @@ export function compose(core: ServiceCore) {
   const { store } = core
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
-  const media = createMedia({ core, ...absentPublishing, ...absentResearch })
+  const publishing = createPublishing({ core })
+  const media = createMedia({ core, uploadImages: publishing.uploadImages, ...absentResearch })
   const brands = createBrands({
     core,
     projection,
@@ -58,7 +54,7 @@ export function compose(core: ServiceCore) {
     core,
     credentials: createProviderCredentialStore(),
     workspaceFor: brands.workspaceFor,
-    connections: { publisher: absentPublishing.availability, research: absentResearch.bridgeStatus },
+    connections: { publisher: publishing.availability, research: absentResearch.bridgeStatus },
     photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
@@ -122,6 +118,7 @@ export function compose(core: ServiceCore) {
     stickers,
     collections,
     mobile,
+    publishing,
     projection,
     research: { ...absentResearch, strategy },
     creation: absentCreation,

@@ -58,9 +58,3 @@ export const absentPlanning = {
     draw: (): string[] => [],
   },
 }
-
-export const absentPublishing = {
-  availability: (): JsonRecord => ({ available: false }),
-  /** No optimised image has this version, so none is shown. */
-  uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
-}

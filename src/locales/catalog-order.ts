@@ -25,6 +25,7 @@ import onboarding22 from './onboarding-2-2.en.ts'
 import oneclick20261023 from './oneclick-20261023.en.ts'
 import pinterestLogin20261023 from './pinterest-login-20261023.en.ts'
 import publishPlan20261027 from './publish-plan-20261027.en.ts'
+import publisher from './publisher.en.ts'
 import redesign20261027 from './redesign-20261027.en.ts'
 import redesign20261027Editor from './redesign-20261027-editor.en.ts'
 import redesign20261027Pages from './redesign-20261027-pages.en.ts'
@@ -152,6 +153,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   redesignStage6Pages,
   redesignStage7,
   frame,
+  publisher,
   v25W,
 ]
 

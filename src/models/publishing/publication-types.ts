@@ -1,5 +1,3 @@
-import type { JsonRecord } from '../core/json.ts'
-
 export type ChannelId = 'instagram' | 'tiktok' | 'youtube' | 'bluesky' | 'pinterest' | 'linkedin'
 
 export type PublicationStatus =
@@ -18,6 +16,18 @@ export interface PostVerification {
   url?: string
 }
 
+/** How far the search for a post is whose outcome was unclear. */
+export interface AutoConfirmation {
+  status: 'checking' | 'not-found' | 'stopped'
+  /** How the platform seemed to take the post. */
+  acceptance: string
+  since: string
+  attempts: number
+  nextAt: string | null
+  lastCheckedAt: string | null
+  stoppedAt?: string
+}
+
 export interface ChannelState {
   status: ChannelStatus
   phase?: string
@@ -25,17 +35,17 @@ export interface ChannelState {
   updatedAt?: string
   attention?: 'music' | null
   diagnostics?: unknown
-  /** Canonical post address. */
-  url?: string
+  /** Canonical post address; null where the platform confirmed the post without naming it. */
+  url?: string | null
   confirmation?: 'explicit-success' | 'verified-post' | 'verified-pending-post'
   completedAt?: string
   music?: unknown
   contentMatched?: boolean
   verification?: PostVerification | null
   /** A later step that failed while the post itself is live. */
-  followUp?: { status: 'failed'; step: string; error: string; at: string }
-  autoConfirm?: JsonRecord | null
-  metadataWarning?: string
+  followUp?: { status: 'failed'; step: string; error: string | null; at: string }
+  autoConfirm?: AutoConfirmation | null
+  metadataWarning?: unknown
   linked?: { source: 'pasted' | 'recent'; at: string }
   reportedAt?: string
   recoveryPreviousStatus?: string

@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import { instagram } from './instagram.ts'
+import { channelIssue } from './registry.ts'
+import { tiktok } from './tiktok.ts'
+import { youtube } from './youtube.ts'
+
+const onTikTok = 'https://www.tiktok.com'
+const onInstagram = 'https://www.instagram.com'
+
+const postAddresses = [
+  [tiktok, `${onTikTok}/@my.shop/photo/7300000000000000000`, true],
+  [tiktok, `${onTikTok}/@my.shop/video/7300000000000000000/`, true],
+  [tiktok, `${onTikTok}/@other/photo/7300000000000000000`, false],
+  [tiktok, `${onTikTok}/@myxshop/photo/7300000000000000000`, false],
+  [tiktok, `${onTikTok}/@my.shop`, false],
+  [tiktok, `${onTikTok}/@my.shop/photo/7300000000000000000?lang=de`, false],
+  [tiktok, 'https://tiktok.com/@my.shop/photo/7300000000000000000', false],
+  [instagram, `${onInstagram}/p/Cx_1-a/`, true],
+  [instagram, `${onInstagram}/reel/Cx_1-a`, true],
+  [instagram, 'http://www.instagram.com/p/Cx_1-a/', false],
+  [instagram, `${onInstagram}/my.shop/`, false],
+  [youtube, 'https://www.youtube.com/shorts/a-B_1', true],
+  [youtube, 'https://www.youtube.com/shorts/a-B_1/', false],
+] as const
+for (const [channel, address, counts] of postAddresses) {
+  test(`${channel.label}: ${address} ${counts ? 'is' : 'is not'} a post of the account`, () => {
+    expect(channel.postUrl(address, '@My.Shop')).toBe(counts ? address : null)
+  })
+}
+
+test('a TikTok post needs the account it belongs to', () => {
+  expect(tiktok.postUrl(`${onTikTok}/@my.shop/photo/1`, '')).toBeNull()
+})
+
+const pastedLinks = [
+  [instagram, 'https://instagram.com/my.shop/p/Cx1/?igsh=abc#top', `${onInstagram}/p/Cx1/`],
+  [tiktok, ' https://m.tiktok.com/@my.shop/photo/12/?_r=1 ', `${onTikTok}/@my.shop/photo/12`],
+  [tiktok, 'https://vm.tiktok.com/ZM1/', null],
+  [instagram, 'http://instagram.com/p/Cx1/', null],
+] as const
+for (const [channel, link, address] of pastedLinks) {
+  test(`the pasted link ${link} leads to ${address}`, () => {
+    expect(channel.pastedUrl?.(link, 'my.shop')).toBe(address)
+  })
+}
+
+const leftDuringMusic =
+  'TikTok-Upload-Seite wurde während der manuellen Soundauswahl verlassen. Kein automatischer Neuversuch.'
+const issues = [
+  [
+    'tiktok',
+    { status: 'blocked', error: 'Von dir abgebrochen. Nichts wurde gesendet.' },
+    'cancelled',
+    'retry-safe',
+  ],
+  [
+    'tiktok',
+    { status: 'uncertain', error: 'Von dir abgebrochen. Nichts wurde gesendet.' },
+    'cancelled',
+    'unknown',
+  ],
+  ['tiktok', { status: 'uncertain', error: leftDuringMusic }, 'not-confirmed', 'unknown'],
+  ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
+  ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
+  ['instagram', { status: 'uncertain', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'unknown'],
+  ['youtube', { status: 'failed', authFailure: true, retry: true }, 'auth', 'reconnect'],
+  ['youtube', { status: 'failed', error: 'required scopes missing', retry: true }, 'scopes', 'reconnect'],
+  ['youtube', { status: 'upload-ambiguous', error: 'fetch failed' }, 'network', 'unknown'],
+] as const
+for (const [channel, state, code, kind] of issues) {
+  test(`${channel}, ${state.status}: ${'error' in state ? state.error : 'sign-in'} is ${code} (${kind})`, () => {
+    expect(channelIssue(channel, state)).toMatchObject({ code, kind })
+  })
+}
+
+test('the slideshow channels name every problem of a post', () => {
+  expect(tiktok.validate({ imageCount: 36 })).toEqual(['TikTok braucht 2–35 Slides.'])
+  expect(instagram.validate({ imageCount: 20, caption: 'x'.repeat(59), format: 'story' })).toEqual([
+    'Instagram unterstützt dieses Format nicht.',
+    'Instagram: Beschreibung muss 60–2200 Zeichen enthalten.',
+  ])
+})
+
+test('a Short is read from what its upload stored', async () => {
+  const read = (record: object) => youtube.interpretRecord?.(record)
+  expect(read({ status: 'published', videoUrl: 'https://www.youtube.com/shorts/a' })).toMatchObject({
+    outcome: 'accepted',
+    receipt: { url: 'https://www.youtube.com/shorts/a' },
+  })
+  expect(read({ status: 'failed', failurePhase: 'before-upload' })).toMatchObject({ sent: false })
+  expect(read({ status: 'failed', failurePhase: 'during-upload' })).toMatchObject({ outcome: 'unknown' })
+  expect(read({ status: 'claimed' })).toBeNull()
+  const upload = { status: 'processing', providerVideoId: 'v1' }
+  const result = await youtube.send({ transport: { publish: async () => upload }, payload: {} })
+  expect(result).toMatchObject({ outcome: 'pending', state: { providerVideoId: 'v1' }, raw: upload })
+  const uploadOnly = 'https://www.googleapis.com/auth/youtube.upload'
+  expect(youtube.checkScopes({ granted: uploadOnly })).toMatchObject({ ok: false })
+})
