@@ -3,15 +3,16 @@ import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
+import { createAssistant } from './assistant/index.ts'
 import { structuredBrandProfileTask } from './brand-website/brand-profile-task.ts'
 import { createBrandWebsite } from './brand-website/index.ts'
 import { createBrands } from './brands/index.ts'
 import { createCollections } from './collections/index.ts'
-import { absentCreation, absentPlanning, absentResearch, absentYoutube } from './core/absent-domains.ts'
 import { createProviderCredentialStore } from './core/provider-credentials.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
+import { createCreation } from './creation/index.ts'
 import { offlineStoryboardAnswers, structuredStoryboardTask } from './decks/deck-ai-tasks.ts'
 import { createDecks } from './decks/index.ts'
 import { structuredTranslationTask } from './drafts/draft-translation.ts'
@@ -19,11 +20,17 @@ import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
+import { createPlanning } from './planning/index.ts'
 import { createPublishing } from './publishing/index.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
+import { createResearch } from './research/index.ts'
+import { createResults } from './results/index.ts'
 import { createStickers } from './stickers/index.ts'
+import { createVideo } from './video/index.ts'
+import { createWriting } from './writing/index.ts'
+import { createYoutube } from './youtube/index.ts'
 
 /**
  * Builds every domain of the service once, in this order. To add one:
@@ -38,8 +45,9 @@ export function compose(core: ServiceCore) {
   const { store } = core
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
+  const research = createResearch()
   const publishing = createPublishing({ core })
-  const media = createMedia({ core, uploadImages: publishing.uploadImages, ...absentResearch })
+  const media = createMedia({ core, uploadImages: publishing.uploadImages, ...research })
   const brands = createBrands({
     core,
     projection,
@@ -50,12 +58,14 @@ export function compose(core: ServiceCore) {
       repairedChoice: repairedAiChoice,
     },
   })
+  const planning = createPlanning()
+  const youtube = createYoutube()
   const ai = createAi({
     core,
     credentials: createProviderCredentialStore(),
     workspaceFor: brands.workspaceFor,
-    connections: { publisher: publishing.availability, research: absentResearch.bridgeStatus },
-    photos: { ...absentPlanning.photos, legible: (slides) => decks.legible(slides) },
+    connections: { publisher: publishing.availability, research: research.bridgeStatus },
+    photos: { ...planning.photos, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [
@@ -81,7 +91,7 @@ export function compose(core: ServiceCore) {
     brands,
     media: media.store,
     generate: ai.generateSelected,
-    youtubeHistory: absentYoutube.history,
+    youtubeHistory: youtube.history,
   })
   const references = createReferences({ core, readMedia: media.read, ...ai })
   const decks = createDecks({
@@ -91,7 +101,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     creationBusy: priority.creationBusy,
     savePostImages: media.savePostImages,
-    collections: absentPlanning.collections,
+    collections: planning.collections,
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,
     remix: null,
@@ -105,6 +115,11 @@ export function compose(core: ServiceCore) {
   })
   const collections = createCollections({ core })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
+  const creation = createCreation()
+  const video = createVideo()
+  const results = createResults()
+  const assistant = createAssistant()
+  const writing = createWriting()
 
   return {
     priority,
@@ -120,10 +135,14 @@ export function compose(core: ServiceCore) {
     mobile,
     publishing,
     projection,
-    research: { ...absentResearch, strategy },
-    creation: absentCreation,
-    youtube: absentYoutube,
-    planning: absentPlanning,
+    research: { ...research, strategy },
+    creation,
+    video,
+    youtube,
+    results,
+    planning,
+    assistant,
+    writing,
   }
 }
 

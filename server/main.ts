@@ -68,6 +68,7 @@ const domains = compose(core)
 await runRecoveries(startUpRepairs(core, domains))
 const automationTick = createAutomationTick({
   ...domains.planning,
+  backgroundSnapshot: domains.results.backgroundSnapshot,
   maintenanceActive: core.maintenance.active,
   creationBusy: domains.priority.creationBusy,
   workspaceIds: () => domains.brands.workspaceList().map(({ id }) => id),

@@ -21,6 +21,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
   const { changes, maintenance, root, store } = core
   const {
     ai,
+    assistant,
     brands,
     brandWebsite,
     collections,
@@ -34,7 +35,10 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     projection,
     references,
     research,
+    results,
     stickers,
+    video,
+    writing,
     youtube,
   } = domains
   const staticFiles = createStaticFiles({
@@ -98,6 +102,12 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     stickers.routes,
     collections.routes,
     creation.routes,
+    ...video.routes,
+    ...youtube.routes,
+    ...results.routes,
+    ...planning.routes,
+    ...assistant.routes,
+    ...writing.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.
     refuseUnknownRequests,

@@ -1,0 +1,23 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+
+/** Times, planned posts and automations. Answers as for a feature that isn't set up. */
+export function createPlanning() {
+  return {
+    cancelRun: (): JsonRecord | null => null,
+    schedulePass: (): void => {},
+    processPass: async (): Promise<void> => {},
+    photos: {
+      draw: (): string[] => [],
+      fallbackPhotos: (): string[] => [],
+    },
+    collections: {
+      owned: (): never => {
+        throw new AppError('Sammlung nicht gefunden.')
+      },
+      draw: (): string[] => [],
+    },
+    routes: [] as RouteHandler[],
+  }
+}
