@@ -22,6 +22,11 @@ export function useLocalJob(kind: LocalJobKind, onComplete?: (draft: Draft) => v
   const state = useSyncExternalStore(follower.subscribe, follower.getState)
   useEffect(() => follower.setOnComplete(onComplete), [follower, onComplete])
   useEffect(() => follower.open(), [follower])
+  return localJobTask(follower, state)
+}
+
+/** A follower's actions beside what it knows now, as screens take them. */
+export function localJobTask(follower: JobFollower, state: LocalJobState): LocalJobTask {
   const { start, clear, adopt, cancel, retry } = follower
   return {
     ...state,

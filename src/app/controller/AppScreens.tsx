@@ -13,8 +13,17 @@ import type { PageId } from '../../models/navigation/app-pages.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
-import { ContentHub, HomeView, isBuilt, ResourceLibrary } from '../navigation/pages.ts'
-import { ComingPage } from '../pages/ComingPage.tsx'
+import {
+  ContentHub,
+  HelpCenter,
+  HomeView,
+  isBuilt,
+  PlanView,
+  ResourceLibrary,
+  ResultsView,
+  SettingsPage,
+} from '../navigation/pages.ts'
+import { DiscoverPage } from '../pages/DiscoverPage.tsx'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
@@ -89,6 +98,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const allDrafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
   const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels ?? null)
   const pendingTrash = useAppState(app, (state) => state.pendingTrash)
+  const creating = useAppState(app, ({ creation }) => creation.creating)
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
   useBrandPart(app, 'allDrafts', !PAGES_WITH_FEW_DRAFTS.has(page))
@@ -128,8 +138,42 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
       return <ResourceLibrary brand={brand} onDraft={commands.openTemplateDraft} />
     case 'studio':
       return <StudioPage app={app} />
-    default:
-      return <ComingPage page={page} onHome={() => commands.changePage('workspace')} />
+    case 'discover':
+      return <DiscoverPage app={app} />
+    case 'plan':
+      return (
+        <PlanView
+          drafts={drafts}
+          onResult={commands.showPublicationResult}
+          onNavigate={commands.changePage}
+          onOpenDraft={(id) => {
+            const isKnown = drafts.some((draft) => draft.id === id)
+            if (isKnown) void commands.openDraftById(id)
+            return isKnown
+          }}
+          onReviewApproval={({ draftId, slotAt }) =>
+            void commands.openDraftById(draftId, { publish: true, planAt: slotAt })
+          }
+          onTrashDraft={(id) => {
+            const draft = drafts.find((known) => known.id === id)
+            if (draft) void commands.trashDraft(draft)
+          }}
+        />
+      )
+    case 'results':
+      return (
+        <ResultsView
+          onResult={commands.showPublicationResult}
+          onNavigate={commands.changePage}
+          onMakeMore={(origin) => void commands.makeMore(origin)}
+          onUseTemplate={commands.useTemplate}
+          onDiscover={commands.discoverLikeWinner}
+        />
+      )
+    case 'settings':
+      return <SettingsPage brand={brand} creationActive={creating} onSave={commands.saveBrand} />
+    case 'help':
+      return <HelpCenter />
   }
 }
 

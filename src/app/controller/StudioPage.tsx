@@ -1,10 +1,9 @@
 import { useState, useSyncExternalStore } from 'react'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
+import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { StudioEditor } from '../navigation/pages.ts'
-import { ComingPage } from '../pages/ComingPage.tsx'
-import { CreationPage } from '../pages/CreationPage.tsx'
+import { AdaptationProgress, RemixCompare, StoryboardView, StudioEditor } from '../navigation/pages.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
@@ -16,26 +15,58 @@ import { useBrandPart } from './use-brand-part.ts'
 
 const NO_ASSETS: JsonRecord[] = []
 
-/** The editor, a running creation or a storyboard. */
+/** The editor, a running creation, a remix beside its source, or a storyboard. */
 export function StudioPage({ app }: { app: AppController }) {
   const view = useStudioView(app)
-  const task = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
+  const creation = useAppState(app, (state) => state.creation)
+  const task = useFollowedCreation(app)
   const { commands } = app
   switch (view) {
     case 'editor':
       return <OpenEditor app={app} />
     case 'storyboard':
-      return <ComingPage page="studio" onHome={commands.leaveStoryboard} />
-    case 'creation':
       return (
-        <CreationPage
+        creation.storyboard && (
+          <StoryboardView
+            kind={creation.storyboard.kind}
+            initialBrief={creation.storyboard.brief}
+            initialRecord={creation.storyboard.record}
+            options={creation.storyboard.options}
+            source={creation.storyboard.source}
+            notify={commands.notify}
+            onBuild={(storyboard) => void commands.buildStoryboard(storyboard)}
+            onBack={commands.leaveStoryboard}
+          />
+        )
+      )
+    case 'compare':
+      return (
+        <RemixCompare
           task={task}
+          source={creation.source}
+          notify={commands.notify}
           onRetry={() => void commands.retryCreation()}
-          onCancel={() => void app.creationJob.cancel()}
           onBack={commands.returnToList}
+          onOpenDraft={(draft) => void commands.openDraft(draft)}
+        />
+      )
+    case 'progress':
+      return (
+        <AdaptationProgress
+          task={task}
+          source={creation.source}
+          onRetry={() => void commands.retryCreation()}
+          onBack={commands.returnToList}
+          onNewSlideshow={() => void commands.createPost()}
+          onOpenDraft={(draft) => void commands.openDraft(draft)}
         />
       )
   }
+}
+
+function useFollowedCreation({ creationJob }: AppController): LocalJobTask {
+  const state = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
+  return localJobTask(creationJob, state)
 }
 
 function OpenEditor({ app }: { app: AppController }) {

@@ -108,6 +108,6 @@ export function createResearchCommands(app: AppController): ResearchCommands {
 }
 
 /** The search that runs or waits, as the Discover page shows it. */
-function currentResearch(jobs: readonly unknown[] = []): JsonRecord | null {
+export function currentResearch(jobs: readonly unknown[] = []): JsonRecord | null {
   return jobs.filter(isRecord).find(({ status }) => OPEN_SEARCH_STATES.includes(status)) ?? null
 }

@@ -4,11 +4,11 @@ import { useAppState } from './app-store.ts'
 import type { AppController, CreationState } from './app-types.ts'
 
 /** What the page "studio" shows. Only the editor brings a header of its own. */
-export function useStudioView(app: AppController): 'editor' | 'creation' | 'storyboard' {
+export function useStudioView(app: AppController): 'editor' | 'progress' | 'compare' | 'storyboard' {
   const creation = useAppState(app, (state) => state.creation)
   const { job, error } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   if (creation.studioView === 'storyboard' && creation.storyboard) return 'storyboard'
-  return studioScreen({ ...creation, job, error }) === 'editor' ? 'editor' : 'creation'
+  return studioScreen({ ...creation, job, error })
 }
 
 /** Turns to the studio, with what it shows there. */

@@ -4,23 +4,45 @@ import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import { type LazyScreen, lazyScreen } from './lazy-screen.ts'
 
-/** The screens, one line each. A page without a line here shows that it is still to come. */
+/** The screens of the pages, one line each. */
 const SCREENS = {
   workspace: lazyScreen(() => import('../../screens/home/HomeView.tsx')),
   studio: lazyScreen(() => import('../../screens/studio/StudioEditor.tsx')),
   library: lazyScreen(() => import('../../screens/posts/ContentHub.tsx')),
   resources: lazyScreen(() => import('../../screens/templates/ResourceLibrary.tsx')),
+  discover: lazyScreen(() => import('../../screens/discover/DiscoverView.tsx')),
+  plan: lazyScreen(() => import('../../screens/plan/PlanView.tsx')),
+  results: lazyScreen(() => import('../../screens/results/ResultsView.tsx')),
+  settings: lazyScreen(() => import('../../screens/settings/SettingsPage.tsx')),
+  help: lazyScreen(() => import('../../screens/help/HelpCenter.tsx')),
 }
+
+/** Their screens only say that they are still to come. */
+const COMING: readonly PageId[] = ['discover', 'plan', 'results', 'settings', 'help']
 
 const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREENS
 
 /** Whether a page has its screen yet. What leads there for a purpose is left out until then. */
-export const isBuilt = (page: PageId): boolean => page in SCREENS
+export const isBuilt = (page: PageId): boolean => !COMING.includes(page)
 
 export const HomeView = SCREENS.workspace.Screen
 export const StudioEditor = SCREENS.studio.Screen
 export const ContentHub = SCREENS.library.Screen
 export const ResourceLibrary = SCREENS.resources.Screen
+export const DiscoverView = SCREENS.discover.Screen
+export const PlanView = SCREENS.plan.Screen
+export const ResultsView = SCREENS.results.Screen
+export const SettingsPage = SCREENS.settings.Screen
+export const HelpCenter = SCREENS.help.Screen
+
+// What the studio shows in the editor's place.
+export const { Screen: AdaptationProgress } = lazyScreen(
+  () => import('../../screens/create/AdaptationProgress.tsx'),
+)
+export const { Screen: RemixCompare } = lazyScreen(() => import('../../screens/remix/RemixCompare.tsx'))
+export const { Screen: StoryboardView } = lazyScreen(
+  () => import('../../screens/storyboard/StoryboardView.tsx'),
+)
 
 /** Turns any requested or remembered page name into a page. */
 export function normalizePage(name: unknown): PageId {

@@ -1,6 +1,7 @@
-import './CreationPage.css'
+import './AdaptationProgress.css'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { type LocalJobState, terminal } from '../../clients/local-jobs.ts'
+import { terminal } from '../../clients/local-jobs.ts'
+import type { AdaptationProgressProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
@@ -8,15 +9,9 @@ import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { creationStatus, makeStatus } from '../../models/status/status.ts'
 
-interface CreationPageProps {
-  task: LocalJobState
-  onRetry: () => void
-  onCancel: () => void
-  onBack: () => void
-}
-
 /** A slideshow on its way, until its draft can be opened. */
-export function CreationPage({ task: { job, error }, onRetry, onCancel, onBack }: CreationPageProps) {
+export default function AdaptationProgress({ task, onRetry, onBack }: AdaptationProgressProps) {
+  const { job, error } = task
   const { t } = useLocale()
   const status = job ? creationStatus(job) : makeStatus(error ? 'failed' : 'waiting')
   const isOver = job ? terminal(job.status) : Boolean(error)
@@ -35,7 +30,7 @@ export function CreationPage({ task: { job, error }, onRetry, onCancel, onBack }
             {t('Erneut versuchen')}
           </Button>
         ) : (
-          job && <Button onClick={onCancel}>{t('Abbrechen')}</Button>
+          job && <Button onClick={() => void task.cancel()}>{t('Abbrechen')}</Button>
         )}
       </div>
     </section>

@@ -2,15 +2,23 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
-import type { PageId } from '../../models/navigation/app-pages.ts'
-import { PAGE_TITLES } from '../navigation/page-titles.ts'
 
-/** Stands for a page whose screen this version does not have yet, and says so. */
-export function ComingPage({ page, onHome }: { page: PageId; onHome: () => void }) {
+interface ComingPageProps {
+  /** German. */
+  title: string
+  onHome?: () => void
+}
+
+const toStartPage = () => {
+  location.hash = 'workspace'
+}
+
+/** Stands for a screen that this version does not have yet, and says so. */
+export function ComingPage({ title, onHome = toStartPage }: ComingPageProps) {
   const { t } = useLocale()
   return (
     <>
-      <PageHead title={t(PAGE_TITLES[page])} />
+      <PageHead title={t(title)} />
       <EmptyState
         title={t('Diese Seite ist noch nicht fertig.')}
         text={t('Deine Slideshows findest du auf der Startseite.')}

@@ -1,0 +1,6 @@
+import { ComingPage } from '../../features/frame/ComingPage.tsx'
+
+/** The guides. */
+export default function HelpCenter() {
+  return <ComingPage title="Hilfe" />
+}
