@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,12 +14,17 @@ const pages: Record<string, string> = {
   '/inner': '<title>Inner</title>',
   '/away': '<title>Away</title>',
   '/login': '<title>Login</title>',
+  '/composer': '<title>Composer</title><script>onbeforeunload = (event) => event.preventDefault()</script>',
+  '/slow-picture': '<title>Slow</title><img src="/late">',
 }
+/** Pictures that nobody has been sent yet. */
+const latePictures: ServerResponse[] = []
 
 const server = createServer((request, response) => {
   const path = (request.url ?? '/').split('?')[0] ?? '/'
   if (path === '/redirect') return response.writeHead(302, { location: '/away' }).end()
   if (path === '/slow') return
+  if (path === '/late') return latePictures.push(response)
   if (path === '/login') response.setHeader('set-cookie', 'session=secret; Max-Age=86400; Path=/')
   response.writeHead(pages[path] ? 200 : 404, { 'content-type': 'text/html' }).end(pages[path] ?? 'none')
 })
@@ -285,6 +290,128 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     window.maximize()
     assert.equal(window.isVisible(), true)
     window.close()
+  },
+
+  async 'a page that objects is left only when the program allows it'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/composer`)
+    // A page may object only once somebody has used it.
+    await webContents.executeJavaScript('0', true)
+    await assert.rejects(webContents.loadURL(`${origin}/away`), /ERR_(?:ABORTED|FAILED)/)
+    assert.equal(await webContents.executeJavaScript('document.title'), 'Composer')
+    webContents.on('will-prevent-unload', (event) => event.preventDefault())
+    await webContents.loadURL(`${origin}/away`)
+    assert.equal(webContents.getURL(), `${origin}/away`)
+    webContents.close()
+  },
+
+  async 'a page that loads takes the keyboard, unless it is told not to'({ origin, window }) {
+    window.show()
+    const user = addView(window).webContents
+    const quiet = addView(window, { focusOnNavigation: false }).webContents
+    const loud = addView(window).webContents
+    await user.loadURL(`${origin}/`)
+    user.focus()
+    await until(() => user.executeJavaScript('document.hasFocus()'))
+    await quiet.loadURL(`${origin}/away`)
+    assert.equal(await user.executeJavaScript('document.hasFocus()'), true)
+    assert.equal(await quiet.executeJavaScript('document.hasFocus()'), false)
+    await loud.loadURL(`${origin}/away`)
+    await until(async () => !(await user.executeJavaScript('document.hasFocus()')))
+    for (const page of [user, quiet, loud]) page.close()
+  },
+
+  async 'a debugger makes a page without the keyboard believe it had it'({ origin, window }) {
+    const { webContents } = addView(window, { focusOnNavigation: false })
+    await webContents.loadURL(`${origin}/`)
+    assert.equal(await webContents.executeJavaScript('document.hasFocus()'), false)
+    webContents.debugger.attach('1.3')
+    await webContents.debugger.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true })
+    await until(() => webContents.executeJavaScript('document.hasFocus()'))
+    webContents.close()
+  },
+
+  async 'a view in no window counts as hidden and draws no frames'({ origin, window }) {
+    window.show()
+    const view = addView(window, { backgroundThrottling: false })
+    const { webContents } = view
+    const state = () => webContents.executeJavaScript('document.visibilityState')
+    await webContents.loadURL(`${origin}/`)
+    await until(async () => (await state()) === 'visible')
+    window.contentView.removeChildView(view)
+    await until(async () => (await state()) === 'hidden')
+    await webContents.executeJavaScript('window.frames = 0; requestAnimationFrame(() => window.frames++); 0')
+    await wait(150)
+    assert.equal(await webContents.executeJavaScript('window.frames'), 0)
+    window.contentView.addChildView(view)
+    await until(async () => (await webContents.executeJavaScript('window.frames')) === 1)
+    webContents.close()
+  },
+
+  async 'questions of a page hold it up until they are answered, or nobody may ask'({ origin, window }) {
+    const mute = addView(window, { disableDialogs: true }).webContents
+    await mute.loadURL(`${origin}/`)
+    assert.equal(await mute.executeJavaScript('confirm("Really?")'), false)
+    mute.close()
+
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    webContents.debugger.attach('1.3')
+    const asked: string[] = []
+    webContents.debugger.on('message', (_event, method, { message }) => {
+      if (method === 'Page.javascriptDialogOpening') asked.push(message)
+    })
+    await webContents.debugger.sendCommand('Page.enable')
+    const answer = webContents.executeJavaScript('confirm("Really?")')
+    await until(() => asked.length > 0)
+    assert.equal(await Promise.race([answer, wait(150).then(() => 'waits')]), 'waits')
+    await webContents.debugger.sendCommand('Page.handleJavaScriptDialog', { accept: true })
+    assert.equal(await answer, true)
+    assert.deepEqual(asked, ['Really?'])
+    webContents.close()
+  },
+
+  async 'questions to a page wait for its last picture, those of a debugger do not'({ origin, window }) {
+    const { webContents } = addView(window)
+    const load = webContents.loadURL(`${origin}/slow-picture`)
+    await once(webContents, 'dom-ready')
+    let title = ''
+    const question = webContents.executeJavaScript('document.title').then((answer) => {
+      title = answer
+    })
+    webContents.debugger.attach('1.3')
+    const options = { expression: 'document.title', returnByValue: true }
+    const { result } = await webContents.debugger.sendCommand('Runtime.evaluate', options)
+    assert.equal(result.value, 'Slow')
+    await wait(100)
+    assert.equal(title, '')
+    for (const picture of latePictures) picture.writeHead(404).end()
+    await Promise.all([load, question])
+    assert.equal(title, 'Slow')
+    webContents.close()
+  },
+
+  async 'a frame of another site speaks to the debugger under an id of its own'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    webContents.debugger.attach('1.3')
+    const frames: string[] = []
+    webContents.debugger.on('message', (_event, method, { sessionId }) => {
+      if (method === 'Target.attachedToTarget') frames.push(sessionId)
+    })
+    const attachToFrames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
+    await webContents.debugger.sendCommand('Target.setAutoAttach', attachToFrames)
+    const other = `${origin.replace('127.0.0.1', 'localhost')}/inner`
+    await webContents.executeJavaScript(`document.querySelector('iframe').src = '${other}'; 0`)
+    await until(() => frames.length > 0)
+    const titleOf = async (frame?: string) => {
+      const question = { expression: 'document.title', returnByValue: true }
+      const { result } = await webContents.debugger.sendCommand('Runtime.evaluate', question, frame)
+      return result.value
+    }
+    await until(async () => (await titleOf(frames[0])) === 'Inner')
+    assert.equal(await titleOf(), 'Home')
+    webContents.close()
   },
 
   async 'questions to a page wait until it has loaded'({ origin, window }) {

@@ -3,9 +3,11 @@ import { EventEmitter } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { WebPreferences } from 'electron'
 import { type BridgeNames, isolatedHalf, pageHalf } from './bridge.ts'
+import { desk } from './desk.ts'
 import { refusableEvent, refuseUse } from './event.ts'
 import { answerInvocation } from './ipc.ts'
 import type { DevtoolsPipe, Params } from './pipe.ts'
+import { isSamePresence, type Presence, presenceScript } from './presence.ts'
 import { type Session, session as sessions } from './session.ts'
 
 interface Page {
@@ -64,6 +66,11 @@ interface BindingCall {
   name: string
   payload: string
   executionContextId: number
+}
+
+interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  message: string
 }
 
 type WindowOpenHandler = (details: { url: string; frameName: string; features: string }) => {
@@ -131,6 +138,11 @@ export class WebContents extends EventEmitter {
   private destroyed = false
   private size = { width: 800, height: 600 }
   private zoom = 1
+  /** What the page may know of its view and of the keyboard. */
+  private presence: Presence = { visible: true, focused: false }
+  private presenceScriptId: Promise<string> | undefined
+  /** The view's way to the keyboard; a page outside of any window has none. */
+  takeKeyboard: () => void = () => {}
   /** Navigation events wait for the history they changed, in order. */
   private news: Promise<unknown> = Promise.resolve()
 
@@ -148,7 +160,10 @@ export class WebContents extends EventEmitter {
       binding: `b${secret}`,
       world: `preload-${secret}`,
     }
-    this.debugger = new Debugger(() => this.page)
+    this.debugger = new Debugger(
+      () => this.page,
+      (emulated) => this.setPresence({ emulated }),
+    )
     // The page opens at once; commands wait for it.
     void this.page
   }
@@ -174,6 +189,7 @@ export class WebContents extends EventEmitter {
       await this.command('Emulation.setUserAgentOverride', { userAgent })
     }
     this.ownLoad = withoutFragment(new URL(url).href)
+    if (this.preferences.focusOnNavigation !== false) this.focus()
     const { loaderId, errorText } = (await this.command('Page.navigate', { url })) as {
       loaderId?: string
       errorText?: string
@@ -237,7 +253,11 @@ export class WebContents extends EventEmitter {
   }
 
   focus(): void {
-    this.emit('focus')
+    this.takeKeyboard()
+  }
+
+  isFocused(): boolean {
+    return this.presence.focused
   }
 
   undo(): void {
@@ -272,6 +292,29 @@ export class WebContents extends EventEmitter {
     this.applySize()
   }
 
+  /** The view tells its page whether anybody can see it, and whether it has the keyboard. */
+  setPresence(change: Partial<Presence>): void {
+    const before = this.presence
+    const after = { ...before, ...change }
+    if (isSamePresence(before, after)) return
+    this.presence = after
+    if (this.destroyed) return
+    if (after.focused !== before.focused) this.emit(after.focused ? 'focus' : 'blur')
+    // A page that is still opening begins with what is true by then.
+    if (this.presenceScriptId) this.spreadPresence().catch(() => undefined)
+  }
+
+  private async spreadPresence(): Promise<void> {
+    const source = presenceScript(this.presence)
+    const previous = this.presenceScriptId
+    this.presenceScriptId = this.command('Page.addScriptToEvaluateOnNewDocument', { source }).then(
+      ({ identifier }) => String(identifier),
+    )
+    this.presenceScriptId.catch(() => undefined)
+    await this.command('Runtime.evaluate', { expression: source })
+    await this.command('Page.removeScriptToEvaluateOnNewDocument', { identifier: await previous })
+  }
+
   /** For pictures of the window. */
   async picture(): Promise<Buffer> {
     const { data } = (await this.command('Page.captureScreenshot', { format: 'png' })) as { data: string }
@@ -294,6 +337,9 @@ export class WebContents extends EventEmitter {
     const documents = { resourceType: 'Document', requestStage: 'Request' }
     const patterns =
       images === false ? [documents, { resourceType: 'Image', requestStage: 'Request' }] : [documents]
+    const presence = send('Page.addScriptToEvaluateOnNewDocument', { source: presenceScript(this.presence) })
+    this.presenceScriptId = presence.then(({ identifier }) => String(identifier))
+    this.presenceScriptId.catch(() => undefined)
     // The page waits, so nothing may be awaited before it runs.
     const setup = [
       send('Page.enable'),
@@ -318,6 +364,7 @@ export class WebContents extends EventEmitter {
             }),
           ]
         : []),
+      presence,
       send('Page.getFrameTree'),
       send('Runtime.evaluate', { expression: 'navigator.userAgent', returnByValue: true }),
       send('Runtime.runIfWaitingForDebugger'),
@@ -368,12 +415,25 @@ export class WebContents extends EventEmitter {
       const { url, windowName, windowFeatures } = popup
       this.openHandler?.({ url, frameName: windowName, features: windowFeatures.join(',') })
     },
-    'Page.javascriptDialogOpening': () => this.tell('Page.handleJavaScriptDialog', { accept: true }),
+    'Page.javascriptDialogOpening': (dialog: PageDialog) => this.dialogOpened(dialog),
     'Runtime.executionContextCreated': ({ context }: { context: ExecutionContext }) =>
       this.contexts.set(context.id, context.auxData.frameId),
     'Runtime.bindingCalled': (call: BindingCall) => this.called(call),
     'Runtime.consoleAPICalled': (params: Params) => this.consoleMessage(params),
     'Inspector.targetCrashed': () => this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 }),
+  }
+
+  /** The page stands still until somebody answers. */
+  private dialogOpened({ type, message }: PageDialog): void {
+    const answer = (accept: boolean, promptText?: string) =>
+      this.tell('Page.handleJavaScriptDialog', { accept, promptText })
+    if (type === 'beforeunload') {
+      const event = refusableEvent()
+      this.emit('will-prevent-unload', event)
+      answer(event.defaultPrevented)
+    } else if (this.debugger.answersDialogs) return
+    else if (this.preferences.disableDialogs) answer(false)
+    else desk.pageDialogs.push({ type, message, page: this.address, answer })
   }
 
   private judgeRequest(paused: PausedRequest): void {
@@ -593,6 +653,7 @@ export class WebContents extends EventEmitter {
       'executeJavaScriptInIsolatedWorld',
       'send',
       'focus',
+      'isFocused',
       'undo',
       'redo',
       'setZoomFactor',
@@ -603,14 +664,25 @@ export class WebContents extends EventEmitter {
   }
 }
 
+interface Attached {
+  pipe: DevtoolsPipe
+  sessionId: string
+  /** Ends hearing the page and its frames. */
+  stops: (() => void)[]
+}
+
 /** A session of its own on the page, so that its domains and the stand-in's never mix. */
 class Debugger extends EventEmitter {
   private readonly page: () => Promise<Page>
-  private attached: Promise<{ pipe: DevtoolsPipe; sessionId: string; stop(): void }> | undefined
+  private readonly emulateFocus: (emulated: boolean) => void
+  private attached: Promise<Attached> | undefined
+  /** Whoever hears of the page's dialogs has to answer them. */
+  answersDialogs = false
 
-  constructor(page: () => Promise<Page>) {
+  constructor(page: () => Promise<Page>, emulateFocus: (emulated: boolean) => void) {
     super()
     this.page = page
+    this.emulateFocus = emulateFocus
   }
 
   attach(_protocolVersion?: string): void {
@@ -619,8 +691,17 @@ class Debugger extends EventEmitter {
       const { sessionId } = (await pipe.send('Target.attachToTarget', { targetId, flatten: true })) as {
         sessionId: string
       }
-      const stop = pipe.listen(sessionId, (method, params) => this.emit('message', {}, method, params, ''))
-      return { pipe, sessionId, stop }
+      const stops: (() => void)[] = []
+      // Frames of other origins have sessions of their own, known by their id; the page's own is empty.
+      const hear = (heardId: string, toldId: string) =>
+        stops.push(
+          pipe.listen(heardId, (method, params) => {
+            if (method === 'Target.attachedToTarget') hear(String(params.sessionId), String(params.sessionId))
+            this.emit('message', {}, method, params, toldId)
+          }),
+        )
+      hear(sessionId, '')
+      return { pipe, sessionId, stops }
     })
     this.attached.catch(() => undefined)
   }
@@ -629,18 +710,23 @@ class Debugger extends EventEmitter {
     return this.attached !== undefined
   }
 
-  async sendCommand(method: string, params: Params = {}): Promise<Params> {
+  async sendCommand(method: string, params: Params = {}, frameSessionId?: string): Promise<Params> {
     if (!this.attached) throw new Error('No target available')
+    if (method === 'Page.enable') this.answersDialogs = true
+    if (method === 'Page.disable') this.answersDialogs = false
+    if (method === 'Emulation.setFocusEmulationEnabled') this.emulateFocus(params.enabled === true)
     const { pipe, sessionId } = await this.attached
-    return pipe.send(method, params, sessionId)
+    return pipe.send(method, params, frameSessionId || sessionId)
   }
 
   detach(): void {
     const attached = this.attached
     this.attached = undefined
+    this.answersDialogs = false
+    this.emulateFocus(false)
     attached
-      ?.then(({ pipe, sessionId, stop }) => {
-        stop()
+      ?.then(({ pipe, sessionId, stops }) => {
+        for (const stop of stops) stop()
         return pipe.send('Target.detachFromTarget', { sessionId })
       })
       .catch(() => undefined)

@@ -12,10 +12,20 @@ interface ShownDialog {
   buttons: string[]
 }
 
+/** What a page asks with `alert`, `confirm` or `prompt`. It waits for the answer. */
+interface ShownPageDialog {
+  type: 'alert' | 'confirm' | 'prompt'
+  message: string
+  /** Address of the page. */
+  page: string
+  answer(accept: boolean, text?: string): void
+}
+
 /** The person at the desk: answers dialogs, clicks menu items, chooses where downloads go. For tests only. */
 export const desk = {
   dialogs: [] as ShownDialog[],
   answers: [] as DialogAnswer[],
+  pageDialogs: [] as ShownPageDialog[],
   /** Addresses that were opened in the default browser. */
   openedAddresses: [] as string[],
   menu: null as { items: MenuItem[] } | null,
@@ -23,6 +33,8 @@ export const desk = {
   /** Where the next download goes; `null` cancels the save dialog. */
   savePath: null as string | null,
   powerSaveBlocks: new Set<number>(),
+  /** Turns to another program: no window has the keyboard until one is focused again. */
+  leave: () => {},
   /** The program's own end. */
   quit: () => {},
 

@@ -40,6 +40,7 @@ export class DevtoolsPipe {
       '--disable-sync',
       '--password-store=basic',
       '--use-mock-keychain',
+      '--site-per-process',
       ...(hasSandbox ? [] : ['--no-sandbox', '--test-type']),
       ...switches,
       'about:blank',

@@ -1,12 +1,15 @@
 import { EventEmitter } from 'node:events'
 import type { BaseWindowConstructorOptions, Rectangle, WebPreferences } from 'electron'
 import { WebContents } from './contents.ts'
+import { desk } from './desk.ts'
 import { screen } from './desktop-services.ts'
 import { refusableEvent, refuseUse } from './event.ts'
 import { program } from './program.ts'
 
 export class View {
   readonly children: View[] = []
+  /** The view or window that holds this one. */
+  private owner: View | BaseWindow | undefined
   private bounds: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private visible = true
 
@@ -15,17 +18,42 @@ export class View {
     if (view instanceof WebContentsView && !view.webContents) {
       throw new Error("Can't add a destroyed child view to a parent view")
     }
-    this.removeChildView(view)
+    const at = this.children.indexOf(view)
+    if (at >= 0) this.children.splice(at, 1)
     this.children.splice(index, 0, view)
+    view.settleIn(this)
   }
 
   removeChildView(view: View): void {
     const at = this.children.indexOf(view)
-    if (at >= 0) this.children.splice(at, 1)
+    if (at < 0) return
+    this.children.splice(at, 1)
+    view.settleIn(undefined)
+  }
+
+  /** Tells the view where it hangs now. */
+  settleIn(owner: View | BaseWindow | undefined): void {
+    this.owner = owner
+    this.noticeChange()
+  }
+
+  /** Whether it can be seen has changed for the view and all that it holds. */
+  noticeChange(): void {
+    for (const child of this.children) child.noticeChange()
+  }
+
+  window(): BaseWindow | undefined {
+    return this.owner instanceof View ? this.owner.window() : this.owner
+  }
+
+  /** What lies behind another view still counts as seen. */
+  protected isShown(): boolean {
+    return this.visible && (this.owner instanceof View ? this.owner.isShown() : this.owner !== undefined)
   }
 
   setVisible(visible: boolean): void {
     this.visible = visible
+    this.noticeChange()
   }
 
   getVisible(): boolean {
@@ -45,10 +73,22 @@ export class View {
 
 export class WebContentsView extends View {
   private readonly page: WebContents
+  private readonly sleepsInBackground: boolean
 
   constructor({ webPreferences }: { webPreferences?: WebPreferences } = {}) {
     super()
     this.page = new WebContents(webPreferences)
+    this.sleepsInBackground = webPreferences?.backgroundThrottling !== false
+    this.page.takeKeyboard = () => this.window()?.giveKeyboard(this.page)
+    this.noticeChange()
+  }
+
+  override noticeChange(): void {
+    super.noticeChange()
+    const window = this.window()
+    const isAsleep = this.sleepsInBackground && window?.isMinimized() === true
+    this.page.setPresence({ visible: this.isShown() && !isAsleep })
+    if (!window) this.page.setPresence({ focused: false })
   }
 
   /** As in Electron, a view loses its page when that is closed; the type does not say so. */
@@ -65,6 +105,17 @@ export class WebContentsView extends View {
 export const windows = new Set<BaseWindow>()
 /** The program hears when the last window has gone. */
 export const windowNews = new EventEmitter()
+/** Where the keyboard is; nowhere while the person uses another program. */
+let focusedWindow: BaseWindow | undefined
+
+function focusWindow(window: BaseWindow | undefined): void {
+  if (window === focusedWindow) return
+  const previous = focusedWindow
+  focusedWindow = window
+  previous?.noticeFocus()
+  window?.noticeFocus()
+}
+desk.leave = () => focusWindow(undefined)
 
 export class BaseWindow extends EventEmitter {
   readonly contentView = new View()
@@ -73,6 +124,8 @@ export class BaseWindow extends EventEmitter {
   private state: 'normal' | 'maximized' | 'minimized' = 'normal'
   private shown: boolean
   private gone = false
+  /** The page that has the keyboard whenever the window has it. */
+  private keyboardPage: WebContents | undefined
 
   constructor({ x = 0, y = 0, width = 800, height = 600, show = true }: BaseWindowConstructorOptions = {}) {
     super()
@@ -81,7 +134,9 @@ export class BaseWindow extends EventEmitter {
     this.normalBounds = this.bounds
     this.shown = show
     this.contentView.setBounds({ x: 0, y: 0, width, height })
+    this.contentView.settleIn(this)
     windows.add(this)
+    if (show) focusWindow(this)
   }
 
   getBounds(): Rectangle {
@@ -112,17 +167,37 @@ export class BaseWindow extends EventEmitter {
     return this.gone
   }
 
+  isFocused(): boolean {
+    return focusedWindow === this
+  }
+
   show(): void {
     this.shown = true
+    focusWindow(this)
   }
 
   focus(): void {
-    this.emit('focus')
+    if (this.shown) focusWindow(this)
+  }
+
+  /** A page that takes the keyboard orders its window in front of all other programs. */
+  giveKeyboard(page: WebContents): void {
+    const previous = this.keyboardPage
+    this.keyboardPage = page
+    if (previous !== page && previous?.isDestroyed() === false) previous.setPresence({ focused: false })
+    this.focus()
+    page.setPresence({ focused: this.isFocused() })
+  }
+
+  noticeFocus(): void {
+    const hasKeyboard = this.isFocused()
+    if (this.keyboardPage?.isDestroyed() === false) this.keyboardPage.setPresence({ focused: hasKeyboard })
+    this.emit(hasKeyboard ? 'focus' : 'blur')
   }
 
   /** Shows a hidden window, too. */
   maximize(): void {
-    this.shown = true
+    this.show()
     if (this.state === 'maximized') return
     this.normalBounds = this.bounds
     this.state = 'maximized'
@@ -133,6 +208,7 @@ export class BaseWindow extends EventEmitter {
   restore(): void {
     const was = this.state
     this.state = 'normal'
+    this.contentView.noticeChange()
     if (was === 'minimized') this.emit('restore')
     if (was !== 'maximized') return
     this.resizeByHand(this.normalBounds)
@@ -156,6 +232,7 @@ export class BaseWindow extends EventEmitter {
 
   minimizeByHand(): void {
     this.state = 'minimized'
+    this.contentView.noticeChange()
     this.emit('minimize')
   }
 
@@ -169,6 +246,7 @@ export class BaseWindow extends EventEmitter {
       'isMaximized',
       'isMinimized',
       'isVisible',
+      'isFocused',
       'show',
       'focus',
       'maximize',
@@ -181,6 +259,8 @@ export class BaseWindow extends EventEmitter {
     if (this.gone) return
     this.gone = true
     this.shown = false
+    if (this.isFocused()) focusWindow(undefined)
+    this.contentView.settleIn(undefined)
     windows.delete(this)
     refuseUse(this, this.api)
     this.emit('closed')
@@ -195,6 +275,7 @@ export class BrowserWindow extends BaseWindow {
     super(options)
     this.webContents = new WebContents(options.webPreferences)
     this.webContents.resize(this.getBounds())
+    this.webContents.takeKeyboard = () => this.giveKeyboard(this.webContents)
     this.webContents.once('did-finish-load', () => this.emit('ready-to-show'))
   }
 
