@@ -8,7 +8,8 @@ import { translate } from './translate.ts'
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
   'server/brand-website/stub-brand-profile.ts',
-  'server/references/breakdown-repair.ts',
+  'server/remix/keyword-plan.ts',
+  'server/remix/remix-stub.ts',
   'src/app/dev/',
   'src/models/creator/editorial-lexicon.ts',
   'src/models/design-check/call-to-action.ts',
