@@ -43,11 +43,15 @@ export function createDraftReadRoutes({ store, projection }: DraftReadOptions): 
       json(response, 200, { ids: find(url.searchParams.get('search') ?? '', workspaceId) })
       return true
     }
-    const draft = store.get('draft', id)
-    if (!draft || !belongsToWorkspace(draft, workspaceId)) {
-      throw new AppError('Entwurf nicht gefunden.', { status: 404 })
+    const stored = store.get('draft', id)
+    const draft = stored && belongsToWorkspace(stored, workspaceId) ? stored : null
+    if (part) {
+      // A list may show a slideshow for a moment longer than it exists.
+      json(response, 200, slideOf(draft ?? {}, Number(url.searchParams.get('index'))))
+      return true
     }
-    json(response, 200, part ? slideOf(draft, Number(url.searchParams.get('index'))) : draft)
+    if (!draft) throw new AppError('Entwurf nicht gefunden.', { status: 404 })
+    json(response, 200, draft)
     return true
   }
 }

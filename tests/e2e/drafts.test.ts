@@ -156,9 +156,10 @@ test('the search still opens while the service is away; pictures that could not 
   const again = { data: first.data, env: { PORT: new URL(first.url).port } }
   await saveDemoDrafts(first)
   const { page } = await openPage(first.url)
-  await page.getByRole('button', { name: '5 quiet habits' }).click()
-  await heading(page).waitFor()
-  await page.getByRole('button', { name: 'Back' }).click()
+  await page.route('**/media/**', (route) => route.abort())
+  await page.getByRole('button', { name: 'Nobody tells you' }).click()
+  const slides = page.getByRole('navigation', { name: 'Slides' })
+  await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('SearchPalette')),
   )
@@ -166,9 +167,7 @@ test('the search still opens while the service is away; pictures that could not 
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').waitFor()
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Nobody tells you' }).click()
-  const slides = page.getByRole('navigation', { name: 'Slides' })
-  await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })
+  await page.unroute('**/media/**')
   const second = await startService(again)
   await slides.locator('canvas[data-shown]').nth(3).waitFor()
   await second.stop()
