@@ -25,9 +25,6 @@ import { createPublishing } from './publishing/index.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
-import { createRemix } from './remix/index.ts'
-import { offlineRemixAnswers } from './remix/remix-stub.ts'
-import { structuredRemixTask } from './remix/remix-tasks.ts'
 import { createResearch } from './research/index.ts'
 import { createResults } from './results/index.ts'
 import { createStickers } from './stickers/index.ts'
@@ -49,7 +46,7 @@ export function compose(core: ServiceCore) {
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
   const research = createResearch()
-  const publishing = createPublishing({ core })
+  const publishing = createPublishing({ core, workspaceFor: (id) => brands.workspaceFor(id) })
   const media = createMedia({ core, uploadImages: publishing.uploadImages, ...research })
   const brands = createBrands({
     core,
@@ -72,7 +69,6 @@ export function compose(core: ServiceCore) {
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [
-        structuredRemixTask,
         structuredBreakdownTask,
         structuredBrandProfileTask,
         structuredTranslationTask,
@@ -81,7 +77,7 @@ export function compose(core: ServiceCore) {
       // By task name, for tasks whose prompt the dispatch writes.
       described: { 'creator-plan': creatorPlanTask, reference: referenceTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
-      offline: [offlineRemixAnswers, offlineCreatorPlan, offlineStoryboardAnswers],
+      offline: [offlineCreatorPlan, offlineStoryboardAnswers],
     },
   })
   const brandWebsite = createBrandWebsite({
@@ -98,21 +94,6 @@ export function compose(core: ServiceCore) {
     youtubeHistory: youtube.history,
   })
   const references = createReferences({ core, readMedia: media.read, ...ai })
-  const stickers = createStickers({
-    core,
-    media: media.store,
-    workspaceFor: brands.workspaceFor,
-    creationBusy: priority.creationBusy,
-    generateImage: ai.generateCommercialImage,
-  })
-  const remix = createRemix({
-    core,
-    readMedia: media.read,
-    generate: ai.generateSelected,
-    generateImage: ai.generateCommercialImage,
-    stickers,
-    regenerateImage: () => null,
-  })
   const decks = createDecks({
     core,
     media: media.store,
@@ -123,10 +104,17 @@ export function compose(core: ServiceCore) {
     collections: planning.collections,
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,
-    remix: { ...remix, ...references, analyze: references.analyzePost },
+    remix: null,
+  })
+  const stickers = createStickers({
+    core,
+    media: media.store,
+    workspaceFor: brands.workspaceFor,
+    creationBusy: priority.creationBusy,
+    generateImage: ai.generateCommercialImage,
   })
   const collections = createCollections({ core })
-  const mobile = createMobile({ core, workspaceFor: brands.workspaceFor })
+  const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
   const creation = createCreation()
   const video = createVideo()
   const results = createResults()
@@ -141,7 +129,6 @@ export function compose(core: ServiceCore) {
     media,
     drafts,
     references,
-    remix,
     decks,
     stickers,
     collections,

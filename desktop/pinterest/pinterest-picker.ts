@@ -12,7 +12,7 @@ import { fence } from '../accounts/account-views.ts'
 import { chromeUserAgent } from '../accounts/browser-identity.ts'
 import { bounded } from '../bounded.ts'
 import type { PicturePicker } from '../parts.ts'
-import { UNSEEN_PAGE } from '../window/page-tools.ts'
+import { SEALED_PAGE } from '../window/page-tools.ts'
 import { COLLECTOR_SOURCE } from './pin-collector.ts'
 
 const COLLECTOR_WORLD = 998
@@ -96,7 +96,8 @@ function openHiddenWindow(partition: string): BrowserWindow {
     webPreferences: {
       partition,
       offscreen: true,
-      ...UNSEEN_PAGE,
+      ...SEALED_PAGE,
+      backgroundThrottling: false,
     },
   })
   fence(window.webContents, isPinterestUrl)

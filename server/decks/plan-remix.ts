@@ -3,12 +3,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage, templateLanguage } from '../../src/models/language/content-language.ts'
-import type { Blueprint } from '../../src/models/references/blueprint.ts'
-import type { Breakdown } from '../../src/models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
-import type { DeckSlot, InsertSlot, InterpretedPlan } from '../../src/models/remix/edit-plan.ts'
-import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
-import type { RemixSlideText, RemixTextRequest } from '../../src/models/remix/remix-text.ts'
 import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
 import { cardsFromRemix, type StoryboardCard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -16,7 +11,12 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { type RecordTiming, timed, timingEntry, timingLine } from '../core/phase-timings.ts'
 import type { PlanContext, StoryboardPlanner } from './storyboards.ts'
 
-type Template = Pick<Blueprint, 'slides'>
+type Blueprint = JsonRecord & { slides: unknown[] }
+
+interface RemixText extends JsonRecord {
+  slides: readonly JsonRecord[]
+  musicMood?: string | null
+}
 
 interface InstructionsRequest {
   instructions: string
@@ -29,47 +29,42 @@ interface InstructionsRequest {
 
 /** What the remix engine does for its storyboards, exactly as for its builds. */
 export interface RemixServices {
-  normalizeRemixOptions(options: JsonRecord): RemixOptions
+  normalizeRemixOptions(options: JsonRecord): JsonRecord
   /** Reads the saved originals of a captured post. */
   analyze(
     postId: string,
     options: { signal?: AbortSignal; onBatch: (batch: JsonRecord) => void },
-  ): Promise<{ blueprint?: unknown }>
-  readBreakdown(post: JsonRecord): { breakdown: Breakdown | null; fresh: boolean }
+  ): Promise<JsonRecord>
+  readBreakdown(post: JsonRecord): { breakdown: JsonRecord | null; fresh: boolean }
   ensureBreakdown(
     postId: string,
     options: { language: string; workspaceId: string; signal?: AbortSignal },
-  ): Promise<Breakdown | null>
+  ): Promise<JsonRecord | null>
   /** Turns free wishes into an edit plan. */
-  interpretRemixInstructions(request: InstructionsRequest): Promise<InterpretedPlan | null>
-  changesDeck(plan: InterpretedPlan): boolean
-  remixDeck(plan: InterpretedPlan, slideCount: number): DeckSlot[]
+  interpretRemixInstructions(request: InstructionsRequest): Promise<JsonRecord | null>
+  changesDeck(plan: JsonRecord): boolean
+  remixDeck(plan: JsonRecord, slideCount: number): JsonRecord[]
   /** The slide that a build puts into an inserted place. */
   insertedRemixSlide(request: {
-    entry: InsertSlot
+    entry: JsonRecord
     neighbour: null
     position: number
     workspace: Workspace
-    imagePrompt: () => string
+    imagePrompt: string
   }): { title: string; body: string }
   buildRemixTextRequest(request: {
-    job: {
-      workspaceId: string
-      remix: RemixOptions
-      remixInstructions: InterpretedPlan | null
-      remixDeck?: DeckSlot[]
-    }
+    job: JsonRecord
     source: JsonRecord
-    blueprint: Template
-    breakdown: Breakdown | null
+    blueprint: Blueprint
+    breakdown: JsonRecord | null
     indices: number[]
-    settings: Pick<Workspace, 'brand' | 'benefit'> & { language: string }
-  }): RemixTextRequest
+    settings: JsonRecord
+  }): JsonRecord & { structure?: readonly JsonRecord[] }
   draftRemixText(request: {
-    request: RemixTextRequest
+    request: JsonRecord
     generate: GenerateSelected
     signal?: AbortSignal
-  }): Promise<{ slides: RemixSlideText[]; musicMood: string | null }>
+  }): Promise<RemixText>
 }
 
 export interface RemixPlannerOptions {
@@ -94,7 +89,7 @@ interface PlanRun {
   workspace: Workspace
   brief: StoryboardBrief
   /** The checked options of the version. */
-  settings: RemixOptions
+  settings: JsonRecord
   signal: AbortSignal | undefined
   record: RecordTiming
   timings: JsonRecord[]
@@ -152,7 +147,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   async function readTemplate(
     run: PlanRun,
     post: JsonRecord,
-  ): Promise<{ source: JsonRecord; blueprint: Template }> {
+  ): Promise<{ source: JsonRecord; blueprint: Blueprint }> {
     const { sourceId, signal, record } = run
     const labels = labelsFor(run, 'read', 'vision')
     const onBatch = (batch: JsonRecord) => record({ ...labels, ...batch, phase: 'analysis-batch' })
@@ -165,7 +160,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
     throw new AppError('Die Vorlage ist noch nicht analysiert. Versuche es gleich noch einmal.')
   }
 
-  async function findBreakdown(run: PlanRun, source: JsonRecord): Promise<Breakdown | null> {
+  async function findBreakdown(run: PlanRun, source: JsonRecord): Promise<JsonRecord | null> {
     const { sourceId, workspace, settings, signal, record } = run
     const request = { language: textForm(settings.uiLanguage), workspaceId: workspace.id }
     if (settings.mode === 'faithful' && !remix.readBreakdown(source).fresh) {
@@ -184,15 +179,13 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   /** The cards as they will be built, down to the words of inserted slides. */
   function cardsOf(
     run: PlanRun,
-    texts: { slides: RemixSlideText[] },
+    texts: RemixText,
     plan: Parameters<typeof cardsFromRemix>[1],
   ): StoryboardCard[] {
     return cardsFromRemix(texts, plan).map((card, position) => {
       if (!card.insert || (card.title && card.body)) return card
       const { workspace } = run
-      // The card keeps the place that it was made from.
-      const entry = card.insert as InsertSlot
-      const request = { entry, neighbour: null, position, workspace, imagePrompt: () => '' }
+      const request = { entry: card.insert, neighbour: null, position, workspace, imagePrompt: '' }
       const { title, body } = remix.insertedRemixSlide(request)
       return { ...card, title: card.title || title, body: card.body || body }
     })
@@ -226,9 +219,9 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
 
     const isStillRight = slideCount === files.length
     const wishes = early && isStillRight ? early : hasWishes ? interpret(run, slideCount, language) : null
-    const plan = await wishes
+    const plan: JsonRecord | null = await wishes
     const deck = plan && remix.changesDeck(plan) ? remix.remixDeck(plan, slideCount) : null
-    const places = deck?.filter((slot) => slot.kind === 'source').map(({ sourceIndex }) => sourceIndex)
+    const places = deck?.filter(({ kind }) => kind === 'source').map(({ sourceIndex }) => Number(sourceIndex))
     const request = remix.buildRemixTextRequest({
       job: {
         workspaceId: workspace.id,

@@ -3,9 +3,11 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { archiveOldMobileCommands } from './command-queue.ts'
 import { createMobileAccess, type MobileAccess } from './mobile-access.ts'
 import type { MobileCommandsOptions } from './mobile-commands.ts'
+import { createPhonePublications, type PhonePublicationsOptions } from './mobile-publications.ts'
 
-interface MobileOptions extends Pick<MobileCommandsOptions, 'workspaceFor' | 'prepareAndQueue'> {
+interface MobileOptions extends Pick<MobileCommandsOptions, 'workspaceFor'> {
   core: ServiceCore
+  publishing: Omit<PhonePublicationsOptions, 'store'>
 }
 
 export interface Mobile extends MobileAccess {
@@ -15,14 +17,15 @@ export interface Mobile extends MobileAccess {
   resume(): Promise<void>
 }
 
-export function createMobile({ core, ...others }: MobileOptions): Mobile {
+export function createMobile({ core, workspaceFor, publishing }: MobileOptions): Mobile {
   const { store, port, maintenance } = core
   const access = createMobileAccess({
     store,
     appPort: port,
     locale: startLocale,
     canPublish: () => !maintenance.active(),
-    ...others,
+    workspaceFor,
+    prepareAndQueue: createPhonePublications({ store, ...publishing }),
   })
   return {
     ...access,

@@ -18,7 +18,10 @@ export interface PhonePublicationsOptions {
   publisher: {
     prepare(input: JsonRecord): Promise<PreparedPublication>
     republish(sourceId: string, input: JsonRecord): Promise<PreparedPublication>
-    desktopResume(publicationId: string, input: JsonRecord): Promise<PreparedPublication>
+    desktopResume(
+      publicationId: string,
+      input: JsonRecord,
+    ): PreparedPublication | Promise<PreparedPublication>
   }
   youtube: {
     /** Hands a video over to its workflow; never fails the caller. */

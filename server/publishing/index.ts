@@ -1,16 +1,40 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import type { ServiceCore } from '../core/service-core.ts'
-import { publicationTargets } from './channels/registry.ts'
+import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
+import { enqueueVideoSafely, warmPublicationMusic } from './publication-glue.ts'
+import { createPublicationRoutes } from './publication-routes.ts'
+import { createPublisher } from './publisher.ts'
+import { type VideoServices, withoutVideo } from './video-services.ts'
 
 interface PublishingOptions {
   core: ServiceCore
+  workspaceFor: (id: string) => unknown
+  /** Shorts, reels and their music. Without it, photos alone are published. */
+  video?: VideoServices
 }
 
 /** Turns a reviewed draft into posts: every platform gets each of them once, or we say that we don't know. */
-export function createPublishing(_options: PublishingOptions) {
+export function createPublishing({ core, workspaceFor, video = withoutVideo }: PublishingOptions) {
+  const { data, store, now } = core
+  const publisher = createPublisher({ data, store, now, video })
   return {
-    availability: (): JsonRecord => ({ available: false, targets: publicationTargets }),
-    /** No optimised image has this version, so none is shown. */
-    uploadImages: { optimizationVersion: '', verify: async (): Promise<void> => {} },
+    publisher,
+    availability: publisher.availability,
+    /** Puts right what an earlier run of the service left in the middle of a send. */
+    recover: publisher.recover,
+    /** Shows an upload image only while it is the approved one. */
+    uploadImages: {
+      optimizationVersion: MEDIA_OPTIMIZATION_VERSION,
+      verify: (image: JsonRecord) => verifyOptimizedImage(image as unknown as OptimizedImage),
+    },
+    /** What the phone's publications need besides the publisher. */
+    youtube: {
+      enqueueSafely: ({ id }: { id: string }) => enqueueVideoSafely(store, video, id),
+      startWaiting: video.startWaiting,
+      resolveChannel: video.resolveChannel,
+    },
+    warmPublicationMusic: (input: JsonRecord) => warmPublicationMusic(video, input),
+    routes: [createPublicationRoutes({ store, publisher, video, now, workspaceFor })],
   }
 }

@@ -11,7 +11,8 @@ export function createMutationQueue(): <T>(work: () => Promise<T>) => Promise<T>
   }
 }
 
-const activePublicationStatuses = [
+/** Something still goes on, or will by itself. */
+export const activePublicationStatuses: readonly string[] = [
   'preparing',
   'scheduled',
   'publishing',

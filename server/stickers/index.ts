@@ -3,7 +3,6 @@ import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import type { CreationBusy } from '../core/work-priority.ts'
 import { createCutoutProgram } from './cutout-program.ts'
-import { createPictureStickers, type PictureStickers } from './picture-stickers.ts'
 import { createStickerCutout } from './sticker-cutout.ts'
 import { createStickerImport } from './sticker-import.ts'
 import { createStickerJobs, type GeneratedSticker } from './sticker-jobs.ts'
@@ -25,7 +24,7 @@ interface StickersOptions {
   }) => Promise<GeneratedSticker>
 }
 
-export interface Stickers extends PictureStickers {
+export interface Stickers {
   /** Takes up the waiting jobs once requests are answered. */
   recover(): void
   routes: RouteHandler
@@ -56,7 +55,6 @@ export function createStickers({ core, media, generateImage, ...others }: Sticke
   })
   const cutOutPhoto = createStickerCutout({ cutout, importAsset })
   return {
-    ...createPictureStickers({ cutout, importAsset }),
     recover: jobs.recover,
     routes: createStickerRoutes({ data, store, media, jobs, cutOutPhoto, ...others }),
   }

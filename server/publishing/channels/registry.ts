@@ -15,6 +15,16 @@ export function channelAdapter(id: unknown): ChannelAdapter | null {
   return adapters.find((adapter) => adapter.id === id) ?? null
 }
 
+/** What a publication can carry; posts to the other channels have records of their own. */
+export function isPublicationChannel(id: unknown): id is 'instagram' | 'tiktok' | 'youtube' {
+  const adapter = channelAdapter(id)
+  return adapter !== null && adapter.transport !== 'api'
+}
+
+export function isSlideshowChannel(id: unknown): id is SlideshowChannelId {
+  return (SLIDESHOW_CHANNELS as readonly unknown[]).includes(id)
+}
+
 /** Older records name the account of a channel here; today's name it in their account binding. */
 export const publicationTargets = Object.freeze(
   Object.fromEntries(SLIDESHOW_CHANNELS.map((id) => [id, ''])) as Record<SlideshowChannelId, string>,

@@ -29,7 +29,7 @@ export interface SlideWish {
   imageDirection: string
 }
 
-export type SlideInsert = {
+export interface SlideInsert {
   /** The slide of the template that it follows; 0 comes before the first. */
   after: number
   purpose: InsertPurpose
@@ -41,7 +41,7 @@ export type SlideInsert = {
   overlay: OverlayText | null
 }
 
-export type EditPlan = {
+export interface EditPlan {
   /** For the photos of every slide, in English. */
   imageDirection: string
   /** For the words of every slide, in English. */
@@ -52,14 +52,14 @@ export type EditPlan = {
   insert: SlideInsert[]
 }
 
-export type InterpretedPlan = EditPlan & {
+export interface InterpretedPlan extends EditPlan {
   /** `fallback` was read from keywords, because no model answered in time. */
   source: 'ai' | 'fallback'
   /** The wishes as they were written. */
   text: string
 }
 
-export type SourceSlot = {
+export interface SourceSlot {
   kind: 'source'
   /** Position in the template, from 0. */
   sourceIndex: number
@@ -67,7 +67,7 @@ export type SourceSlot = {
   imageDirection: string
 }
 
-export type InsertSlot = SlideInsert & {
+export interface InsertSlot extends SlideInsert {
   kind: 'insert'
   /** The slide of the template whose photos it resembles. */
   styleSourceIndex?: number

@@ -1,9 +1,8 @@
 import type { CtaType, HookType, PostFormat, SlideRole } from '../references/breakdown-taxonomy.ts'
-import type { TextBudget } from '../slide/text-budget.ts'
 import type { RemixMode } from './remix-request.ts'
 
 /** One slide that is to be written. */
-export type StructureEntry = {
+export interface StructureEntry {
   /** Position in the new text, from 1. */
   slide: number
   /** Position in the template, from 0. */
@@ -39,7 +38,7 @@ export interface StyleFacts {
 }
 
 /** Everything that the texts of an own version are written from. Its creation keeps it for later rewrites. */
-export type RemixTextRequest = {
+export interface RemixTextRequest {
   task: 'remix-slides'
   workspaceId: string
   language: string
@@ -47,7 +46,7 @@ export type RemixTextRequest = {
   benefit: string
   mode: RemixMode
   /** Words per slide of a faithful version. */
-  textBudgets?: Readonly<TextBudget>[]
+  textBudgets?: number[]
   highlight: string
   instructions?: string
   variants: 1 | 2
@@ -61,7 +60,7 @@ export type RemixTextRequest = {
   sourceTexts: string[]
 }
 
-export type RemixSlideText = {
+export interface RemixSlideText {
   title: string
   body: string
   /** What its photo shows, in English. */

@@ -1,0 +1,258 @@
+import { randomBytes } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import {
+  SLIDESHOW_CHANNELS,
+  type SlideshowChannelId,
+} from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
+import type { NativeOptions, StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { ChannelState, PublicationStatus } from '../../src/models/publishing/publication-types.ts'
+import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { secretMatches } from '../core/callers.ts'
+import { boundHandle, normalizeAccountTargets, sameAccountTargets } from './account-binding.ts'
+import { assertNoPriorDelivery } from './prior-delivery.ts'
+import { type PublicPublication, publicView } from './public-view.ts'
+import { tokenHash } from './publication-recovery.ts'
+import { newReviewToken } from './publication-store.ts'
+import type { PublisherParts } from './publisher.ts'
+import { assertRepublishLineage } from './republish-lineage.ts'
+
+const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
+
+/** The channel has its result: nothing may be sent there any more in this run. */
+export function isSettled(state: ChannelState | undefined): boolean {
+  return settledStates.includes(state?.status)
+}
+
+/** What a run sends, or would send, in its order. */
+export function claimedChannels({
+  resumeChannels,
+  channels,
+}: Pick<StoredPublication, 'resumeChannels' | 'channels'>): SlideshowChannelId[] {
+  if (resumeChannels?.length) return SLIDESHOW_CHANNELS.filter((channel) => resumeChannels.includes(channel))
+  return SLIDESHOW_CHANNELS.filter((channel) => {
+    const state = channels?.[channel]
+    return state !== undefined && state.status !== 'published'
+  })
+}
+
+/** What becomes of a publication when its run has ended. */
+export function stoppedStatus(
+  channels: StoredPublication['channels'],
+): Extract<PublicationStatus, 'published' | 'uncertain' | 'blocked'> {
+  const states = Object.values(channels).map(({ status }) => status)
+  if (states.every((status) => status === 'published')) return 'published'
+  const isOpen = states.some((status) =>
+    ['uncertain', 'pending-review', 'reported', 'submitting'].includes(status),
+  )
+  return isOpen ? 'uncertain' : 'blocked'
+}
+
+/** Whether the whole attempt may be prepared anew: nothing was sent anywhere. */
+export function isRetryable(status: PublicationStatus, channels: StoredPublication['channels']): boolean {
+  return (
+    status === 'blocked' &&
+    Object.values(channels).every((state) => state.status === 'ready' || state.status === 'blocked')
+  )
+}
+
+/** Goes on with the reviewed files and texts, whatever became of the draft. */
+export function isFixed(
+  { recreateOf, republishOf, resumeImmutable, resumeChannels }: StoredPublication,
+  channels: readonly SlideshowChannelId[],
+): boolean {
+  const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
+  return Boolean(recreateOf || republishOf || isResumed)
+}
+
+const mustBeChecked = 'Die Plattform muss geprüft werden.'
+const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
+
+/** The desktop program's longest watch after a final click, with room to spare. */
+const longestSendMs = 15 * 60_000
+
+export function createDesktopClaims({ publications, queue }: PublisherParts) {
+  function assertBinding(
+    publication: StoredPublication,
+    input: JsonRecord,
+    sent: SlideshowChannelId[],
+  ): void {
+    if (sent.some((channel) => !boundHandle(publication, channel))) {
+      throw new AppError(
+        'Die gespeicherte Freigabe hat kein eindeutiges Zielkonto. Bitte den Beitrag mit dem gewünschten Kontoprofil neu vorbereiten.',
+      )
+    }
+    const bound = Object.keys(publication.accountTargets ?? {}) as SlideshowChannelId[]
+    const named = normalizeAccountTargets(input.accountTargets, [...new Set([...sent, ...bound])], {
+      allowMissing: false,
+    })
+    if (!sameAccountTargets(named, publication.accountTargets)) {
+      throw new AppError('Die ausgewählten Kontoprofile stimmen nicht mit der Freigabe überein.')
+    }
+  }
+
+  /** Hands a reviewed publication to one run of the desktop program. */
+  function desktopStart(id: string, input: JsonRecord): DesktopClaim {
+    const publication = publications.findOwn(id, input.workspaceId)
+    if (publication?.transport !== 'desktop') throw new AppError('Eine native Freigabe ist erforderlich.')
+    if (publication.status !== 'ready') {
+      throw new AppError('Dieser Versuch läuft bereits oder muss geprüft werden. Kein erneuter Versand.')
+    }
+    const channels = claimedChannels(publication).filter(
+      (channel) => publication.channels[channel]?.status === 'ready',
+    )
+    if (!channels.length) {
+      throw new AppError('Es gibt keinen sicheren, ungesendeten Kanal für diesen Versuch.')
+    }
+    assertRepublishLineage(publications, publication, channels)
+    assertBinding(publication, input, channels)
+    queue.assertAvailable({ ...publication, channels })
+    assertNoPriorDelivery(publications, publication, channels)
+    if (
+      !secretMatches(input.reviewToken, publication.reviewToken ?? '') ||
+      input.confirm !== CONFIRMATIONS.publish
+    ) {
+      throw new AppError('Die konkrete Veröffentlichung wurde nicht freigegeben.')
+    }
+    if (!isFixed(publication, channels) && !publications.isReviewedDraft(publication)) {
+      throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.')
+    }
+    const desktopToken = randomBytes(32).toString('hex')
+    queue.busy = true
+    try {
+      publications.save({
+        ...publication,
+        nativeOptions: publication.nativeOptions
+          ? { ...publication.nativeOptions, disclosureMode: 'label' }
+          : null,
+        status: 'publishing',
+        desktopToken,
+        startedAt: publications.now(),
+        error: null,
+        resumeChannels: channels,
+      })
+    } catch (error) {
+      queue.busy = false
+      throw error
+    }
+    return {
+      publicationId: id,
+      workspaceId: publication.workspaceId ?? String(input.workspaceId ?? LEGACY_WORKSPACE_ID),
+      desktopToken,
+      channels,
+      accountTargets: publication.accountTargets ?? null,
+    }
+  }
+
+  function resumeList(publication: StoredPublication, input: JsonRecord): SlideshowChannelId[] {
+    const isUnsent = (channel: string) =>
+      ['blocked', 'ready'].includes(String(publication.channels[channel as SlideshowChannelId]?.status))
+    const named = listOf(input.channels ?? input.platforms).map(String)
+    const channels = named.length ? named : Object.keys(publication.channels).filter(isUnsent)
+    if (!channels.length || new Set(channels).size !== channels.length || !channels.every(isUnsent)) {
+      throw new AppError('Wähle nur Kanäle, deren Versand nachweislich noch nicht begonnen hat.')
+    }
+    return channels as SlideshowChannelId[]
+  }
+
+  /** Opens channels again that were never sent. The draft may have changed: the reviewed files go out. */
+  function desktopResume(id: string, input: JsonRecord): PublicPublication {
+    const publication = publications.findOwn(id, input.workspaceId)
+    if (
+      publication?.transport !== 'desktop' ||
+      !['blocked', 'uncertain'].includes(publication.status) ||
+      input.confirm !== CONFIRMATIONS.resume ||
+      input.fingerprint !== publication.fingerprint
+    ) {
+      throw new AppError('Dieser Versuch kann nicht fortgesetzt werden.')
+    }
+    const resumed = resumeList(publication, input)
+    queue.assertAvailable({ ...publication, channels: resumed })
+    const channels = { ...publication.channels }
+    for (const channel of resumed) {
+      channels[channel] = { ...channels[channel], status: 'ready', phase: undefined, error: null }
+    }
+    const nativeOptions = publication.nativeOptions && {
+      ...publication.nativeOptions,
+      ...(input.instagramMusicOptional === true ? { instagramMusicOptional: true } : {}),
+      ...(input.disclosureMode === 'label' ? { disclosureMode: 'label' as const } : {}),
+    }
+    const ready: StoredPublication = {
+      ...publication,
+      channels,
+      nativeOptions: nativeOptions as NativeOptions | null,
+      status: 'ready',
+      desktopToken: null,
+      reviewToken: newReviewToken(),
+      error: null,
+      retryablePreUpload: false,
+      resumeImmutable: true,
+      resumeChannels: resumed,
+    }
+    return publicView(publications.save(ready))
+  }
+
+  /** Ends a run that the desktop program no longer knows. What it may still report is taken as a late result. */
+  function abandonDesktop(id: string, input: JsonRecord): PublicPublication {
+    const publication = publications.find(id)
+    if (!publication || !belongsToWorkspace(publication, input.workspaceId)) {
+      throw new AppError('Veröffentlichung nicht gefunden.')
+    }
+    if (publication.transport !== 'desktop' || publication.status !== 'publishing') {
+      throw new AppError('Diese Veröffentlichung läuft nicht mehr.')
+    }
+    const now = publications.now()
+    const channels = { ...publication.channels }
+    for (const channel of claimedChannels(publication)) {
+      const state = channels[channel]
+      if (!state || isSettled(state)) continue
+      channels[channel] = abandoned(state, now)
+    }
+    const status = stoppedStatus(channels)
+    const wasSending = Object.values(publication.channels).some((state) => state.status === 'submitting')
+    const { desktopToken, recoveryDesktopTokenHash } = publication
+    const stopped: StoredPublication = {
+      ...publication,
+      channels,
+      status,
+      retryablePreUpload: isRetryable(status, channels),
+      updatedAt: now,
+      completedAt: now,
+      desktopToken: null,
+      recoveryDesktopTokenHash: desktopToken ? tokenHash(desktopToken) : recoveryDesktopTokenHash,
+      error: wasSending ? mustBeChecked : cancelled,
+    }
+    publications.save(stopped)
+    queue.busy = false
+    return publicView(stopped)
+  }
+
+  return { desktopStart, desktopResume, abandonDesktop }
+}
+
+function abandoned(state: ChannelState, now: string): ChannelState {
+  if (state.status !== 'submitting') {
+    return {
+      ...state,
+      status: 'blocked',
+      phase: 'Von dir abgebrochen',
+      error: cancelled,
+      attention: null,
+      updatedAt: now,
+    }
+  }
+  // No send takes that long. Without this, a crash of the desktop program would leave the person nothing to do.
+  const age = Math.abs(Date.parse(now) - Date.parse(state.updatedAt ?? ''))
+  if (!(age > longestSendMs)) {
+    throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
+  }
+  return {
+    ...state,
+    status: 'uncertain',
+    error: mustBeChecked,
+    attention: null,
+    updatedAt: now,
+  }
+}

@@ -1,0 +1,408 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
+import { pendingImageSlides } from '../../src/models/drafts/pending-images.ts'
+import {
+  generatedMediaDisclosure,
+  sourceSocialCopyGuidance,
+} from '../../src/models/drafts/source-snapshot.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
+import {
+  PUBLICATION_MAX_SLIDES,
+  PUBLICATION_MIN_SLIDES,
+} from '../../src/models/publishing/publication-limits.ts'
+import type {
+  AccountTargets,
+  DraftSnapshot,
+  NativeOptions,
+  StoredPublication,
+} from '../../src/models/publishing/publication-record.ts'
+import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
+import { normalizeAccountTargets } from './account-binding.ts'
+import { publicationTargets } from './channels/registry.ts'
+import { renderInstagramImage } from './instagram-image.ts'
+import { encode, MEDIA_OPTIMIZATION_VERSION, optimizeImageSet, sha256 } from './media-optimization.ts'
+import { resolveNativeMediaProvenance } from './native-provenance.ts'
+import type { CommitPrepared } from './preparation-queue.ts'
+import { findDelivery } from './prior-delivery.ts'
+import { type PublicPublication, publicView } from './public-view.ts'
+import { newReviewToken } from './publication-store.ts'
+import type { PublisherParts } from './publisher.ts'
+import { type ReviewedRequest, readReviewedRequest } from './reviewed-request.ts'
+import { readVideoRequest, type VideoRequest } from './video-request.ts'
+
+type MediaType = 'carousel' | 'reel'
+
+export function mediaTypeOf(value: unknown): MediaType {
+  if (value === 'carousel' || value === 'reel') return value
+  throw new AppError('Wähle für Instagram Karussell oder Reel.')
+}
+
+/** The folder of a publication, named by nothing but its id. */
+export function publicationFolder(data: string, id: string): string {
+  return join(data, 'publications', id)
+}
+
+export async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
+  await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
+}
+
+export function hashOf(value: unknown): string {
+  return createHash('sha256').update(JSON.stringify(value)).digest('hex')
+}
+
+/** Everything that a preparation has checked before it writes the first file. */
+interface Prepared {
+  draft: Draft
+  workspaceId: string
+  fingerprint: string
+  reviewed: ReviewedRequest
+  isDesktop: boolean
+  youtubeOnly: boolean
+  youtubeEnabled: boolean
+  needsVideo: boolean
+  instagramMediaType: MediaType
+  accountTargets: AccountTargets | undefined
+  nativeOptions: NativeOptions | null
+  video: VideoRequest
+}
+
+export function createPreparation(parts: PublisherParts) {
+  const { data, store, publications, queue, video, holdCopy } = parts
+
+  function readDraft(input: JsonRecord): { draft: Draft; workspaceId: string } {
+    const draft = publications.draft(textForm(input.draftId))
+    const workspaceId = normalizeWorkspaceId(input.workspaceId ?? draft?.workspaceId)
+    if (!draft || !belongsToWorkspace(draft, workspaceId)) {
+      throw new AppError('Der Entwurf gehört zu einer anderen Marke.')
+    }
+    const count = draft.slides?.length ?? 0
+    if (!textForm(draft.brand).trim() || count < PUBLICATION_MIN_SLIDES || count > PUBLICATION_MAX_SLIDES) {
+      throw new AppError(
+        `Speichere zuerst einen Produkt-Entwurf mit ${PUBLICATION_MIN_SLIDES}–${PUBLICATION_MAX_SLIDES} Slides.`,
+      )
+    }
+    if (pendingImageSlides({ ...draft }, (id) => store.get('adaptation-job', id)).length) {
+      throw new AppError(
+        'Bilder werden noch erstellt … Veröffentlichen geht, sobald alle Bilder fertig sind.',
+        { code: 'images-pending' },
+      )
+    }
+    assertReviewedCopy(input, copySourceHash(draft))
+    return { draft, workspaceId }
+  }
+
+  async function check(input: JsonRecord): Promise<Prepared> {
+    const { draft, workspaceId } = readDraft(input)
+    const instagramMediaType = mediaTypeOf(input.instagramMediaType ?? 'carousel')
+    const isDesktop = input.transport === 'desktop'
+    if (instagramMediaType === 'reel' && !isDesktop) {
+      throw new AppError('Instagram Reels sind in der Mac-App verfügbar.')
+    }
+    const youtubeEnabled = isDesktop && input.youtubeEnabled === true
+    const named = Array.isArray(input.channels) ? input.channels : []
+    const youtubeOnly = youtubeEnabled && Array.isArray(input.channels) && named.length === 0
+    const needsVideo = youtubeEnabled || (instagramMediaType === 'reel' && named.includes('instagram'))
+    const reviewed = readReviewedRequest(input, { slideCount: draft.slides.length, youtubeOnly })
+    const { channels } = reviewed
+    const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {
+      allowMissing: youtubeOnly,
+    })
+    const videoRequest = await readVideoRequest({
+      input,
+      slides: draft.slides,
+      needsVideo,
+      youtubeEnabled,
+      video,
+    })
+    const postsCarousel = channels.includes('instagram') && instagramMediaType === 'carousel'
+    const nativeOptions: NativeOptions | null = isDesktop
+      ? {
+          disclosureMode: 'label',
+          musicQuery: textForm(input.musicQuery).trim().slice(0, 120),
+          instagramMusicOptional: input.instagramMusicOptional === true || postsCarousel,
+        }
+      : null
+    const prepared = {
+      draft,
+      workspaceId,
+      reviewed,
+      isDesktop,
+      youtubeOnly,
+      youtubeEnabled,
+      needsVideo,
+      instagramMediaType,
+      accountTargets,
+      nativeOptions,
+      video: videoRequest,
+    }
+    return { ...prepared, fingerprint: fingerprintOf(prepared) }
+  }
+
+  /** The record that this very review made before, if the person didn't report its posts deleted. */
+  function sameReview({ fingerprint, workspaceId }: Prepared): StoredPublication | undefined {
+    return publications
+      .all()
+      .find(
+        (publication) =>
+          publication.fingerprint === fingerprint &&
+          !publication.deletionReport &&
+          belongsToWorkspace(publication, workspaceId),
+      )
+  }
+
+  function retry(same: StoredPublication, prepared: Prepared, commit: CommitPrepared): StoredPublication {
+    const states = Object.values(same.channels ?? {})
+    const isUnsent =
+      same.status === 'blocked' &&
+      same.retryablePreUpload === true &&
+      states.length > 0 &&
+      states.every(({ status }) => status === 'ready' || status === 'blocked')
+    if (!isUnsent || queue.busy || queue.blocker(attemptOf(prepared))) {
+      throw new AppError(
+        'Diese blockierte Veröffentlichung ist nicht sicher wiederholbar. Bitte eine neue Vorschau erstellen oder den Plattformstatus prüfen.',
+      )
+    }
+    return commit({
+      ...same,
+      status: 'ready',
+      reviewToken: newReviewToken(),
+      draftHash: draftDigest(prepared.draft),
+      channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
+      error: null,
+      retryablePreUpload: false,
+      startedAt: null,
+      completedAt: null,
+    })
+  }
+
+  async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {
+    const prepared = await check(input)
+    const { draft, reviewed } = prepared
+    const same = sameReview(prepared)
+    const attempt = attemptOf(prepared)
+    const earlier = findDelivery(
+      publications.deliveries().filter(({ id }) => id !== same?.id),
+      { ...attempt, drawnHash: drawnContentHash(draft) },
+      reviewed.channels,
+    )
+    if (earlier) {
+      throw new AppError(
+        'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.',
+      )
+    }
+    if (same) {
+      return publicView(input.retryBlocked === true ? retry(same, prepared, commit) : same)
+    }
+    queue.assertAvailable(attempt)
+    return publicView(commit(await writePublication(prepared)))
+  }
+
+  async function writePublication(prepared: Prepared): Promise<StoredPublication> {
+    const { draft, reviewed, isDesktop, instagramMediaType } = prepared
+    const id = randomUUID()
+    const folder = publicationFolder(data, id)
+    await mkdir(folder, { recursive: true })
+    const imagePaths = reviewed.slides.map((_slide, index) => join(folder, `slide-${index + 1}.png`))
+    await Promise.all(reviewed.slides.map(({ bytes }, index) => writeNewFile(imagePaths[index]!, bytes)))
+    const imageHashes = reviewed.slides.map(({ hash }) => hash)
+    const postsCarousel = reviewed.channels.includes('instagram') && instagramMediaType !== 'reel'
+    const [instagram, tiktokImages, provenance] = await Promise.all([
+      postsCarousel ? writeInstagramSlides(folder, reviewed, isDesktop) : {},
+      isDesktop ? optimizeTiktokSlides(folder, imageHashes) : undefined,
+      isDesktop ? resolveNativeMediaProvenance({ draft, data }) : [],
+    ])
+    const record = newPublication(id, prepared, publications.now())
+    return {
+      ...record,
+      imagePaths,
+      ...instagram,
+      ...(tiktokImages
+        ? {
+            optimizedTiktokImages: tiktokImages,
+            optimizationVersion: MEDIA_OPTIMIZATION_VERSION,
+            videoImagePaths: tiktokImages.map(({ path }) => path),
+            videoImageHashes: tiktokImages.map((image) => image.sha256),
+          }
+        : {}),
+      ...(isDesktop
+        ? {
+            transport: 'desktop',
+            manifest: {
+              ...record.manifest,
+              mediaDisclosure: generatedMediaDisclosure(provenance),
+              musicPreference: sourceSocialCopyGuidance(draft.source, draft).musicPreference,
+              musicMood: textForm(draft.musicMood).trim().slice(0, 120) || null,
+            },
+          }
+        : {}),
+    }
+  }
+
+  return {
+    prepare: (input: JsonRecord): Promise<PublicPublication> =>
+      parts.preparations(async (commit) => {
+        // Post copy that arrived meanwhile would change the draft, and the claim would refuse it.
+        const release = holdCopy(textForm(input.draftId))
+        try {
+          return await prepareOnce(input, commit)
+        } finally {
+          release()
+        }
+      }),
+  }
+}
+
+function assertReviewedCopy(input: JsonRecord, current: string): void {
+  const { reviewedCopySourceHash, copySourceHash: writtenFor, contentReviewed } = input
+  if (reviewedCopySourceHash) {
+    if (contentReviewed !== true || reviewedCopySourceHash !== current) {
+      throw new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.')
+    }
+  } else if (writtenFor && writtenFor !== current) {
+    throw new AppError('Die Plattform-Texte gehören zu einem älteren Entwurf. Bitte neu prüfen.')
+  }
+}
+
+function attemptOf({ draft, reviewed, accountTargets }: Prepared) {
+  return {
+    draftId: draft.id,
+    imageHashes: reviewed.slides.map(({ hash }) => hash),
+    instagramHashes: reviewed.instagramSlides?.map(({ hash }) => hash),
+    channels: reviewed.channels,
+    targets: publicationTargets,
+    accountTargets,
+  }
+}
+
+/** The same review gives the same digits; order and names of the fields belong to it. */
+function fingerprintOf(prepared: Omit<Prepared, 'fingerprint'>): string {
+  const { draft, workspaceId, reviewed, nativeOptions, needsVideo, video, accountTargets } = prepared
+  const { videoProject, youtubeMusic, youtubeStartPolicy, youtubeChannelId } = video
+  return hashOf({
+    workspaceId,
+    draftId: draft.id,
+    hashes: reviewed.slides.map(({ hash }) => hash),
+    instagramHashes: reviewed.instagramSlides?.map(({ hash }) => hash),
+    captions: reviewed.captions,
+    title: reviewed.tiktokTitle,
+    channels: [...reviewed.channels].sort(),
+    nativeOptions,
+    instagramMediaType: prepared.instagramMediaType,
+    youtubeEnabled: prepared.youtubeEnabled,
+    youtubeChannelId: youtubeChannelId ?? null,
+    youtubeTimeline: needsVideo ? video.timeline : undefined,
+    videoProject: videoProject && {
+      planHash: videoProject.planHash,
+      files: videoProject.files,
+      voiceOver: videoProject.voiceOver,
+    },
+    youtubeStartPolicy,
+    youtubeMusic: youtubeMusic && {
+      id: youtubeMusic.id,
+      sha256: youtubeMusic.sha256,
+      excerptStart: youtubeMusic.excerptStart,
+    },
+    accountTargets,
+  })
+}
+
+export function readyChannels(channels: readonly SlideshowChannelId[]): StoredPublication['channels'] {
+  return Object.fromEntries(channels.map((channel) => [channel, { status: 'ready' }]))
+}
+
+export function postKeyOf(id: string): string {
+  return `vazuved-research:${id}:ugc-slideshow-photo-v1`
+}
+
+function newPublication(id: string, prepared: Prepared, now: string): StoredPublication {
+  const { draft, workspaceId, reviewed, needsVideo, video, accountTargets, youtubeOnly } = prepared
+  const { timeline, ...videoFields } = video
+  const manifest: DraftSnapshot = {
+    workspaceId,
+    brand: draft.brand,
+    language: draft.language || null,
+    format: draft.format,
+    slides: draft.slides,
+    source: draft.source ?? null,
+    aiDisclosure: true,
+    ...(needsVideo ? { timeline } : {}),
+    ...(accountTargets ? { accountTargets } : {}),
+  }
+  return {
+    id,
+    workspaceId,
+    draftId: draft.id,
+    draftHash: draftDigest(draft),
+    fingerprint: prepared.fingerprint,
+    reviewToken: newReviewToken(),
+    postKey: postKeyOf(id),
+    status: youtubeOnly ? 'youtube-only' : 'ready',
+    createdAt: now,
+    title: draft.title,
+    captions: reviewed.captions,
+    tiktokTitle: reviewed.tiktokTitle,
+    targets: publicationTargets,
+    ...(accountTargets ? { accountTargets } : {}),
+    images: reviewed.slides.map((_slide, index) => `/publication-media/${id}/${index + 1}.png`),
+    imagePaths: [],
+    imageHashes: reviewed.slides.map(({ hash }) => hash),
+    drawnHash: drawnContentHash(draft),
+    channels: readyChannels(reviewed.channels),
+    youtubeEnabled: prepared.youtubeEnabled,
+    instagramMediaType: prepared.instagramMediaType,
+    contentReviewed: true,
+    ...(youtubeOnly ? { youtubeOnlyPreparation: true } : {}),
+    ...videoFields,
+    nativeOptions: prepared.nativeOptions,
+    manifest,
+    error: null,
+  }
+}
+
+async function writeInstagramSlides(
+  folder: string,
+  { slides, instagramSlides }: ReviewedRequest,
+  isDesktop: boolean,
+): Promise<Pick<StoredPublication, 'instagramHashes' | 'optimizedInstagramImages'>> {
+  await mkdir(join(folder, 'instagram'), { recursive: true })
+  const instagramHashes = await Promise.all(
+    slides.map(async (slide, index) => {
+      const bytes = instagramSlides?.[index]?.bytes ?? (await encode(() => renderInstagramImage(slide.bytes)))
+      await writeNewFile(join(folder, 'instagram', `slide-${index + 1}.png`), bytes)
+      return sha256(bytes)
+    }),
+  )
+  if (!isDesktop) return { instagramHashes }
+  return {
+    instagramHashes,
+    optimizedInstagramImages: await optimizeInstagramSlides(folder, instagramHashes),
+  }
+}
+
+export function optimizeTiktokSlides(folder: string, sourceHashes: readonly string[]) {
+  return optimizeImageSet({
+    sourcePaths: sourceHashes.map((_hash, index) => join(folder, `slide-${index + 1}.png`)),
+    sourceHashes,
+    outputDir: join(folder, 'uploads', 'tiktok'),
+    width: 1080,
+    height: 1920,
+  })
+}
+
+export function optimizeInstagramSlides(folder: string, sourceHashes: readonly string[]) {
+  return optimizeImageSet({
+    sourcePaths: sourceHashes.map((_hash, index) => join(folder, 'instagram', `slide-${index + 1}.png`)),
+    sourceHashes,
+    outputDir: join(folder, 'uploads', 'instagram'),
+    width: 1080,
+    height: 1350,
+  })
+}

@@ -1,0 +1,81 @@
+import { createHash } from 'node:crypto'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
+
+const interrupted = 'Dienst wurde während der Veröffentlichung beendet; Plattformstatus prüfen.'
+const interruptedBeforeSending =
+  'Vorbereitung unterbrochen. Der Sendevorgang wurde noch nicht gestartet; der Kanal kann fortgesetzt werden.'
+
+const isActive = (status: unknown) => status === 'publishing' || status === 'submitting'
+const unsentStates: readonly string[] = ['ready', 'preparing', 'blocked']
+
+/** What remains of a run's token after the run: late results are recognised by it. */
+export function tokenHash(token: unknown): string {
+  return createHash('sha256')
+    .update(String(token ?? ''))
+    .digest('hex')
+}
+
+/**
+ * Repairs a publication that was being sent when the service stopped; null when there is nothing to repair. The stop
+ * proves nothing: whatever may have passed its final click is unclear from now on, everything else can go on.
+ */
+export function recoverInterrupted(publication: StoredPublication, now: string): StoredPublication | null {
+  const { status, desktopToken, recoveryReason } = publication
+  const states = Object.values(publication.channels ?? {})
+  const nothingSent = states.length > 0 && states.every((state) => unsentStates.includes(state.status))
+  const wasActive = isActive(status)
+  // An earlier restart called it unclear although nothing had been sent.
+  const isStranded =
+    nothingSent && recoveryReason === 'service-restart' && states.some((state) => state.status !== 'blocked')
+  const isRecoverable =
+    status === 'uncertain' && (isStranded || states.some((state) => state.status === 'preparing'))
+  const needsRepair = wasActive || states.some((state) => isActive(state.status)) || isRecoverable
+  if (status === 'published' || !needsRepair) return null
+
+  const channels: StoredPublication['channels'] = Object.fromEntries(
+    Object.entries(publication.channels ?? {}).map(([channel, state]) => [
+      channel,
+      recoverChannel(state, nothingSent),
+    ]),
+  )
+  return {
+    ...publication,
+    channels,
+    status: nothingSent ? 'blocked' : 'uncertain',
+    ...(nothingSent ? { retryablePreUpload: true } : {}),
+    desktopToken: null,
+    recoveryDesktopTokenHash: desktopToken
+      ? tokenHash(desktopToken)
+      : (publication.recoveryDesktopTokenHash ?? null),
+    error: nothingSent
+      ? interruptedBeforeSending
+      : 'Dienst wurde während der Veröffentlichung beendet. Auf den Plattformen prüfen; kein automatischer Neuversuch.',
+    recoveryPreviousStatus: status,
+    updatedAt: now,
+    recoveredAt: now,
+    recoveryReason: 'service-restart',
+  }
+}
+
+function recoverChannel(state: ChannelState, nothingSent: boolean): ChannelState {
+  const { status, error, phase } = state
+  const recoveryPreviousStatus = status
+  if (isActive(status)) {
+    return {
+      ...state,
+      status: 'uncertain',
+      recoveryPreviousStatus,
+      error: error || interrupted,
+      phase: phase || 'Nach dem Neustart muss der Plattformstatus geprüft werden.',
+    }
+  }
+  if (status !== 'preparing' && !(status === 'ready' && nothingSent)) return state
+  return {
+    ...state,
+    status: 'blocked',
+    recoveryPreviousStatus,
+    error: (status === 'preparing' && error) || interruptedBeforeSending,
+    phase: 'Vorbereitung unterbrochen · noch nicht gesendet.',
+  }
+}

@@ -1,0 +1,175 @@
+import type { IncomingMessage } from 'node:http'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publication-limits.ts'
+import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import type { CoreStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { PublicPublication } from './public-view.ts'
+import { enqueueVideoSafely, hasVideo, warmPublicationMusic } from './publication-glue.ts'
+import { createPublicationLibrary } from './publication-library.ts'
+import { createMutationQueue } from './publication-mutations.ts'
+import type { Publisher } from './publisher.ts'
+import type { VideoServices } from './video-services.ts'
+
+interface PublicationRoutesOptions {
+  store: CoreStore
+  publisher: Publisher
+  video: VideoServices
+  now: () => string
+  workspaceFor: (id: string) => unknown
+}
+
+interface Action {
+  /** Most bytes of the request; the usual limit when absent. */
+  limit?: number
+  /** Checked before the request is read. */
+  admit?: (id: string, request: IncomingMessage) => void
+  status?: number
+  run: (id: string, input: JsonRecord) => unknown
+}
+
+const actionPath = /^\/api\/publications\/([\w-]+)(?:\/([a-z-]+))?(?=\/|$)/
+const smallBody = 20_000
+
+const notFound = () => new AppError('Veröffentlichung nicht gefunden.', { status: 404 })
+
+/** How pages, the phone and the desktop program reach publications. */
+export function createPublicationRoutes({
+  store,
+  publisher,
+  video,
+  now,
+  workspaceFor,
+}: PublicationRoutesOptions): RouteHandler {
+  const { history } = publisher
+  const library = createPublicationLibrary({ store, video, now, history, workspaceFor })
+  const inTurn = createMutationQueue()
+  const enqueue = (id: string) => enqueueVideoSafely(store, video, id)
+
+  async function withVideo(preparation: Promise<PublicPublication>): Promise<PublicPublication> {
+    const publication = await preparation
+    if (hasVideo(publication)) await enqueue(publication.id)
+    return publication
+  }
+
+  async function prepare(request: IncomingMessage): Promise<PublicPublication> {
+    const input = await body(request, PUBLICATION_MAX_BODY_BYTES)
+    const workspaceId = workspaceFromRequest(request, input)
+    workspaceFor(workspaceId)
+    if (input.youtubeEnabled === true) await requireYoutubeChannel(input.youtubeChannelId, workspaceId)
+    if (store.get('draft', textForm(input.draftId))?.trashedAt) {
+      throw new AppError('Dieser Entwurf liegt im Papierkorb und kann nicht vorbereitet werden.', {
+        status: 409,
+        code: 'draft-trashed',
+      })
+    }
+    await warmPublicationMusic(video, input)
+    return withVideo(publisher.prepare({ ...input, workspaceId }))
+  }
+
+  async function requireYoutubeChannel(channelId: unknown, workspaceId: string): Promise<void> {
+    if (!channelId) throw new AppError('Wähle einen verbundenen YouTube-Kanal, bevor du veröffentlichst.')
+    const channel = await video.resolveChannel(textForm(channelId), { workspaceId })
+    const isConnected = ['connected', 'legacy'].includes(String(channel.connectionState))
+    if (isConnected && channel.credentialConfigured === true) return
+    throw new AppError(
+      'Der gewählte YouTube-Kanal ist noch nicht per OAuth verbunden. Es wurde nichts gesendet.',
+    )
+  }
+
+  function admitYoutube(id: string, request: IncomingMessage): void {
+    if (store.cachedList('publication').some(({ status }) => status === 'publishing')) {
+      throw new AppError('Eine Veröffentlichung läuft noch. Bitte ihren Abschluss abwarten.')
+    }
+    admitOwn(id, request)
+  }
+
+  function admitOwn(id: string, request: IncomingMessage): void {
+    const publication = store.get('publication', id)
+    if (!publication || !belongsToWorkspace(publication, workspaceFromRequest(request))) throw notFound()
+  }
+
+  const actions: Readonly<Record<string, Action>> = {
+    'youtube-start': { status: 202, admit: admitYoutube, run: video.startWaiting },
+    'youtube-recreate': { status: 202, admit: admitYoutube, run: video.recreateDeleted },
+    'channel-recreate': {
+      status: 201,
+      run: (id, input) => withVideo(publisher.prepareChannelVersion(id, input)),
+    },
+    republish: {
+      status: 201,
+      admit: admitOwn,
+      run: (id, input) => withVideo(publisher.republish(id, input)),
+    },
+    'desktop-manifest': { run: publisher.desktopManifest },
+    'desktop-start': {
+      run(id, input) {
+        const claim = publisher.desktopStart(id, input)
+        void enqueue(id)
+        return claim
+      },
+    },
+    'desktop-progress': {
+      async run(id, input) {
+        const publication = publisher.desktopProgress(id, input)
+        // Whoever reports can read the state of the Short right after.
+        await enqueue(id)
+        return publication
+      },
+    },
+    'desktop-resume': { run: publisher.desktopResume },
+    'desktop-abandon': { limit: 4096, run: publisher.abandonDesktop },
+    'report-deleted': {
+      run(id, input) {
+        const short = video.history().find(({ publicationId }) => publicationId === id)
+        return publisher.reportDeleted(id, input, { youtubeStatus: short?.status })
+      },
+    },
+    'manual-report': { run: publisher.reportManual },
+    reconcile: { run: publisher.reconcile },
+    'link-post': { run: publisher.linkPost },
+    'auto-confirm': { run: publisher.autoConfirmStatus },
+    publish: { run: publisher.publish },
+    schedule: { run: publisher.schedule },
+    cancel: { run: publisher.cancel },
+  }
+
+  /** Trash and purge look at many publications at once, so they never run beside each other. */
+  async function changeLibrary(request: IncomingMessage, change: 'trash' | 'purge'): Promise<unknown> {
+    const input = await body(request, smallBody)
+    const workspaceId = workspaceFromRequest(request, input)
+    workspaceFor(workspaceId)
+    return inTurn(async () => library[change](input, workspaceId))
+  }
+
+  return async (request, response, { path }) => {
+    const isPost = request.method === 'POST'
+    if (path === '/api/publications') {
+      if (isPost) json(response, 201, await prepare(request))
+      else if (request.method === 'GET') await library.sendList(request, response)
+      else return false
+      return true
+    }
+    const match = actionPath.exec(path)
+    if (!match) return false
+    const [, id = '', name = ''] = match
+    const workspaceId = workspaceFromRequest(request)
+    workspaceFor(workspaceId)
+    const publication = store.get('publication', id)
+    if (publication && !belongsToWorkspace(publication, workspaceId)) throw notFound()
+    if (isPost && (path === '/api/publications/trash' || path === '/api/publications/purge')) {
+      json(response, 200, await changeLibrary(request, id as 'trash' | 'purge'))
+      return true
+    }
+    const action = Object.hasOwn(actions, name) ? actions[name] : undefined
+    if (!isPost || !action || path !== `/api/publications/${id}/${name}`) return false
+    action.admit?.(id, request)
+    const input = await body(request, action.limit)
+    const result = await action.run(id, { ...input, workspaceId: workspaceFromRequest(request, input) })
+    json(response, action.status ?? 200, result)
+    return true
+  }
+}

@@ -1,0 +1,117 @@
+import { randomBytes } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+
+/**
+ * What stays of a publication that was removed for good: enough to know its posts again. Missing where the person
+ * reported them deleted, and on tombstones of earlier versions.
+ */
+export interface PurgeTombstone {
+  id: string
+  workspaceId: string
+  createdAt: string
+  sent?: Delivery
+}
+
+/** What tells whether slides went to an account before. */
+export type Delivery = Pick<
+  StoredPublication,
+  | 'id'
+  | 'draftId'
+  | 'status'
+  | 'fingerprint'
+  | 'imageHashes'
+  | 'instagramHashes'
+  | 'drawnHash'
+  | 'accountTargets'
+  | 'targets'
+  | 'channels'
+  | 'deletionReport'
+  | 'recreateOf'
+  | 'recreateChannel'
+  | 'recreateSourceFingerprint'
+  | 'recreateSourceReceiptId'
+  | 'recreateSourceHashes'
+>
+
+export interface PublicationStore {
+  find(id: unknown): StoredPublication | null
+  /** The one with this id, unless it belongs to another brand. */
+  findOwn(id: unknown, workspaceId: unknown): StoredPublication | null
+  /** Shared with other readers: never change what is in it. */
+  all(): readonly StoredPublication[]
+  /** Everything that was ever sent, what has been removed since included. */
+  deliveries(): readonly Delivery[]
+  save(publication: StoredPublication): StoredPublication
+  draft(id: string): Draft | null
+  /** Whether the draft is still the one that was reviewed. */
+  isReviewedDraft(publication: StoredPublication): boolean
+  now(): string
+}
+
+export function createPublicationStore(store: DocumentStore, now: () => string): PublicationStore {
+  const find = (id: unknown) => store.get<StoredPublication>('publication', String(id ?? ''))
+  const all = () => store.cachedList<StoredPublication>('publication')
+  const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
+  return {
+    find,
+    findOwn(id, workspaceId) {
+      const publication = find(id)
+      if (publication && !belongsToWorkspace(publication, workspaceId)) {
+        throw new AppError('Veröffentlichung gehört zu einer anderen Marke.')
+      }
+      return publication
+    },
+    all,
+    deliveries() {
+      const tombstones = store.cachedList<PurgeTombstone>('publication-purge-tombstone')
+      return [...all(), ...tombstones.flatMap(({ sent }) => sent ?? [])]
+    },
+    save: (publication) => store.put('publication', publication),
+    draft,
+    isReviewedDraft: ({ draftId, draftHash }) => {
+      const digest = draftDigest(draft(draftId))
+      return digest !== '' && digest === draftHash
+    },
+    now,
+  }
+}
+
+/** Proves that a person reviewed this very publication. */
+export function newReviewToken(): string {
+  return randomBytes(24).toString('hex')
+}
+
+/** What a tombstone keeps. After a deletion report nothing is left that could be posted twice. */
+export function deliveryOf(publication: StoredPublication): Delivery | undefined {
+  if (publication.deletionReport) return undefined
+  const { id, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication
+  const { accountTargets, targets, channels, recreateOf, recreateChannel } = publication
+  const { recreateSourceFingerprint, recreateSourceReceiptId, recreateSourceHashes } = publication
+  return {
+    id,
+    draftId,
+    status,
+    fingerprint,
+    imageHashes,
+    instagramHashes,
+    drawnHash,
+    accountTargets,
+    targets,
+    channels: Object.fromEntries(
+      Object.entries(channels ?? {}).map(([channel, { status, url, confirmation }]) => [
+        channel,
+        { status, url, confirmation },
+      ]),
+    ),
+    recreateOf,
+    recreateChannel,
+    recreateSourceFingerprint,
+    recreateSourceReceiptId,
+    recreateSourceHashes,
+  }
+}

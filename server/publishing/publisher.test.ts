@@ -1,0 +1,318 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
+import {
+  accounts,
+  aDraft,
+  aReviewedRequest,
+  aSlidePicture,
+  openPublishingRoom,
+  type PublishingRoom,
+} from '../../tests/support/publishing.ts'
+
+let room: PublishingRoom
+beforeEach(async () => {
+  room = await openPublishingRoom()
+})
+afterEach(() => room.close())
+
+const prepare = async (request = {}) => room.publisher.prepare(await aReviewedRequest(request))
+const addresses = {
+  instagram: 'https://www.instagram.com/p/Cx1/',
+  tiktok: 'https://www.tiktok.com/@my.shop/photo/7400000000000000000',
+}
+
+let events = 0
+function report(claim: DesktopClaim, platform: SlideshowChannelId, status: string, more = {}) {
+  const { publicationId, workspaceId, desktopToken } = claim
+  const eventId = `event-${++events}`
+  const event = { eventId, workspaceId, desktopToken, platform, status, ...more }
+  return room.publisher.desktopProgress(publicationId, event)
+}
+const proof = (platform: SlideshowChannelId, more = {}) => ({
+  receipt: {
+    confirmed: true,
+    account: 'my.shop',
+    profileId: accounts[platform].profileId,
+    signal: 'explicit-success',
+    url: addresses[platform],
+    ...more,
+  },
+})
+function post(claim: DesktopClaim, platform: SlideshowChannelId) {
+  report(claim, platform, 'preparing')
+  report(claim, platform, 'submitting')
+  return report(claim, platform, 'published', proof(platform))
+}
+
+test('a reviewed slideshow reaches both channels, Instagram first, and its older previews are taken back', async () => {
+  const older = await prepare({ channels: ['tiktok'] })
+  const publication = await prepare()
+  const claim = room.claim(publication)
+  expect(claim.channels).toEqual(['instagram', 'tiktok'])
+  const manifest = (await room.publisher.desktopManifest(publication.id, {
+    workspaceId: 'main',
+    platform: 'instagram',
+    accountProfileId: 'ig-1',
+    desktopToken: claim.desktopToken,
+  })) as PhotoManifest
+  expect(manifest).toMatchObject({ target: 'my.shop', images: [{ width: 1080, height: 1350 }, {}] })
+  expect(post(claim, 'instagram').status).toBe('publishing')
+  expect(post(claim, 'tiktok')).toMatchObject({
+    status: 'published',
+    channels: { tiktok: { url: addresses.tiktok }, instagram: { url: addresses.instagram } },
+  })
+  expect(room.publisher.history().find(({ id }) => id === older.id)?.status).toBe('blocked')
+  expect(room.publisher.availability().busy).toBe(false)
+})
+
+test('the same review gives the same publication, also after it went out', async () => {
+  const [first, second] = await Promise.all([prepare(), prepare()])
+  expect(second.id).toBe(first.id)
+  const claim = room.claim(first)
+  post(claim, 'instagram')
+  post(claim, 'tiktok')
+  expect(await prepare()).toMatchObject({ id: first.id, status: 'published' })
+})
+
+/** Ways in which the same slides could come to the same account a second time. */
+const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
+  ['another caption', () => ({ musicQuery: 'Jazz' })],
+  [
+    'a new sign-in to the account',
+    () => ({ accountTargets: { ...accounts, tiktok: { ...accounts.tiktok, profileId: 'tt-2' } } }),
+  ],
+  [
+    'other bytes of the same slides',
+    async () => ({ images: [await aSlidePicture(3), await aSlidePicture(4)] }),
+  ],
+  [
+    'a removed publication',
+    () => ({ musicQuery: 'Jazz' }),
+    () => {
+      const { publisher, store } = room
+      const [sent] = publisher.history()
+      store.put('publication-purge-tombstone', {
+        id: String(sent?.id),
+        workspaceId: 'main',
+        sent: store.get('publication', String(sent?.id)),
+      })
+      store.removeDoc('publication', String(sent?.id))
+    },
+  ],
+]
+for (const [name, request, before] of disguises) {
+  for (const outcome of ['published', 'uncertain', 'pending-review']) {
+    test(`${name} does not post twice what is ${outcome}`, async () => {
+      const claim = room.claim(await prepare({ channels: ['tiktok'] }))
+      report(claim, 'tiktok', 'submitting')
+      const more = {
+        published: proof('tiktok'),
+        uncertain: { error: 'Keine Antwort.' },
+        'pending-review': proof('tiktok', {
+          signal: 'verified-pending-post',
+          contentMatched: true,
+          verification: { source: 'tiktok-studio-row', captionMatched: true, underReview: true },
+        }),
+      }[outcome]
+      report(claim, 'tiktok', outcome, more)
+      before?.()
+      await expect(prepare({ channels: ['tiktok'], ...(await request()) })).rejects.toThrow(
+        /bereits gesendet|ungeklärt|noch geprüft/,
+      )
+    })
+  }
+}
+
+test('a preview that was prepared before the post went out cannot be claimed after it', async () => {
+  const first = await prepare({ channels: ['tiktok'] })
+  const second = await prepare({ channels: ['tiktok'], musicQuery: 'Jazz' })
+  const claim = room.claim(first)
+  expect(() => room.claim(second)).toThrow('wird gerade veröffentlicht')
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain')
+  room.publisher.reportManual(first.id, {
+    platform: 'tiktok',
+    fingerprint: first.fingerprint,
+    confirm: 'ALREADY_POSTED_MANUALLY',
+  })
+  expect(() => room.claim(second)).toThrow('Diese Slides wurden bereits gesendet oder gemeldet.')
+})
+
+test('a channel with a result is not opened again by its own run', async () => {
+  const claim = room.claim(await prepare())
+  report(claim, 'instagram', 'submitting')
+  report(claim, 'instagram', 'uncertain')
+  for (const status of ['preparing', 'submitting', 'blocked', 'published']) {
+    expect(() => report(claim, 'instagram', status, proof('instagram'))).toThrow(
+      expect.objectContaining({ code: 'result-known' }),
+    )
+  }
+})
+
+test('an event whose answer was lost is taken once', async () => {
+  const { publicationId, desktopToken } = room.claim(await prepare({ channels: ['tiktok'] }))
+  const event = {
+    eventId: 'once',
+    workspaceId: 'main',
+    desktopToken,
+    platform: 'tiktok',
+    status: 'blocked',
+    error: 'Slide-Anzahl',
+  }
+  const first = room.publisher.desktopProgress(publicationId, event)
+  expect(first).toMatchObject({ status: 'blocked', retryablePreUpload: true })
+  expect(room.publisher.desktopProgress(publicationId, event)).toEqual(first)
+})
+
+test('after a restart, late results count, but open nothing that may have been sent', async () => {
+  const claim = room.claim(await prepare())
+  report(claim, 'instagram', 'submitting')
+  room.restart()
+  const state = () => room.publisher.history()[0]
+  expect(state()).toMatchObject({ status: 'uncertain', channels: { instagram: { status: 'uncertain' } } })
+  expect(() => report(claim, 'instagram', 'blocked')).toThrow(
+    expect.objectContaining({ code: 'result-known' }),
+  )
+  report(claim, 'instagram', 'published', { ...proof('instagram'), runEnded: true })
+  expect(state()).toMatchObject({ status: 'blocked', channels: { tiktok: { status: 'ready' } } })
+  // The person had the sound choice open and may have posted by hand.
+  report(claim, 'tiktok', 'uncertain')
+  expect(state()).toMatchObject({ status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } })
+})
+
+test('a run that still goes on may send what it has left', async () => {
+  const claim = room.claim(await prepare())
+  report(claim, 'instagram', 'submitting')
+  room.restart()
+  expect(report(claim, 'instagram', 'published', proof('instagram')).status).toBe('publishing')
+  expect(post(claim, 'tiktok').status).toBe('published')
+})
+
+test('a run that the desktop program lost can be ended, and what it still reports counts', async () => {
+  const publication = await prepare({ channels: ['tiktok'] })
+  const claim = room.claim(publication)
+  report(claim, 'tiktok', 'preparing')
+  expect(room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })).toMatchObject({
+    status: 'blocked',
+    retryablePreUpload: true,
+  })
+  expect(report(claim, 'tiktok', 'uncertain').status).toBe('uncertain')
+})
+
+test('an unclear post is settled by what the platform shows', async () => {
+  const publication = await prepare()
+  const claim = room.claim(publication)
+  report(claim, 'instagram', 'blocked', { error: 'Das Hochformat 4:5 fehlt.' })
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain', { autoConfirm: true })
+  const { fingerprint, id } = publication
+  const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
+  const read = { platform: 'tiktok', fingerprint, workspaceId: 'main' }
+  expect(() => room.publisher.reconcile(id, { ...read, ...proof('tiktok') })).toThrow('Konto und Inhalt')
+  expect(room.publisher.reconcile(id, { ...read, ...found })).toMatchObject({
+    status: 'blocked',
+    channels: {
+      tiktok: { status: 'published' },
+      instagram: { issue: { code: 'format', kind: 'retry-safe' } },
+    },
+  })
+  const resumed = room.publisher.desktopResume(id, {
+    workspaceId: 'main',
+    fingerprint,
+    confirm: 'RESUME_UNSENT_CHANNELS',
+  })
+  // The draft may change meanwhile: what goes out is what was reviewed.
+  room.store.put('draft', aDraft({ title: 'Anders' }))
+  expect(room.claim(resumed).channels).toEqual(['instagram'])
+})
+
+test('a linked post must be newer than the attempt, and belongs to one publication', async () => {
+  const publication = await prepare({ channels: ['tiktok'] })
+  const claim = room.claim(publication)
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain')
+  const link = (minutesAgo: number) => {
+    const seconds = BigInt(Math.floor(Date.now() / 1000) - minutesAgo * 60)
+    const url = `https://www.tiktok.com/@my.shop/photo/${seconds << 32n}`
+    const verification = { source: 'linked-post-readback', accountMatched: true, captionMatched: true }
+    return room.publisher.linkPost(publication.id, {
+      workspaceId: 'main',
+      platform: 'tiktok',
+      fingerprint: publication.fingerprint,
+      source: 'pasted',
+      url: `${url}?lang=de`,
+      ...proof('tiktok', { signal: 'verified-post', contentMatched: true, url, verification }),
+    })
+  }
+  expect(() => link(11)).toThrow('älter als der Sendeversuch')
+  expect(link(9)).toMatchObject({
+    status: 'published',
+    channels: { tiktok: { linked: { source: 'pasted' } } },
+  })
+})
+
+test('a deleted post goes out again from its approved files, and only on request', async () => {
+  const publication = await prepare({ channels: ['tiktok'] })
+  const claim = room.claim(publication)
+  post(claim, 'tiktok')
+  const { id, fingerprint } = publication
+  const recreate = () =>
+    room.publisher.prepareChannelVersion(id, {
+      workspaceId: 'main',
+      channel: 'tiktok',
+      fingerprint,
+      receiptId: addresses.tiktok,
+      confirm: 'RECREATE_DELETED_CHANNEL_ONLY',
+      deletedConfirmed: true,
+    })
+  const again = await recreate()
+  expect((await recreate()).id).toBe(again.id)
+  const second = room.publisher.desktopStart(again.id, {
+    workspaceId: 'main',
+    reviewToken: again.reviewToken,
+    confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+    accountTargets: { tiktok: accounts.tiktok },
+  })
+  const manifest = await room.publisher.desktopManifest(again.id, {
+    workspaceId: 'main',
+    platform: 'tiktok',
+    accountProfileId: 'tt-1',
+    desktopToken: second.desktopToken,
+  })
+  expect(manifest).toMatchObject({ images: [{ width: 1080, height: 1920 }, {}] })
+})
+
+test('a republish takes the approved files to the account that is chosen now', async () => {
+  const publication = await prepare()
+  const claim = room.claim(publication)
+  post(claim, 'instagram')
+  post(claim, 'tiktok')
+  const other = { tiktok: { profileId: 'tt-9', expectedHandle: 'new.shop' } }
+  const request = {
+    workspaceId: 'main',
+    fingerprint: publication.fingerprint,
+    requestId: '2f1b7c1e-6c1d-4a8e-9d57-0f6f5b1c2a3d',
+    channels: ['tiktok'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+    accountTargets: other,
+  }
+  const again = await room.publisher.republish(publication.id, request)
+  expect(again).toMatchObject({ status: 'ready', republishReboundChannels: ['tiktok'] })
+  expect((await room.publisher.republish(publication.id, request)).id).toBe(again.id)
+  await expect(
+    room.publisher.republish(publication.id, {
+      ...request,
+      channels: ['tiktok', 'instagram'],
+      accountTargets: undefined,
+    }),
+  ).rejects.toThrow('mit einer anderen Kanalauswahl')
+  const run = room.publisher.desktopStart(again.id, {
+    workspaceId: 'main',
+    reviewToken: again.reviewToken,
+    confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+    accountTargets: other,
+  })
+  expect(run.channels).toEqual(['tiktok'])
+})

@@ -1,0 +1,214 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { sameChannelAccount } from './account-binding.ts'
+import { createChannelRecreation } from './channel-recreation.ts'
+import { publicationTargets } from './channels/registry.ts'
+import { createDesktopClaims } from './desktop-claim.ts'
+import { createDesktopManifest } from './desktop-manifest.ts'
+import { createDesktopProgress } from './desktop-progress.ts'
+import { createOutcomeConfirmation } from './outcome-confirmation.ts'
+import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
+import { type PublicPublication, publicView } from './public-view.ts'
+import { createPreparation } from './publication-preparation.ts'
+import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
+import { recoverInterrupted } from './publication-recovery.ts'
+import { createPublicationStore, type PublicationStore } from './publication-store.ts'
+import { createRepublish } from './republish.ts'
+import { type VideoServices, withoutVideo } from './video-services.ts'
+
+export interface PublisherOptions {
+  /** The user's data directory; publications lie in its folder of that name. */
+  data: string
+  store: DocumentStore
+  now?: () => string
+  video?: VideoServices
+  /** Keeps post copy from being written to a draft; ends when the returned function is called. */
+  holdCopy?: (draftId: string) => () => void
+  limits?: PreparationLimits
+}
+
+/** What the parts of the publisher share. All that lasts is in the store. */
+export interface PublisherParts extends Required<Omit<PublisherOptions, 'limits' | 'now'>> {
+  publications: PublicationStore
+  queue: PublicationQueue
+  preparations: PreparationQueue
+  /** Takes older previews of a published slideshow out of the way. */
+  supersedePreviews: (completed: StoredPublication) => void
+}
+
+export type Publisher = ReturnType<typeof createPublisher>
+
+const dayMs = 86_400_000
+
+/** The only writer of publications. */
+export function createPublisher({
+  data,
+  store,
+  now = () => new Date().toISOString(),
+  video = withoutVideo,
+  holdCopy = () => () => {},
+  limits,
+}: PublisherOptions) {
+  const publications = createPublicationStore(store, now)
+  const queue = createPublicationQueue(publications)
+  const preparations = createPreparationQueue(publications, limits)
+
+  function supersedePreviews(completed: StoredPublication): void {
+    const replaces = (preview: StoredPublication) =>
+      preview.id !== completed.id &&
+      preview.status === 'ready' &&
+      preview.draftId === completed.draftId &&
+      preview.createdAt <= completed.createdAt &&
+      (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
+        (channel) => completed.channels?.[channel] && sameChannelAccount(preview, completed, channel),
+      )
+    for (const preview of publications.all().filter(replaces)) {
+      publications.save({
+        ...preview,
+        status: 'blocked',
+        reviewToken: null,
+        error:
+          'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
+      })
+    }
+  }
+
+  const parts: PublisherParts = {
+    data,
+    store,
+    video,
+    holdCopy,
+    publications,
+    queue,
+    preparations,
+    supersedePreviews,
+  }
+
+  return {
+    ...createPreparation(parts),
+    ...createRepublish(parts),
+    ...createChannelRecreation(parts),
+    ...createDesktopClaims(parts),
+    ...createDesktopManifest(parts),
+    ...createDesktopProgress(parts),
+    ...createOutcomeConfirmation(parts),
+
+    /** Puts right what an earlier run of the service left in the middle of a send. */
+    recover(): void {
+      for (const publication of publications.all()) {
+        const repaired = recoverInterrupted(publication, now())
+        if (repaired) publications.save(repaired)
+      }
+      for (const publication of publications.all()) {
+        if (publication.status === 'published') supersedePreviews(publication)
+      }
+    },
+
+    /** Every publication, newest first. Planned ones whose time has come are ready from now on. */
+    history(): PublicPublication[] {
+      for (const publication of publications.all()) {
+        const { status, scheduledAt, scheduleMode } = publication
+        if (status !== 'scheduled' || !(Date.parse(scheduledAt ?? '') <= Date.parse(now()))) continue
+        publications.save({
+          ...publication,
+          status: 'ready',
+          due: true,
+          error:
+            scheduleMode === 'auto-at-slot'
+              ? null
+              : 'Termin erreicht. Chrome-Konto und Vorschau erneut prüfen, dann ausdrücklich veröffentlichen. Kein automatischer Versand.',
+        })
+      }
+      return [...publications.all()]
+        .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))
+        .map(publicView)
+    },
+
+    schedule(id: string, input: JsonRecord): PublicPublication {
+      const publication = publications.find(id)
+      if (publication?.status !== 'ready' || input.reviewToken !== publication.reviewToken) {
+        throw new AppError('Zuerst die konkrete Vorschau vorbereiten.')
+      }
+      const at = Date.parse(textForm(input.scheduledAt))
+      const wait = at - Date.parse(now())
+      if (!(wait >= 60_000 && wait <= 30 * dayMs)) {
+        throw new AppError('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.')
+      }
+      const isAutomatic = input.mode === 'auto-at-slot' && publication.transport === 'desktop'
+      const scheduled: StoredPublication = {
+        ...publication,
+        status: 'scheduled',
+        scheduledAt: new Date(at).toISOString(),
+        scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
+      }
+      return publicView(publications.save(scheduled))
+    },
+
+    cancel(id: string): PublicPublication {
+      const publication = publications.find(id)
+      if (publication?.status !== 'scheduled') {
+        throw new AppError('Nur geplante Termine können abgebrochen werden.')
+      }
+      return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null }))
+    },
+
+    /** The person deleted every post of it. The proof stays, but the slides may go out anew. */
+    reportDeleted(
+      id: string,
+      input: JsonRecord,
+      { youtubeStatus }: { youtubeStatus?: unknown } = {},
+    ): PublicPublication {
+      const publication = publications.find(id)
+      const isNamed =
+        input.confirm === CONFIRMATIONS.allDeleted && input.fingerprint === publication?.fingerprint
+      if (!publication || !isNamed) {
+        throw new AppError('Die Löschbestätigung muss genau diesem veröffentlichten Beitrag zugeordnet sein.')
+      }
+      if (publication.deletionReport) return publicView(publication)
+      const states = Object.values(publication.channels ?? {})
+      const isComplete =
+        publication.status === 'published' &&
+        states.length > 0 &&
+        states.every(({ status }) => status === 'published') &&
+        (!publication.youtubeEnabled || youtubeStatus === 'published')
+      if (!isComplete) {
+        throw new AppError(
+          'Nur vollständig abgeschlossene Veröffentlichungen können als gelöscht gemeldet werden. Laufende oder ungeklärte Uploads zuerst prüfen.',
+        )
+      }
+      if (queue.busy) throw new AppError('Der Publisher beendet noch einen Auftrag. Bitte kurz warten.')
+      const channels = Object.keys(publication.channels) as ChannelId[]
+      const reported: StoredPublication = {
+        ...publication,
+        deletionReport: {
+          reportedAt: now(),
+          source: 'user',
+          channels: publication.youtubeEnabled ? [...channels, 'youtube'] : channels,
+        },
+      }
+      return publicView(publications.save(reported))
+    },
+
+    /** The service itself never posts to the account channels. */
+    async publish(): Promise<never> {
+      throw new AppError(
+        'Öffne Radarez 2 auf deinem Mac, um über deine verbundenen Kanäle zu veröffentlichen.',
+      )
+    },
+
+    availability: (): JsonRecord => ({
+      available: false,
+      busy: queue.busy,
+      targets: publicationTargets,
+      accountVerification: 'Vor dem Senden jedes ausgewählte Konto prüfen.',
+      message:
+        'Foto-Slideshows werden erst nach ausdrücklicher Freigabe veröffentlicht. Ein YouTube Short kann zusätzlich erstellt werden.',
+    }),
+  }
+}

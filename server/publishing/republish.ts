@@ -1,0 +1,359 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, mkdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type {
+  AccountTargets,
+  OptimizedImage,
+  StoredPublication,
+} from '../../src/models/publishing/publication-record.ts'
+import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
+import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
+import { accountIdentity, normalizeAccountTargets } from './account-binding.ts'
+import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts'
+import { renderInstagramImage } from './instagram-image.ts'
+import { encode, sha256 } from './media-optimization.ts'
+import type { CommitPrepared } from './preparation-queue.ts'
+import { type PublicPublication, publicView } from './public-view.ts'
+import {
+  hashOf,
+  mediaTypeOf,
+  optimizeInstagramSlides,
+  optimizeTiktokSlides,
+  publicationFolder,
+  readyChannels,
+  writeNewFile,
+} from './publication-preparation.ts'
+import { newReviewToken } from './publication-store.ts'
+import type { PublisherParts } from './publisher.ts'
+import { availableChannels } from './republish-lineage.ts'
+import { assertShortEnough } from './video-request.ts'
+import { hasActiveVideoWork } from './video-services.ts'
+
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+
+/** A new attempt from the files with which an earlier one was approved. The person asks for it by name. */
+interface Republish {
+  source: StoredPublication
+  workspaceId: string
+  requestId: string
+  channels: ChannelId[]
+  social: SlideshowChannelId[]
+  instagramMediaType: 'carousel' | 'reel'
+}
+
+/** Copies an approved file into a new publication, if it still is what was approved. */
+export async function copyApproved(
+  from: string,
+  to: string,
+  { hash, changed }: { hash: string | undefined; changed: string },
+): Promise<void> {
+  const bytes = await readFile(from).catch(() => null)
+  if (!bytes || sha256(bytes) !== hash) throw new AppError(changed)
+  await writeNewFile(to, bytes)
+}
+
+export function createRepublish({ data, publications, video, preparations }: PublisherParts) {
+  function read(sourceId: string, input: JsonRecord): Republish {
+    const source = publications.find(sourceId)
+    const workspaceId = normalizeWorkspaceId(input.workspaceId ?? source?.workspaceId)
+    if (!source || !belongsToWorkspace(source, workspaceId)) {
+      throw new AppError('Veröffentlichung nicht gefunden.')
+    }
+    if (input.confirm !== CONFIRMATIONS.republish || input.contentReviewed !== true) {
+      throw new AppError('Bestätige Inhalte und ausgewählte Kanäle vor dem erneuten Veröffentlichen.')
+    }
+    if (input.fingerprint !== source.fingerprint) {
+      throw new AppError('Die Freigabe gehört nicht zur ursprünglichen Veröffentlichung.')
+    }
+    const requestId = textForm(input.requestId).trim()
+    if (!uuid.test(requestId)) throw new AppError('requestId muss eine gültige UUID sein.')
+    const channels = listOf(input.channels)
+    const isSelection =
+      channels.length > 0 &&
+      new Set(channels).size === channels.length &&
+      channels.every(isPublicationChannel)
+    if (!isSelection) throw new AppError('Wähle mindestens einen gültigen Kanal.')
+    const social = channels.filter(isSlideshowChannel)
+    const stored = source.instagramMediaType ?? 'carousel'
+    const instagramMediaType = mediaTypeOf(
+      social.includes('instagram') ? (input.instagramMediaType ?? stored) : stored,
+    )
+    const needsTiming = social.includes('instagram') && instagramMediaType === 'reel' && !source.videoProject
+    if (needsTiming) assertReelLength(source)
+    return { source, workspaceId, requestId, channels, social, instagramMediaType }
+  }
+
+  /** A lost answer is asked for again with the same id, and must not make a second attempt. */
+  function sameRequest(request: Republish): StoredPublication | undefined {
+    const { source, workspaceId, requestId, channels, social, instagramMediaType } = request
+    const known = publications.all().filter((publication) => publication.republishRequestId === requestId)
+    const same = known.find(
+      (publication) => publication.republishOf === source.id && belongsToWorkspace(publication, workspaceId),
+    )
+    if (known.length && !same) {
+      throw new AppError(
+        'Diese requestId wurde bereits für eine andere Quelle, Auswahl oder Marke verwendet.',
+      )
+    }
+    if (!same) return undefined
+    const sorted = (list: readonly string[] = []) => [...list].sort().join()
+    if (sorted(same.republishChannels) !== sorted(channels)) {
+      throw new AppError('Diese requestId wurde bereits mit einer anderen Kanalauswahl verwendet.')
+    }
+    if (social.includes('instagram') && same.instagramMediaType !== instagramMediaType) {
+      throw new AppError('Diese requestId wurde bereits mit einem anderen Instagram-Format verwendet.')
+    }
+    return same
+  }
+
+  function assertNoneRunning({ source, workspaceId, channels, social }: Republish): void {
+    const history = video.history()
+    const hasVideoWork = (publication: StoredPublication) => {
+      const isAsked =
+        (channels.includes('youtube') && publication.youtubeEnabled === true) ||
+        (social.includes('instagram') && publication.instagramMediaType === 'reel')
+      return isAsked && hasActiveVideoWork(history, publication.id, { uploaded: true })
+    }
+    const overlaps = (publication: StoredPublication) =>
+      social.some((channel) => publication.channels?.[channel]) ||
+      (channels.includes('youtube') && publication.youtubeEnabled === true)
+    const isRunning = publications
+      .all()
+      .some(
+        (other) =>
+          other.republishOf === source.id &&
+          belongsToWorkspace(other, workspaceId) &&
+          overlaps(other) &&
+          (['ready', 'scheduled', 'preparing', 'publishing'].includes(other.status) || hasVideoWork(other)),
+      )
+    if (isRunning) {
+      throw new AppError(
+        'Für diese Veröffentlichung läuft bereits ein neuer Versuch. Öffne den gespeicherten Versuch.',
+      )
+    }
+    const isSending =
+      source.status === 'publishing' ||
+      Object.values(source.channels ?? {}).some(({ status }) => status === 'submitting')
+    if (isSending) {
+      throw new AppError('Die ursprüngliche Veröffentlichung läuft noch. Warte auf ihren Abschluss.')
+    }
+    const usesVideo =
+      channels.includes('youtube') || (social.includes('instagram') && source.instagramMediaType === 'reel')
+    if (usesVideo && hasActiveVideoWork(history, source.id, { uploaded: true })) {
+      throw new AppError(
+        'Für die ursprüngliche Veröffentlichung läuft noch ein YouTube-Auftrag. Warte auf seinen Abschluss.',
+      )
+    }
+  }
+
+  async function republishOnce(
+    sourceId: string,
+    input: JsonRecord,
+    commit: CommitPrepared,
+  ): Promise<StoredPublication> {
+    const request = read(sourceId, input)
+    const { source, social, channels } = request
+    const same = sameRequest(request)
+    if (same) return same
+    assertNoneRunning(request)
+    const accountTargets =
+      input.accountTargets && social.length
+        ? normalizeAccountTargets(input.accountTargets, social, { allowMissing: false })
+        : source.accountTargets
+    const offered = availableChannels(source)
+    if (!channels.every((channel) => offered.includes(channel))) {
+      throw new AppError('Der gespeicherte Beitrag enthält nicht alle ausgewählten Kanäle.')
+    }
+    const { imagePaths = [], imageHashes = [] } = source
+    if (!imagePaths.length || imagePaths.length !== imageHashes.length) {
+      throw new AppError('Die freigegebenen Originalbilder fehlen.')
+    }
+    const id = randomUUID()
+    const folder = publicationFolder(data, id)
+    await mkdir(folder, { recursive: true })
+    const masters = imagePaths.map((_path, index) => join(folder, `slide-${index + 1}.png`))
+    for (const [index, path] of imagePaths.entries()) {
+      await copyApproved(path, String(masters[index]), {
+        hash: imageHashes[index],
+        changed: 'Die freigegebenen Originalbilder stimmen nicht mit dem Nachweis überein.',
+      })
+    }
+    const record = republished(id, request, accountTargets, publications.now())
+    const images = await copyImages({ source, folder, masters, request, data })
+    return commit({ ...record, imagePaths: masters, ...images })
+  }
+
+  return {
+    republish: (sourceId: string, input: JsonRecord): Promise<PublicPublication> =>
+      preparations(async (commit) => publicView(await republishOnce(sourceId, input, commit))),
+  }
+}
+
+function assertReelLength(source: StoredPublication): void {
+  try {
+    assertShortEnough(source.manifest.slides)
+  } catch (cause) {
+    throw (cause as Error).message.startsWith('Der YouTube Short würde')
+      ? new AppError('Das Reel ist länger als 180 Sekunden. Bitte zuerst das Video-Timing kürzen.', { cause })
+      : cause
+  }
+}
+
+function republished(
+  id: string,
+  { source, workspaceId, requestId, channels, social, instagramMediaType }: Republish,
+  accountTargets: AccountTargets | undefined,
+  now: string,
+): StoredPublication {
+  // What belongs to the earlier attempt alone.
+  const {
+    desktopToken,
+    deletionReport,
+    youtubeDeletionReport,
+    resumeImmutable,
+    resumeChannels,
+    trashedAt,
+    recoveryDesktopTokenHash,
+    lastDesktopEvent,
+    recreateOf,
+    recreateChannel,
+    republishReboundChannels,
+    youtubeError,
+    ...copied
+  } = source
+  const rebound = social.filter(
+    (channel) => accountIdentity({ ...source, accountTargets }, channel) !== accountIdentity(source, channel),
+  )
+  return {
+    ...copied,
+    id,
+    workspaceId,
+    createdAt: now,
+    updatedAt: now,
+    fingerprint: hashOf({
+      kind: 'republish-v1',
+      sourceId: source.id,
+      sourceFingerprint: source.fingerprint,
+      requestId,
+      channels: [...channels].sort(),
+      workspaceId,
+      instagramMediaType,
+    }),
+    status: social.length ? 'ready' : 'youtube-only',
+    transport: 'desktop',
+    instagramMediaType,
+    images: source.imagePaths.map((_path, index) => `/publication-media/${id}/${index + 1}.png`),
+    channels: readyChannels(social),
+    reviewToken: newReviewToken(),
+    startedAt: null,
+    completedAt: null,
+    error: null,
+    retryablePreUpload: false,
+    scheduledAt: null,
+    due: undefined,
+    republishOf: source.id,
+    republishRequestId: requestId,
+    republishSourceFingerprint: source.fingerprint,
+    republishChannels: channels,
+    republishAvailableChannels: availableChannels(source),
+    ...(rebound.length ? { republishReboundChannels: rebound } : {}),
+    accountTargets,
+    contentReviewed: true,
+    youtubeEnabled: channels.includes('youtube'),
+    youtubeStartPolicy: social.length ? 'after-social-attempts' : null,
+    youtubeOnlyRepublish: social.length === 0,
+    manifest: { ...source.manifest, workspaceId },
+  }
+}
+
+interface CopyRequest {
+  source: StoredPublication
+  folder: string
+  masters: string[]
+  request: Republish
+  data: string
+}
+
+type CopiedImages = Pick<
+  StoredPublication,
+  | 'instagramHashes'
+  | 'optimizedTiktokImages'
+  | 'optimizedInstagramImages'
+  | 'videoImagePaths'
+  | 'videoImageHashes'
+>
+
+async function copyImages(copy: CopyRequest): Promise<CopiedImages> {
+  const { source, folder, masters } = copy
+  const instagramHashes = await copyInstagramSlides(copy)
+  const cuts = masters.map((_path, index) => join(folder, 'instagram', `slide-${index + 1}.png`))
+  const tiktok =
+    (await copyOptimized(source.optimizedTiktokImages, masters, join(folder, 'uploads', 'tiktok'))) ??
+    (await optimizeTiktokSlides(folder, source.imageHashes))
+  const instagram = instagramHashes
+    ? ((await copyOptimized(source.optimizedInstagramImages, cuts, join(folder, 'uploads', 'instagram'))) ??
+      (await optimizeInstagramSlides(folder, instagramHashes)))
+    : undefined
+  return {
+    instagramHashes,
+    optimizedTiktokImages: tiktok,
+    optimizedInstagramImages: instagram,
+    videoImagePaths: tiktok.map(({ path }) => path),
+    videoImageHashes: tiktok.map((image) => image.sha256),
+  }
+}
+
+async function copyInstagramSlides({
+  source,
+  folder,
+  masters,
+  request,
+  data,
+}: CopyRequest): Promise<string[] | undefined> {
+  const { instagramHashes } = source
+  const isCarousel = request.social.includes('instagram') && request.instagramMediaType === 'carousel'
+  if (!instagramHashes && !isCarousel) return undefined
+  await mkdir(join(folder, 'instagram'), { recursive: true })
+  if (instagramHashes) {
+    for (const [index, hash] of instagramHashes.entries()) {
+      const name = join('instagram', `slide-${index + 1}.png`)
+      await copyApproved(join(publicationFolder(data, source.id), name), join(folder, name), {
+        hash,
+        changed: 'Die freigegebenen Instagram-Bilder stimmen nicht mit dem Nachweis überein.',
+      })
+    }
+    return instagramHashes
+  }
+  return Promise.all(
+    masters.map((master, index) =>
+      encode(async () => {
+        const bytes = await renderInstagramImage(await readFile(master))
+        await writeNewFile(join(folder, 'instagram', `slide-${index + 1}.png`), bytes)
+        return sha256(bytes)
+      }),
+    ),
+  )
+}
+
+/** Upload images keep their bytes; every manifest checks them before they are used. */
+async function copyOptimized(
+  images: OptimizedImage[] | undefined,
+  sources: readonly string[],
+  outputDir: string,
+): Promise<OptimizedImage[] | undefined> {
+  if (images?.length !== sources.length) return undefined
+  return Promise.all(
+    images.map(async (image, index) => {
+      if (!image.optimized) return { ...image, path: String(sources[index]) }
+      const path = join(outputDir, `slide-${index + 1}.jpg`)
+      await mkdir(dirname(path), { recursive: true })
+      await copyFile(image.path, path)
+      return { ...image, path }
+    }),
+  )
+}

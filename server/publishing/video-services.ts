@@ -1,0 +1,95 @@
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
+
+/** One Short, or the video of one reel, as its workflow stores it. */
+export type VideoWorkRecord = JsonRecord & {
+  publicationId: string
+  workspaceId?: string
+  status: string
+  createdAt?: string
+  recreateOf?: string | null
+}
+
+/** The rendered video that a Short and a reel share. */
+export interface RenderedVideo {
+  publicationId: string
+  workspaceId: string
+  /** Of the publication. */
+  fingerprint: string
+  path: string
+  sha256: string
+  bytes: number
+  width: number
+  height: number
+  fps: number
+  hasAudio: boolean
+  /** Seconds. */
+  duration: number
+  music: { attribution?: string; licenseUrl?: string } | null
+}
+
+export interface PurgeSteps {
+  /** Throws when the publications may not be removed after all. */
+  validate: () => void
+  remove: () => void
+}
+
+/** What Shorts, reels and their music need of the video and YouTube domains. */
+export interface VideoServices {
+  /** Creates or advances the video work of a publication; nothing for one without a video. */
+  enqueue(publicationId: string): Promise<unknown>
+  history(): readonly VideoWorkRecord[]
+  /** Changes with every write; null when it can't be read. */
+  revision(): string | null
+  startWaiting(publicationId: string, input: JsonRecord): Promise<unknown>
+  recreateDeleted(publicationId: string, input: JsonRecord): Promise<unknown>
+  /** Removes its own records of these publications and has the publications removed in the same step. */
+  purge(ids: readonly string[], workspaceId: string, steps: PurgeSteps): Promise<readonly string[]>
+  /** Null while it isn't rendered yet. */
+  renderedVideo(publicationId: string, workspaceId: string): Promise<RenderedVideo | null>
+  resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
+  /** Fetches and checks a track once. */
+  prefetchMusic(trackId: string): Promise<unknown>
+  resolveMusic(selection: { trackId: string; excerptStart?: number }): Promise<LicensedMusic | null>
+  /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
+  freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo>
+}
+
+const notSetUp = async (): Promise<never> => {
+  throw new AppError('Der gemeinsame Videoexport ist nicht verfügbar.')
+}
+
+/** Answers as for a feature that isn't set up. */
+export const withoutVideo: VideoServices = {
+  enqueue: async () => null,
+  history: () => [],
+  revision: () => '',
+  startWaiting: notSetUp,
+  recreateDeleted: notSetUp,
+  async purge(ids, _workspaceId, { validate, remove }) {
+    validate()
+    remove()
+    return ids
+  },
+  renderedVideo: notSetUp,
+  resolveChannel: () => ({ connectionState: 'missing', credentialConfigured: false }),
+  prefetchMusic: notSetUp,
+  resolveMusic: notSetUp,
+  freezeUpload: notSetUp,
+}
+
+const workingStatuses = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
+
+/** Whether the video of a publication is being made or uploaded. */
+export function hasActiveVideoWork(
+  history: readonly VideoWorkRecord[],
+  publicationId: string,
+  { uploaded = false }: { uploaded?: boolean } = {},
+): boolean {
+  return history.some(
+    (record) =>
+      record.publicationId === publicationId &&
+      (workingStatuses.includes(record.status) || (uploaded && record.status === 'uploaded')),
+  )
+}

@@ -1,0 +1,206 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
+import {
+  adoptUnsaved,
+  type DraftPayload,
+  dropUnsaved,
+  joinStored,
+  unsavedFor,
+} from '../../clients/unsaved-drafts.ts'
+import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord } from '../../models/core/json.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { slideText } from '../../models/drafts/draft-signature.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { createDraftPositions } from '../navigation/navigation-model.ts'
+import { emptyDraft } from './app-store.ts'
+import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from './app-types.ts'
+import {
+  briefFields,
+  changeDraft,
+  draftPayload,
+  hasUnsavedEdits,
+  isBriefStarted,
+  openDraftSignature,
+} from './open-draft.ts'
+import { deviceStorage } from './saving-commands.ts'
+
+const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
+const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
+const EDITED_MEANWHILE = 'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.'
+const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
+
+export function createDraftCommands(app: AppController): DraftCommands {
+  const { commands } = app
+  const device = deviceStorage(app.workspace.id)
+
+  function loadDraft(draft: Draft): void {
+    replaceEditor(app, draft.id, storedFields(app, draft))
+    app.update({ dialog: { kind: 'none' } })
+    changeDraft(app, app.get().draft.editor, {
+      savedSignature: openDraftSignature(app.get()),
+      stored: draft,
+    })
+    const kept = unsavedFor(device, draft.id, draft)
+    if (!kept) return
+    adoptUnsaved(device, draft.id)
+    changeDraft(app, app.get().draft.editor, {
+      ...editedFields(app, draft, kept),
+      unanswered: kept.unanswered ?? [],
+    })
+  }
+
+  function joinStoredDraft(stored: Draft): boolean {
+    const state = app.get()
+    const { draft } = state
+    const joined = joinStored(stored, draftPayload(state))
+    if (!joined) return false
+    const asStored = { ...draft, ...storedFields(app, stored) }
+    const fields = editedFields(app, stored, joined)
+    changeDraft(app, draft.editor, {
+      ...fields,
+      savedSignature: openDraftSignature({ ...state, draft: asStored }),
+      stored,
+      joins: draft.joins + 1,
+      unanswered: [],
+      slideIndex: positionAfter(draft, fields.slides ?? []),
+    })
+    // A save whose answer was lost has arrived: sent again later, its edits would look like someone else's.
+    if (!hasUnsavedEdits(app.get())) dropUnsaved(device, draft.editor.draftId, Date.now())
+    return true
+  }
+
+  async function openDraft(
+    draft: DraftCard | Draft,
+    { publish = false, planAt = null }: DraftOpening = {},
+  ): Promise<void> {
+    if (draft.trashedAt) return commands.notify(IN_TRASH)
+    const { draft: open } = app.get()
+    const opening = { openPublication: publish, planAt: publish ? planAt : null, step: 'design' as const }
+    if (open.draftId !== draft.id || open.slides.length === 0) {
+      if (isBriefStarted(open)) keepIdea(open.topic)
+      if (!(await commands.flushOpenDraft())) return
+      const { editor } = app.get().draft
+      const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
+      // Of two slideshows opened quickly the second shows.
+      if (!whole || app.get().draft.editor !== editor) return
+      loadDraft(whole)
+    }
+    changeDraft(app, app.get().draft.editor, opening)
+    app.update(({ creation }) => ({
+      dialog: { kind: 'none' },
+      creation: { ...creation, creating: false, studioView: 'editor' },
+    }))
+    commands.changePage('studio', { keepEditor: true })
+  }
+
+  async function translateDraft(): Promise<void> {
+    const { editor, draftId, pendingTranslation, translation } = app.get().draft
+    if (!draftId || !pendingTranslation || translation.status === 'running') return
+    changeDraft(app, editor, { translation: { status: 'running' } })
+    try {
+      if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+      const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
+        'drafts/translate',
+        { draftId, language: pendingTranslation.to },
+        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED },
+      )
+      if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
+      if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
+      loadDraft(draft)
+      commands.placeDrafts([draft])
+      if (kept) commands.notify(TEXTS_KEPT, { count: kept })
+    } catch (error) {
+      const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
+      changeDraft(app, editor, { translation: { status: 'failed', error: message } })
+    }
+  }
+
+  return {
+    loadDraft,
+    joinStoredDraft,
+    openDraft,
+    translateDraft,
+    async openDraftById(id, opening) {
+      if (!id) return
+      try {
+        await openDraft(await commands.readDraft(id), opening)
+      } catch (error) {
+        const isGone = error instanceof AppError && error.status === 404
+        if (isGone) commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')
+        else commands.fail(error)
+      }
+    },
+    async openTemplateDraft(draft) {
+      await openDraft(draft)
+      if (app.get().draft.draftId === draft.id) await translateDraft()
+    },
+    resetEditor() {
+      const { topic, briefTouched, format, theme } = emptyDraft()
+      replaceEditor(app, null, { ...briefFields(app.get().draft), topic, briefTouched, format, theme })
+    },
+  }
+}
+
+/** Ends the open editor, with the text generation that runs in it, and opens an empty one with these fields. */
+export function replaceEditor(
+  app: AppController,
+  draftId: string | null,
+  fields: Partial<OpenDraft> = {},
+): EditorContext {
+  app.get().draft.editor.rewrite?.abort()
+  const draft = { ...emptyDraft({ draftId }), ...fields }
+  app.update({ draft })
+  return draft.editor
+}
+
+/** Whoever writes on a slide stays on it, although slides came or went before it. */
+function positionAfter({ slides, slideIndex }: OpenDraft, joined: Slide[]): number {
+  const shown = slideText(slides[slideIndex])
+  if (slideText(joined[slideIndex]) === shown) return slideIndex
+  const moved = joined.findIndex((slide) => slideText(slide) === shown)
+  return moved < 0 ? Math.min(slideIndex, joined.length - 1) : moved
+}
+
+export function storedFields(app: AppController, stored: Draft): Partial<OpenDraft> {
+  const { brandForm } = app.get()
+  const slides = openStoredSlides(stored.slides)
+  const positions = createDraftPositions(deviceStorage(app.workspace.id))
+  return {
+    draftTitle: stored.title || '',
+    topic: stored.idea || stored.title || '',
+    format: stored.format,
+    creatorOptions: normalizeCreatorOptions(stored.creatorOptions),
+    theme: stored.theme,
+    // An example speaks for whichever brand looks at it.
+    brand: (stored.example && brandForm?.brand) || stored.brand || '',
+    slides,
+    slideIndex: positions.get(stored.id, slides.length),
+    caption: stored.caption || '',
+    studioImage: stored.image || '',
+    musicMood: stored.musicMood || '',
+    carouselLexicon: stored.carouselLexicon ?? null,
+    source: (stored.source as ReferencePost | null) ?? null,
+    sourceImageRights: stored.sourceImageRightsConfirmed === true,
+    videoMusicSelection: stored.videoMusicSelection ?? null,
+    draftLanguage: normalizeContentLanguage(stored.language),
+    pendingTranslation: isRecord(stored.pendingTranslation)
+      ? (stored.pendingTranslation as unknown as PendingTranslation)
+      : null,
+  }
+}
+
+const KEPT_FIELDS = [...EDITED_FIELDS, 'creatorOptions', 'sourceImageRightsConfirmed']
+
+/** What the editor shows of a stored draft with edits that never reached the service. */
+function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {
+  const fields = Object.fromEntries(KEPT_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]))
+  return storedFields(app, { ...stored, ...fields })
+}

@@ -1,0 +1,76 @@
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
+import { createDraftPositions } from '../navigation/navigation-model.ts'
+import type { AppController } from './app-types.ts'
+import { rememberView } from './navigation-commands.ts'
+import { isBriefStarted, openDraftSignature } from './open-draft.ts'
+import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
+
+/**
+ * Saves the open draft after every pause, at once when the user turns away, and leaves what is unsaved on this device
+ * when the page goes. Ends with the returned function.
+ */
+export function keepDraftSaved(app: AppController): () => void {
+  const { autosaver } = app
+  const positions = createDraftPositions(deviceStorage(app.workspace.id))
+
+  function follow(): void {
+    const { brandState, draft } = app.get()
+    const revision = openDraftSignature(app.get())
+    autosaver.update({
+      enabled: brandState !== null && draft.slides.length > 0 && draft.step !== 'brief',
+      dirty: revision !== '' && revision !== draft.savedSignature,
+      blocked: draft.exporting || draft.studioBusy,
+      revision,
+    })
+    if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)
+  }
+
+  const saveNow = () => void autosaver.flush()
+  const saveWhenHidden = () => {
+    if (document.hidden) saveNow()
+  }
+  // A page that goes takes its requests with it, and an interface that breaks its unsaved edits.
+  const leave = () => {
+    if (app.get().brandState === null) return
+    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
+    rememberView(app)
+  }
+  const leavePage = () => {
+    leave()
+    // A reload shows the brief again; after that, the next new slideshow begins with its idea.
+    const { draft } = app.get()
+    if (isBriefStarted(draft)) keepIdea(draft.topic)
+    saveNow()
+  }
+
+  /** Not for an idea alone. The desktop program asks by itself. */
+  const askBeforeLoss = (event: Event) => {
+    if (runsInDesktop() || isBriefStarted(app.get().draft)) return
+    if (app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
+  }
+
+  follow()
+  const unsubscribe = app.subscribe(follow)
+  // The service greets everyone when it is back.
+  const endChanges = subscribeChanges((frame) => {
+    if (frame === 'hello' && autosaver.state.failed) saveNow()
+  })
+  const listeners: [EventTarget, string, (event: Event) => void][] = [
+    [window, 'beforeunload', askBeforeLoss],
+    [window, 'pagehide', leavePage],
+    [window, 'blur', saveNow],
+    [window, 'online', saveNow],
+    [document, 'visibilitychange', saveWhenHidden],
+    [document, 'focusout', saveNow],
+  ]
+  for (const [target, event, listener] of listeners) target.addEventListener(event, listener)
+  return () => {
+    leave()
+    unsubscribe()
+    endChanges()
+    for (const [target, event, listener] of listeners) target.removeEventListener(event, listener)
+    autosaver.update({ enabled: false })
+  }
+}

@@ -1,0 +1,76 @@
+import { subscribeChanges } from '../../clients/live-events.ts'
+import {
+  besideId,
+  type DraftPayload,
+  draftVersion,
+  joinStored,
+  retryUnsavedDrafts,
+} from '../../clients/unsaved-drafts.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { AppController } from './app-types.ts'
+import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
+
+const RETRY_MS = 15_000
+
+/** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
+export function saveKeptEdits(app: AppController): () => void {
+  let saving = false
+
+  function persistFor(workspaceId: string) {
+    return async (payload: DraftPayload) => {
+      // The open draft saves itself: an older copy sent beside it could arrive last.
+      const isOpen = payload.id === app.get().draft.editor.draftId
+      if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
+      return saveKept(payload, workspaceId)
+    }
+  }
+
+  async function save(): Promise<void> {
+    if (saving) return
+    saving = true
+    try {
+      const own = app.workspace.id
+      app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(own), persistFor(own)))
+      // Whoever changed the brand while the service was away was promised the same.
+      for (const { id } of app.get().brandState?.workspaces ?? []) {
+        if (id !== own) await retryUnsavedDrafts(deviceStorage(id), persistFor(id))
+      }
+    } finally {
+      saving = false
+    }
+  }
+
+  const saveNow = () => void save()
+  const timer = setInterval(saveNow, RETRY_MS)
+  window.addEventListener('online', saveNow)
+  // The service greets everyone when it is back.
+  const endChanges = subscribeChanges((frame) => {
+    if (frame === 'hello') saveNow()
+  })
+  saveNow()
+  return () => {
+    clearInterval(timer)
+    window.removeEventListener('online', saveNow)
+    endChanges()
+  }
+}
+
+async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
+  try {
+    return await sendDraft(payload, workspaceId)
+  } catch (error) {
+    const stored = storedElsewhere(error)
+    if (!stored) throw error
+    const joined = joinStored(stored, payload)
+    if (joined && draftVersion(joined) === draftVersion(stored)) return stored
+    if (joined) return sendDraft(joined, workspaceId)
+  }
+  // Someone changed the same since: these edits become one of their own, and only once.
+  try {
+    return await sendDraft({ ...payload, id: besideId(payload) }, workspaceId)
+  } catch (error) {
+    const copy = storedElsewhere(error)
+    if (copy) return copy
+    throw error
+  }
+}

@@ -1,0 +1,42 @@
+import { takeKeptIdea } from '../../clients/kept-idea.ts'
+import { unsavedFor } from '../../clients/unsaved-drafts.ts'
+import { readWorkspaceView } from '../../clients/workspace-scope.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { AppController } from './app-types.ts'
+import { loadStoredDraft } from './load-stored-draft.ts'
+import { lastEditedDraft } from './navigation-commands.ts'
+import { changeDraft } from './open-draft.ts'
+import { deviceStorage } from './saving-commands.ts'
+
+/** A brand that opens in the studio shows the draft that was open there, else the one edited last. */
+export async function openDraftAtStart(app: AppController): Promise<void> {
+  const { page, draft, creation, brandState } = app.get()
+  // The brief is back, and its idea with it.
+  if (draft.briefTouched) takeKeptIdea()
+  if (page !== 'studio' || draft.editor !== creation.editor) return
+  if (draft.briefTouched) {
+    changeDraft(app, draft.editor, { step: 'brief' })
+    return
+  }
+  const view = readWorkspaceView(app.workspace.id)
+  const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
+  if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
+  const last = lastEditedDraft(brandState?.drafts ?? [])
+  if (last && (await loadStoredDraft(app, last.id))) return
+  changeDraft(app, app.get().draft.editor, { step: 'brief' })
+}
+
+/** The service may have been away ever since the draft was begun. */
+function openNeverSavedDraft(app: AppController, draftId: string): boolean {
+  const kept = unsavedFor(deviceStorage(app.workspace.id), draftId)
+  if (!kept || kept.basedOn) return false
+  const source = kept.sourceId ? { id: kept.sourceId } : null
+  app.commands.loadDraft({ ...kept, id: draftId, source } as unknown as Draft)
+  changeDraft(app, app.get().draft.editor, {
+    draftId: null,
+    savedSignature: null,
+    stored: null,
+    step: 'design',
+  })
+  return true
+}

@@ -1,0 +1,82 @@
+import type { DraftPayload } from '../../clients/unsaved-drafts.ts'
+import { topicTitle } from '../../models/creator/topic-title.ts'
+import { draftSignature } from '../../models/drafts/draft-signature.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import type { AppController, AppState, OpenDraft } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+
+/** The open draft as it is sent to be saved. */
+export function draftPayload(state: AppState): DraftPayload {
+  const { draft } = state
+  const { brand, language } = draftBrand(state)
+  return {
+    title: draft.draftTitle || topicTitle(draft.topic, 70),
+    // As it is stored: a save whose answer was lost is known again by what it held.
+    idea: draft.topic.trim(),
+    slides: draft.slides,
+    format: draft.format,
+    creatorOptions: draft.creatorOptions,
+    theme: draft.theme,
+    language,
+    brand,
+    image: draft.studioImage,
+    caption: draft.caption,
+    musicMood: draft.musicMood,
+    carouselLexicon: draft.carouselLexicon,
+    sourceId: draft.source?.id,
+    sourceImageRightsConfirmed: draft.sourceImageRights,
+    videoMusicSelection: draft.videoMusicSelection,
+    basedOn: draft.stored?.updatedAt ?? null,
+    base: draft.stored,
+    unanswered: draft.unanswered,
+  }
+}
+
+/** An idea was typed, but nothing made of it yet. */
+export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): boolean {
+  return slides.length === 0 && briefTouched && topic.trim() !== ''
+}
+
+/** Empty while there is nothing to save. */
+export function openDraftSignature(state: AppState): string {
+  const { draft } = state
+  const hasContent = draft.slides.length > 0 || isBriefStarted(draft)
+  return hasContent ? draftSignature(draftPayload(state)) : ''
+}
+
+export function hasUnsavedEdits(state: AppState): boolean {
+  const signature = openDraftSignature(state)
+  return signature !== '' && signature !== state.draft.savedSignature
+}
+
+/** Changes the draft of one editor; nothing once another draft is open. */
+export function changeDraft(
+  app: AppController,
+  editor: EditorContext,
+  change: Partial<OpenDraft> | ((draft: OpenDraft) => Partial<OpenDraft>),
+): void {
+  const { draft } = app.get()
+  if (draft.editor !== editor) return
+  app.update({ draft: { ...draft, ...(typeof change === 'function' ? change(draft) : change) } })
+}
+
+const BRIEF_FIELDS = [
+  'topic',
+  'briefTouched',
+  'format',
+  'creatorOptions',
+  'template',
+  'hookStyle',
+  'ideaSlideCount',
+  'ai',
+  'generateImages',
+  'runLanguage',
+  'theme',
+  'step',
+] as const
+
+/** The choices of the create brief, without the slides and texts of a draft. */
+export function briefFields(draft: OpenDraft): Pick<OpenDraft, (typeof BRIEF_FIELDS)[number]> {
+  const entries = BRIEF_FIELDS.map((key) => [key, draft[key]])
+  return Object.fromEntries(entries) as Pick<OpenDraft, (typeof BRIEF_FIELDS)[number]>
+}

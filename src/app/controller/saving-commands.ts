@@ -1,0 +1,168 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import {
+  type DraftPayload,
+  draftVersion,
+  dropUnsaved,
+  stashUnsavedDraft,
+} from '../../clients/unsaved-drafts.ts'
+import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { draftSignature } from '../../models/drafts/draft-signature.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { queueDraftSave } from '../../models/editor/slide-operations.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import type { AppController, AppState, SavingCommands } from './app-types.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits } from './open-draft.ts'
+
+const UPLOAD_WAIT_MS = 20_000
+/** Someone who keeps typing while the draft is left must not hold it open for ever. */
+const SAVES_BEFORE_LEAVING = 3
+
+const KEPT_HERE =
+  'Deine letzten Änderungen sind auf diesem Gerät gesichert und werden gespeichert, sobald Radarez wieder erreichbar ist.'
+const KEPT_HERE_ONLY = 'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}'
+const BECOMES_A_COPY =
+  'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.'
+const NOT_KEPT =
+  'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.'
+
+export function createSavingCommands(app: AppController): SavingCommands {
+  const workspaceId = app.workspace.id
+
+  return {
+    hasUnsavedEdits: () => hasUnsavedEdits(app.get()),
+
+    async saveDraft() {
+      const { draft, pendingTrash } = app.get()
+      const { editor } = draft
+      if (draft.draftId && pendingTrash === draft.draftId) {
+        throw new AppError('Dieser Entwurf wird gerade in den Papierkorb verschoben.')
+      }
+      let payload = draftPayload(app.get())
+      let version = ''
+      let startedAt = 0
+      changeDraft(app, editor, ({ saving }) => ({ saving: saving + 1 }))
+      try {
+        const saved = await queueDraftSave(editor, {}, ({ id }) => {
+          // A save that waited for another one takes along what was typed, or joined from elsewhere, meanwhile.
+          if (app.get().draft.editor === editor) payload = draftPayload(app.get())
+          version = draftVersion(payload)
+          startedAt = Date.now()
+          changeDraft(app, editor, ({ unanswered }) => ({
+            unanswered: [...unanswered.filter((other) => other !== version), version],
+          }))
+          return sendDraft({ ...payload, id }, workspaceId)
+        })
+        changeDraft(app, editor, ({ unanswered }) => ({
+          // Of what was sent: whatever was typed since then is still to be saved.
+          savedSignature: draftSignature(payload),
+          stored: saved,
+          unanswered: unanswered.slice(unanswered.indexOf(version) + 1),
+          draftId: saved.id,
+          draftLanguage: normalizeContentLanguage(saved.language),
+        }))
+        dropUnsaved(deviceStorage(workspaceId), saved.id, startedAt)
+        app.commands.placeDrafts([saved])
+        return saved
+      } catch (error) {
+        const stored = storedElsewhere(error)
+        if (stored && app.get().draft.editor === editor) {
+          if (!app.commands.joinStoredDraft(stored)) becomeCopy(app)
+          return await app.commands.saveDraft()
+        }
+        // A closed window or a crash must not take along what the service could not take.
+        // A page that is left ends its requests, too: what was typed since then is kept already and must stay.
+        if (app.get().draft.editor === editor) keepOpenDraft(app)
+        else stashUnsavedDraft(deviceStorage(workspaceId), { ...payload, id: editor.draftId })
+        throw error
+      } finally {
+        changeDraft(app, editor, ({ saving }) => ({ saving: saving - 1 }))
+      }
+    },
+
+    async flushOpenDraft() {
+      const { editor } = app.get().draft
+      const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
+      await stateBecomes(app, (state) => isLeft(state) || state.draft.uploading === 0, UPLOAD_WAIT_MS)
+      let refusal = ''
+      for (let attempt = 0; attempt < SAVES_BEFORE_LEAVING; attempt += 1) {
+        if (isLeft(app.get()) || !hasUnsavedEdits(app.get())) return true
+        const { saved, error } = await app.autosaver.flush()
+        if (error) {
+          refusal = error instanceof AppError && error.status ? error.message : ''
+          break
+        }
+        // The autosave is off while the brief covers the slides.
+        if (!saved && hasUnsavedEdits(app.get())) {
+          const ownSave = await app.commands.saveDraft().catch(() => null)
+          if (!ownSave) break
+        }
+      }
+      if (isLeft(app.get()) || !hasUnsavedEdits(app.get())) return true
+      if (!keepOpenDraft(app)) {
+        app.commands.fail(NOT_KEPT)
+        return false
+      }
+      if (refusal) app.commands.notify(KEPT_HERE_ONLY, { reason: refusal })
+      else app.commands.notify(KEPT_HERE)
+      return true
+    },
+  }
+}
+
+export function sendDraft(
+  { base: _base, unanswered: _unanswered, ...draft }: DraftPayload,
+  workspaceId: string,
+): Promise<Draft> {
+  return apiRequest<Draft>('drafts', draft, { workspaceId })
+}
+
+/** What is stored, when a save was refused because it would have replaced edits made elsewhere. */
+export function storedElsewhere(error: unknown): Draft | null {
+  return error instanceof AppError && error.code === 'draft-changed' ? (error.details.draft as Draft) : null
+}
+
+/** The open draft goes on as one of its own, beside the stored one. */
+function becomeCopy(app: AppController): void {
+  const { editor } = app.get().draft
+  dropUnsaved(deviceStorage(app.workspace.id), editor.draftId, Date.now())
+  editor.draftId = requestId()
+  changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
+  app.commands.notify(BECOMES_A_COPY)
+}
+
+/** Leaves what is unsaved on this device, at once. False when the browser refuses to keep it. */
+export function keepOpenDraft(app: AppController): boolean {
+  const state = app.get()
+  const payload = { ...draftPayload(state), id: state.draft.editor.draftId }
+  return stashUnsavedDraft(deviceStorage(app.workspace.id), payload)
+}
+
+export function deviceStorage(workspaceId: string): ScopedStorage {
+  // Where the user lets websites keep nothing, `localStorage` itself fails: only those who can bear it touch it.
+  const storage = () => scopedStorage(localStorage, workspaceId)
+  return {
+    getItem: (key) => storage().getItem(key),
+    setItem: (key, value) => storage().setItem(key, value),
+    removeItem: (key) => storage().removeItem(key),
+  }
+}
+
+function stateBecomes(
+  app: AppController,
+  isSo: (state: AppState) => boolean,
+  timeoutMs: number,
+): Promise<void> {
+  if (isSo(app.get())) return Promise.resolve()
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer)
+      unsubscribe()
+      resolve()
+    }
+    const timer = setTimeout(finish, timeoutMs)
+    const unsubscribe = app.subscribe(() => {
+      if (isSo(app.get())) finish()
+    })
+  })
+}
