@@ -97,7 +97,9 @@ function guardGroup(leader: number): () => void {
 export function readLines(stream: Readable, onLine: (line: string) => void): void {
   let rest = ''
   stream.setEncoding('utf8').on('data', (text: string) => {
-    const lines = (rest + text).split(/[\r\n]+/)
+    // A line may hold a whole picture: only what is new is searched for its end.
+    const [first = '', ...others] = text.split(/[\r\n]+/)
+    const lines = [rest + first, ...others]
     rest = lines.pop() ?? ''
     lines.filter(Boolean).forEach(onLine)
   })

@@ -107,7 +107,7 @@ async function exec(): Promise<void> {
   if (turn.leavesChild) startStubbornChild()
   if (turn.tool)
     event({ type: 'item.started', item: { id: 'item_0', type: turn.tool, status: 'in_progress' } })
-  if (args.includes('image_generation')) await makePicture(turn, threadId)
+  if (args.includes('image_generation')) await savePicture(turn, threadId)
   else await wait(turn.delayMs ?? 0)
   if (turn.error) {
     event({ type: 'error', message: turn.error })
@@ -121,22 +121,34 @@ async function exec(): Promise<void> {
   process.exit(0)
 }
 
-async function makePicture(turn: FakeTurn, threadId: string): Promise<void> {
+/** A run of its own says nothing of its picture; it only saves it. */
+async function savePicture(turn: FakeTurn, threadId: string): Promise<void> {
   if (turn.error) return
-  event({ type: 'item.started', item: { id: 'item_1', type: 'image_generation', status: 'in_progress' } })
   await wait(turn.delayMs ?? 0)
   const saves = turn.saves ?? 'home'
+  if (saves === 'nothing') return
   const place = { home: join(home, 'generated_images', threadId), run: process.cwd(), elsewhere: folder }
-  let savedPath: string | undefined
-  if (saves !== 'nothing') {
-    mkdirSync(place[saves], { recursive: true })
-    savedPath = join(place[saves], `exec-${randomUUID()}.png`)
-    writeFileSync(savedPath, picture)
+  mkdirSync(place[saves], { recursive: true })
+  const savedPath = join(place[saves], `exec-${randomUUID()}.png`)
+  writeFileSync(savedPath, picture)
+  if (saves === 'home') return
+  event({ type: 'item.completed', item: { id: 'item_1', type: 'agent_message', text: savedPath } })
+}
+
+/** Gives what the model says about it. */
+async function drawPicture(
+  turn: FakeTurn,
+  notify: (method: string, params: object) => void,
+): Promise<string> {
+  const item = { type: 'imageGeneration', id: `exec-${randomUUID()}`, revisedPrompt: null, failure: null }
+  notify('item/started', { item: { ...item, status: 'in_progress', result: '' } })
+  await wait(turn.delayMs ?? 0)
+  if (turn.saves === 'nothing' || turn.pictureError) {
+    notify('item/completed', { item: { ...item, status: 'failed', result: '' } })
+    return turn.pictureError ?? 'done'
   }
-  event({
-    type: 'item.completed',
-    item: { id: 'item_1', type: 'image_generation', status: 'completed', saved_path: savedPath },
-  })
+  notify('item/completed', { item: { ...item, status: 'completed', result: picture.toString('base64') } })
+  return 'done'
 }
 
 interface Message {
@@ -177,15 +189,22 @@ async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string
   if (turn.hang) return hang()
   if (turn.freeze) process.kill(process.pid, 'SIGSTOP')
   event({ id: 9000, method: 'item/commandExecution/requestApproval', params: { threadId } })
-  for (const each of turn.events ?? []) typeof each === 'string' ? say(each) : event(each)
+  for (const each of turn.events ?? []) {
+    if (typeof each === 'string') say(each)
+    else {
+      const { method, params } = each as { method: string; params: object }
+      notify(method, params)
+    }
+  }
   if (turn.tool) notify('item/started', { item: { id: 'i0', type: turn.tool } })
-  await wait(turn.delayMs ?? 0)
+  let answer = turn.answer ?? '{"ok":true,"from":"app-server"}'
+  if (args.includes('image_generation') && !turn.error) answer = await drawPicture(turn, notify)
+  else await wait(turn.delayMs ?? 0)
   if (interrupted.has(threadId)) return complete('interrupted')
   if (turn.error) {
     notify('error', { error: { message: turn.error }, willRetry: false })
     return complete('failed', { message: turn.error })
   }
-  const answer = turn.answer ?? '{"ok":true,"from":"app-server"}'
   notify('item/completed', { item: { id: 'i1', type: 'agentMessage', text: answer } })
   complete('completed')
 }

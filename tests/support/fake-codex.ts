@@ -21,8 +21,10 @@ export interface FakeTurn {
   crash?: boolean
   /** What it leaves behind when it is done: a child that would run for minutes. */
   leavesChild?: boolean
-  /** Where it saves its picture: in the home it was given, or in a place of its choice. */
+  /** Where a run of its own saves its picture: in the home it was given, or in a place of its choice. */
   saves?: 'home' | 'run' | 'elsewhere' | 'nothing'
+  /** Why the app server's picture failed, which the program tells the model alone. */
+  pictureError?: string
 }
 
 export interface FakeCodexBehaviour {

@@ -208,16 +208,21 @@ test('a picture is drawn on the chosen canvas, guided by its reference', async (
     timing: { exit: 'ok', ...orchestrator },
   })
   await plan.generateImage({ prompt: 'A star', background: 'transparent' })
-  const [lake, star] = await codex.calls('exec')
-  assert.match(String(lake?.input), /supplied reference image.*"A lake\\nCanvas: square 1024x1024\."$/)
-  assert.match(String(lake?.args.at(-1)), /reference\.png$/)
-  assert.match(String(star?.input), /isolated sticker.*"A star\\nCanvas: portrait 1024x1536\."$/)
+  const turns = await codex.calls('appServer')
+  const [[lake, reference], [star]] = turns.map(({ input }) => Object(input).input)
+  assert.match(lake.text, /supplied reference image.*"A lake\\nCanvas: square 1024x1024\."$/)
+  assert.match(reference.path, /reference\.png$/)
+  assert.match(star.text, /isolated sticker.*"A star\\nCanvas: portrait 1024x1536\."$/)
+  // Texts don't end the program that is kept for pictures, nor does it take over theirs.
+  await plan.generate({ prompt: 'Ideas' })
+  await plan.generateImage({ prompt: 'A star' })
+  assert.equal((await codex.calls('app-server')).length, 2)
   assert.deepEqual(await leftovers(), [])
 })
 
 test('a refused picture says when the next one may succeed, and a slow one that fewer may help', async () => {
   const { plan } = await aSignedInPlan({
-    exec: [{ error: 'usage limit, try again in 2 hours' }, { delayMs: 9000 }],
+    appServer: [{ error: 'usage limit, try again in 2 hours' }, { delayMs: 9000 }],
   })
   const refusal = await plan.generateImage({ prompt: 'x' }).catch((error) => error)
   expect(refusal).toMatchObject({ code: 'CHATGPT_PLAN_LIMIT', timing: { exit: 'error' } })

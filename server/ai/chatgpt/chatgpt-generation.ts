@@ -50,10 +50,16 @@ export function createPlanGeneration({
   signInLost,
 }: GenerationOptions): PlanGeneration {
   const slots = createRunSlots(() => textSlots, planCancelled)
-  const appServer = env.RADAREZ_CODEX_WARM === '0' ? null : createCodexAppServer()
+  const isWarm = env.RADAREZ_CODEX_WARM !== '0'
+  const appServer = isWarm ? createCodexAppServer() : null
+  // One of its own: with the settings for pictures the one for texts would start anew each time.
+  const pictureServer = isWarm ? createCodexAppServer() : null
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
 
-  const forgetAccount = () => appServer?.stop()
+  function forgetAccount(): void {
+    appServer?.stop()
+    pictureServer?.stop()
+  }
 
   /** Runs the program, and remembers when the plan refuses the sign-in. */
   async function onPlan<T>(
@@ -124,7 +130,7 @@ export function createPlanGeneration({
             prompt: `${prompt}\nCanvas: ${canvasOf(request)}.`,
             referencePath,
             purpose: background === 'transparent' ? 'sticker' : 'background',
-            ...{ data, binary, env, codexHome, signal, timeoutMs },
+            ...{ data, binary, env, codexHome, signal, timeoutMs, appServer: pictureServer },
             extraArgs: answerSettings,
             orchestratorModel: orchestrator?.model,
             orchestratorEffort: orchestrator?.effort,

@@ -3,7 +3,8 @@ import { writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
-import { AppServerError, appServerArgs, type CodexAppServer } from '../codex/codex-app-server.ts'
+import { AppServerError } from '../codex/app-server-connection.ts'
+import { appServerArgs, type CodexAppServer } from '../codex/codex-app-server.ts'
 import { codexEvents, isFatalCodexEvent } from '../codex/codex-errors.ts'
 import { type CodexIsolation, codexExecArgs, codexIsolation } from '../codex/codex-exec.ts'
 import { CODEX_FAST_SERVICE_TIER, type CodexEffort, type CodexModel } from '../codex/codex-models.ts'
@@ -55,6 +56,7 @@ export async function runText(request: TextRun, appServer: CodexAppServer | null
       ...program,
       args: appServerArgs([...codexExecArgs(run), ...answerSettings]),
       cwd: run.codexHome,
+      baseInstructions: answerOnly,
       serviceTier: isolation.serviceTier ?? CODEX_FAST_SERVICE_TIER,
     })
   } catch (error) {

@@ -21,6 +21,7 @@ async function aServer(appServer?: FakeTurn[], options: Parameters<typeof create
       args: ['-c', 'features.apps=false'],
       env: { PATH: process.env.PATH, CODEX_HOME: folder },
       cwd: folder,
+      baseInstructions: 'Answer.',
       prompt: 'Write.',
       model: 'gpt-6-astra',
       effort: 'medium',

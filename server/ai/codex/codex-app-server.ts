@@ -1,32 +1,11 @@
-import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
-import { readLines, startProgram } from '../../core/outside-program.ts'
 import { unlessAborted } from '../unless-aborted.ts'
-import { codexEvent } from './codex-errors.ts'
+import { AppServerError, type Connection, type Listener, openConnection } from './app-server-connection.ts'
 import { fileFingerprint } from './codex-exec.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
 
-// One long-running Codex process answers every text call, so that none waits for a program to start. It speaks
-// JSON-RPC, one message a line. Every call is a thread and a turn of its own and may only answer.
-
-type AppServerCode =
-  | 'APP_SERVER_DOWN'
-  | 'APP_SERVER_TIMEOUT'
-  | 'APP_SERVER_ERROR'
-  | 'APP_SERVER_TOOL'
-  | 'APP_SERVER_TURN_FAILED'
-  | 'CHATGPT_CANCELLED'
-
-export class AppServerError extends AppError {
-  declare readonly code: AppServerCode
-  /** What the program said about it. */
-  readonly detail: unknown
-
-  constructor(code: AppServerCode, message: string, detail?: unknown) {
-    super(message, { code })
-    this.detail = detail
-  }
-}
+// A long-running Codex process answers many calls, so that none waits for a program to start. Every call is a
+// thread and a turn of its own.
 
 export interface AppServerTurn {
   binary: string
@@ -34,6 +13,8 @@ export interface AppServerTurn {
   args: readonly string[]
   env: NodeJS.ProcessEnv
   cwd: string
+  /** Who the model is told to be, in place of the program's own long introduction. */
+  baseInstructions: string
   prompt: string
   /** Absolute paths. */
   images?: readonly string[]
@@ -46,9 +27,21 @@ export interface AppServerTurn {
   timeoutMs?: number
 }
 
+/** Reads what one turn is for out of its events, which are named as those of a run of its own. */
+export interface TurnReader<T> {
+  /** Throws to stop the turn. */
+  onEvent(event: JsonRecord): void
+  /** Asked after every event: whoever has what he wants doesn't wait for the turn's end. */
+  early?(): T | undefined
+  /** What the turn gave once it has ended well. */
+  result(): T
+}
+
 export interface CodexAppServer {
   /** Runs one turn and gives the text of its answer, which may be empty. */
   generate(turn: AppServerTurn): Promise<string>
+  /** Runs one turn for whatever the reader finds in it. */
+  follow<T>(turn: AppServerTurn, reader: TurnReader<T>): Promise<T>
   stop(): void
   /** Whether a process runs. */
   readonly alive: boolean
@@ -118,24 +111,25 @@ export function createCodexAppServer({
     current = undefined
   }
 
-  return {
-    async generate(turn) {
-      const { signal } = turn
-      if (signal?.aborted) throw cancelled()
-      const connection = await unlessAborted(connect(turn), signal, cancelled)
-      runningTurns += 1
+  async function follow<T>(turn: AppServerTurn, reader: TurnReader<T>): Promise<T> {
+    const { signal } = turn
+    if (signal?.aborted) throw cancelled()
+    const connection = await unlessAborted(connect(turn), signal, cancelled)
+    runningTurns += 1
+    restartIdleTimer()
+    const thread = startThread(connection, turn)
+    try {
+      return await runTurn(connection, await unlessAborted(thread, signal, cancelled), turn, reader)
+    } finally {
+      runningTurns -= 1
       restartIdleTimer()
-      const thread = startThread(connection, turn)
-      try {
-        return await runTurn(connection, await unlessAborted(thread, signal, cancelled), turn)
-      } finally {
-        runningTurns -= 1
-        restartIdleTimer()
-        thread
-          .then((threadId) => connection.request('thread/unsubscribe', { threadId }, 5000))
-          .catch(() => {})
-      }
-    },
+      thread.then((threadId) => connection.request('thread/unsubscribe', { threadId }, 5000)).catch(() => {})
+    }
+  }
+
+  return {
+    follow,
+    generate: (turn) => follow(turn, readAnswer()),
     stop,
     get alive() {
       return current?.connection.isOpen() === true
@@ -149,7 +143,7 @@ function cancelled(message = 'Abgebrochen.'): AppServerError {
 
 async function startThread(
   connection: Connection,
-  { model, serviceTier, cwd }: AppServerTurn,
+  { model, serviceTier, cwd, baseInstructions }: AppServerTurn,
 ): Promise<string> {
   const result = await connection.request('thread/start', {
     model,
@@ -158,6 +152,7 @@ async function startThread(
     sandbox: 'read-only',
     ephemeral: true,
     cwd,
+    baseInstructions,
   })
   const id = isRecord(result.thread) && result.thread.id
   if (typeof id !== 'string' || !id) {
@@ -176,30 +171,54 @@ const toolItems = new Set<unknown>([
   'imageGeneration',
 ])
 
-async function runTurn(connection: Connection, threadId: string, request: AppServerTurn): Promise<string> {
-  const { prompt, images = [], schema, model, effort, signal, timeoutMs = 180_000 } = request
-  const outcome = Promise.withResolvers<string>()
+/** For turns that may only answer. */
+function readAnswer(): TurnReader<string> {
   let answer = ''
+  return {
+    onEvent({ type, item }) {
+      if (!isRecord(item)) return
+      if (type === 'item.started' && toolItems.has(item.type)) {
+        throw new AppServerError('APP_SERVER_TOOL', 'Codex wollte ein Werkzeug nutzen.')
+      }
+      if (type === 'item.completed' && item.type === 'agentMessage') answer = String(item.text ?? '')
+    },
+    result: () => answer,
+  }
+}
+
+async function runTurn<T>(
+  connection: Connection,
+  threadId: string,
+  request: AppServerTurn,
+  reader: TurnReader<T>,
+): Promise<T> {
+  const { prompt, images = [], schema, model, effort, signal, timeoutMs = 180_000 } = request
+  const outcome = Promise.withResolvers<T>()
 
   const listener: Listener = {
     onClosed: outcome.reject,
     onNotification(method, params) {
       if (params.threadId !== threadId) return
-      const item = recordOf(params.item)
-      if (method === 'item/started' && toolItems.has(item.type)) {
-        interrupt(new AppServerError('APP_SERVER_TOOL', 'Codex wollte ein Werkzeug nutzen.'))
-      } else if (method === 'item/completed' && item.type === 'agentMessage') {
-        answer = String(item.text ?? '')
-      } else if (method === 'error' && params.willRetry === false) {
-        outcome.reject(turnFailure(params.error, 'Codex-Fehler.'))
-      } else if (method === 'turn/completed') {
-        const turn = recordOf(params.turn)
-        if (turn.status === 'completed') return outcome.resolve(answer)
-        const failure = turnFailure(turn.error, `Codex: ${turn.status ?? 'failed'}`)
-        outcome.reject(turn.status === 'interrupted' ? cancelled(failure.message) : failure)
+      let early: T | undefined
+      try {
+        reader.onEvent({ ...params, type: method.replace('/', '.') })
+        early = reader.early?.()
+      } catch (error) {
+        interrupt(() => outcome.reject(error))
       }
+      if (early !== undefined) interrupt(() => outcome.resolve(early))
+      else if (method === 'error' && params.willRetry === false) {
+        outcome.reject(turnFailure(params.error, 'Codex-Fehler.'))
+      } else if (method === 'turn/completed') endTurn(recordOf(params.turn))
     },
   }
+
+  function endTurn({ status, error }: JsonRecord): void {
+    const failure = turnFailure(error, `Codex: ${status ?? 'failed'}`)
+    if (status === 'completed') outcome.resolve(new Promise((resolve) => resolve(reader.result())))
+    else outcome.reject(status === 'interrupted' ? cancelled(failure.message) : failure)
+  }
+
   const starting = connection.request('turn/start', {
     threadId,
     input: [
@@ -213,8 +232,9 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
   starting.catch(outcome.reject)
 
   /** The caller hears at once; the program as soon as the turn has a name. */
-  function interrupt(reason: AppServerError): void {
-    outcome.reject(reason)
+  function interrupt(settle: () => void): void {
+    settle()
+    connection.listeners.delete(listener)
     starting
       .then(({ turn }) => {
         const turnId = isRecord(turn) ? turn.id : undefined
@@ -223,12 +243,12 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
       .catch(() => {})
   }
 
-  const cancel = () => interrupt(cancelled())
-  const limit = setTimeout(
-    () => interrupt(new AppServerError('APP_SERVER_TIMEOUT', 'Zeitlimit erreicht.')),
-    timeoutMs,
-  )
+  const cancel = () => interrupt(() => outcome.reject(cancelled()))
+  const limit = setTimeout(() => {
+    interrupt(() => outcome.reject(new AppServerError('APP_SERVER_TIMEOUT', 'Zeitlimit erreicht.')))
+  }, timeoutMs)
   connection.listeners.add(listener)
+  reader.onEvent({ type: 'thread.started', threadId })
   signal?.addEventListener('abort', cancel)
   if (signal?.aborted) cancel()
   try {
@@ -243,89 +263,4 @@ async function runTurn(connection: Connection, threadId: string, request: AppSer
 function turnFailure(error: unknown, fallback: string): AppServerError {
   const message = isRecord(error) && typeof error.message === 'string' && error.message
   return new AppServerError('APP_SERVER_TURN_FAILED', message || fallback, error)
-}
-
-interface Listener {
-  onNotification(method: string, params: JsonRecord): void
-  onClosed(error: AppServerError): void
-}
-
-interface Connection {
-  request(method: string, params: JsonRecord, limitMs?: number): Promise<JsonRecord>
-  notify(method: string): void
-  listeners: Set<Listener>
-  isOpen(): boolean
-  /** Ends the process and everything that waits for it. */
-  close(): void
-}
-
-function openConnection(
-  binary: string,
-  args: readonly string[],
-  options: { env: NodeJS.ProcessEnv; cwd: string },
-): Connection {
-  const program = startProgram(binary, args, options)
-  const pending = new Map<unknown, PromiseWithResolvers<JsonRecord>>()
-  const listeners = new Set<Listener>()
-  let lastId = 0
-  let open = true
-  let linesHeard = 0
-
-  const send = (message: JsonRecord) => program.process.stdin.write(`${JSON.stringify(message)}\n`)
-
-  function close(): void {
-    if (!open) return
-    open = false
-    const down = new AppServerError('APP_SERVER_DOWN', 'Codex wurde beendet.')
-    for (const { reject } of pending.values()) reject(down)
-    for (const { onClosed } of [...listeners]) onClosed(down)
-    program.process.stdin.end()
-    program.stop()
-  }
-
-  program.process.once('exit', close)
-  program.process.once('error', close)
-  program.process.stderr.resume()
-  readLines(program.process.stdout, (line) => {
-    linesHeard += 1
-    const { id, method, params, result, error } = codexEvent(line) ?? {}
-    if (typeof method !== 'string') {
-      const request = pending.get(id)
-      if (!error) return request?.resolve(recordOf(result))
-      const message = isRecord(error) && typeof error.message === 'string' && error.message
-      request?.reject(new AppServerError('APP_SERVER_ERROR', message || 'codex app-server error', error))
-    } else if (id === undefined) {
-      for (const { onNotification } of [...listeners]) onNotification(method, recordOf(params))
-    } else {
-      // It asks to run a command, to change a file or for a tool. Nothing is ever granted.
-      send({ id, error: { code: -32601, message: 'Not available in Radarez.' } })
-    }
-  })
-
-  return {
-    async request(method, params, limitMs = 30_000) {
-      if (!open) throw new AppServerError('APP_SERVER_DOWN', 'Codex läuft nicht.')
-      lastId += 1
-      const id = lastId
-      const reply = Promise.withResolvers<JsonRecord>()
-      const heardBefore = linesHeard
-      const limit = setTimeout(() => {
-        reply.reject(new AppServerError('APP_SERVER_TIMEOUT', `codex app-server ${method}: timeout`))
-        // It hangs, and would keep every later turn waiting too.
-        if (linesHeard === heardBefore) close()
-      }, limitMs).unref()
-      pending.set(id, reply)
-      send({ id, method, params })
-      try {
-        return await reply.promise
-      } finally {
-        clearTimeout(limit)
-        pending.delete(id)
-      }
-    },
-    notify: (method) => void send({ method }),
-    listeners,
-    isOpen: () => open,
-    close,
-  }
 }

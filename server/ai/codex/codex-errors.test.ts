@@ -73,8 +73,7 @@ for (const [how, output, end] of ends) {
 const notices: [string, boolean][] = [
   ['Reconnecting... 1/5', false],
   ['re-connecting', false],
-  ['Reconnecting... 5/5', true],
-  ['Reconnecting... 6/5', true],
+  ['Reconnecting... 5/5', false],
   ['Reconnecting: retries exhausted', true],
   ['stream disconnected', true],
 ]

@@ -77,15 +77,16 @@ export function codexEvent(line: string): JsonRecord | null {
   }
 }
 
-/** The program lost its connection and tries again by itself: `Reconnecting... 2/5`. */
+/**
+ * The program lost its connection and tries again by itself: `Reconnecting... 2/5`. After the last attempt it goes
+ * over to another kind of connection; only `turn.failed` says that none worked.
+ */
 export function isRetryNotice(event: JsonRecord): boolean {
   if (event.type !== 'error') return false
   const text = [event.message, isRecord(event.error) && event.error.message, event.error].find(
     (value) => typeof value === 'string' && value !== '',
   )
-  if (typeof text !== 'string' || !/^\s*re-?connecting\b/i.test(text) || /exhausted/i.test(text)) return false
-  const [, attempt, attempts] = /(\d+)\s*\/\s*(\d+)/.exec(text) ?? []
-  return attempt === undefined || Number(attempt) < Number(attempts)
+  return typeof text === 'string' && /^\s*re-?connecting\b/i.test(text) && !/exhausted/i.test(text)
 }
 
 /** One of these fails a run, even when the program ends as if all were well. */

@@ -3,9 +3,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeTurn, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
+import { createCodexAppServer } from './codex-app-server.ts'
 import {
   generateNativeImage,
   nativeImageConcurrency,
@@ -23,10 +24,14 @@ async function aFolder(): Promise<string> {
   return folder
 }
 
-async function aStudio(...exec: FakeTurn[]) {
+async function aStudio(exec: FakeTurn, appServer?: FakeTurn) {
   const data = await aFolder()
   const codexHome = join(data, 'home')
-  const codex = await installFakeCodex(join(data, 'program'), { exec })
+  await mkdir(codexHome)
+  const codex = await installFakeCodex(join(data, 'program'), {
+    exec: [exec],
+    appServer: appServer && [appServer],
+  })
   const env = { PATH: process.env.PATH, CODEX_HOME: codexHome }
   const draw = (options: Partial<Parameters<typeof generateNativeImage>[0]> = {}) =>
     generateNativeImage({ prompt: 'A lake', data, binary: codex.binary, env, codexHome, ...options })
@@ -36,11 +41,13 @@ async function aStudio(...exec: FakeTurn[]) {
 
 for (const saves of ['home', 'run'] as const) {
   test(`a picture saved in the ${saves} folder is read, and nothing of the run stays`, async () => {
-    const { codex, draw, files } = await aStudio({ saves, events: ['noise'] })
+    // After its last attempt the program goes on over another kind of connection.
+    const lost = { type: 'error', message: 'Reconnecting... 5/5' }
+    const { codex, draw, files } = await aStudio({ saves, events: ['noise', lost] })
     const { bytes, mime, timing } = await draw({ prompt: 'Say "hi"' })
     assert.equal(mime, 'image/png')
     assert.ok(bytes.length > 60)
-    expect(timing).toMatchObject({ model: 'gpt-6-astra', effort: 'low', exit: 'ok', retryNotices: 0 })
+    expect(timing).toMatchObject({ model: 'gpt-6-astra', effort: 'low', exit: 'ok', retryNotices: 1 })
     assert.equal(await files('ai/native'), 0)
     assert.equal(await files('home/generated_images'), 0)
     const [run] = await codex.calls('exec')
@@ -56,12 +63,6 @@ const failures: [string, FakeTurn, { code?: string; message?: RegExp }, number][
   ['a used-up plan', { error: 'usage limit, try again in 2 hours' }, { code: 'CODEX_USAGE_LIMIT' }, 7],
   ['too many requests', { error: 'too many requests' }, { code: 'CODEX_RATE_LIMIT' }, 7],
   ['an expired sign-in', { error: 'your token has expired' }, { code: 'CODEX_AUTH_REQUIRED' }, 8],
-  [
-    'a lost connection',
-    { events: [{ type: 'error', message: 'Reconnecting... 5/5' }] },
-    { code: 'CODEX_IMAGE_FAILED' },
-    8,
-  ],
 ]
 for (const [what, turn, failure, slots] of failures) {
   test(`${what} is reported, recorded without the brief, and leaves ${slots} slots`, async () => {
@@ -76,9 +77,8 @@ for (const [what, turn, failure, slots] of failures) {
   })
 }
 
-test('a hanging run is ended with all its processes when it stalls, takes too long or is cancelled', async () => {
+test('a hanging run is ended with all its processes when it takes too long or is cancelled', async () => {
   const interruptions = [
-    { options: { stallMs: 2500 }, failure: { code: 'CODEX_IMAGE_STALL', timing: { exit: 'stall' } } },
     { options: { timeoutMs: 2500 }, failure: { code: 'CODEX_IMAGE_TIMEOUT', timing: { exit: 'timeout' } } },
     {
       options: { signal: AbortSignal.timeout(3000) },
@@ -94,12 +94,52 @@ test('a hanging run is ended with all its processes when it stalls, takes too lo
     assert.deepEqual(await commandsOfGroup(run.pid), [])
   })
   await Promise.all(runs)
-  assert.equal(await studios[2]?.files('ai/native'), 0)
+  assert.equal(await studios[1]?.files('ai/native'), 0)
 })
 
-test('a run that has begun is given its time', async () => {
-  const { draw } = await aStudio({ delayMs: 2200 })
-  assert.equal((await draw({ stallMs: 2000 })).timing.exit, 'ok')
+/** The program that is kept for pictures, as the plan uses it. */
+async function aWarmStudio(turn: FakeTurn, exec: FakeTurn = {}) {
+  const studio = await aStudio(exec, turn)
+  const appServer = createCodexAppServer()
+  onTestFinished(appServer.stop)
+  const draw = (options = {}) => studio.draw({ appServer, ...options })
+  const runs = async () => (await studio.codex.calls('exec')).length
+  return { ...studio, draw, runs }
+}
+
+test('the app server hands over a picture however long it takes, and is not kept with more words', async () => {
+  const lost = { method: 'error', params: { error: { message: 'Reconnecting... 5/5' }, willRetry: true } }
+  const { codex, draw, files, runs } = await aWarmStudio({ events: [lost], delayMs: 2000 })
+  const { bytes, mime, timing } = await draw({ stallMs: 1500 })
+  assert.ok(bytes.length > 60)
+  assert.equal(mime, 'image/png')
+  expect(timing).toMatchObject({ exit: 'ok', retryNotices: 1, imageStartMs: expect.any(Number) })
+  await vi.waitFor(async () => assert.equal((await codex.calls('turn/interrupt')).length, 1))
+  assert.equal(await runs(), 0)
+  assert.equal(await files('ai/native'), 0)
+})
+
+const warmFailures: [string, FakeTurn, { code: string }][] = [
+  ['says nothing', { freeze: true }, { code: 'CODEX_IMAGE_STALL' }],
+  [
+    'tells the model of a used-up plan',
+    { pictureError: 'usage_limit_reached' },
+    { code: 'CODEX_USAGE_LIMIT' },
+  ],
+  ['draws nothing', { saves: 'nothing' }, { code: 'CODEX_IMAGE_FAILED' }],
+]
+for (const [what, turn, failure] of warmFailures) {
+  test(`an app server that ${what} fails the picture, which is not asked for twice`, async () => {
+    const { draw, runs } = await aWarmStudio(turn)
+    await assert.rejects(draw({ stallMs: 3000 }), failure)
+    assert.equal(await runs(), 0)
+  })
+}
+
+test('when the app server crashes before it begins, a run of its own makes the picture', async () => {
+  const { draw, runs } = await aWarmStudio({ crash: true })
+  assert.equal((await draw()).timing.exit, 'ok')
+  assert.equal(await runs(), 1)
 })
 
 test('pictures beyond the slots wait in line, and a cancelled one never starts', async () => {

@@ -4,7 +4,7 @@ import { codexEvent } from './codex-errors.ts'
 
 const maxOutput = 2_000_000
 
-interface CodexRunOptions {
+export interface CodexRunOptions {
   binary: string
   args: readonly string[]
   cwd: string
@@ -14,7 +14,7 @@ interface CodexRunOptions {
   onEvent?(event: JsonRecord): void
 }
 
-interface CodexRunEnd extends ProgramEnd {
+export interface CodexRunEnd extends ProgramEnd {
   /** Its events, one a line. */
   output: string
   /** It said more than any answer holds, and was stopped. */

@@ -20,7 +20,10 @@ export interface ImageRunWatch {
   /** In milliseconds, as files are dated. */
   startedAt: number
   onEvent(event: JsonRecord): void
+  /** Whether the program has said that it makes the picture now. Runs of their own never say so. */
   hasBegun(): boolean
+  /** How long the program has been silent. */
+  quietMs(): number
   /** Names the folder of the thread's pictures, so it must look like an id. */
   threadId(): string | null
   timing(exit: ImageTiming['exit']): ImageTiming
@@ -39,20 +42,23 @@ export function watchImageRun(route: Pick<ImageTiming, 'model' | 'effort'>): Ima
   let imageStartMs: number | null = null
   let retryNotices = 0
   let candidatePath: string | null = null
+  let heardAt = startedAt
 
   return {
     startedAt,
     onEvent(event) {
-      const elapsedMs = Date.now() - startedAt
+      heardAt = Date.now()
+      const elapsedMs = heardAt - startedAt
       const name = eventName(event)
       eventTypes[name] = (eventTypes[name] ?? 0) + 1
       firstEventMs ??= elapsedMs
       if (isPictureItem(event.item)) imageStartMs ??= elapsedMs
       if (isRetryNotice(event)) retryNotices += 1
-      if (event.type === 'thread.started') threadId ??= threadIdOf(event)
+      if (event.type === 'thread.started') threadId = threadIdOf(event)
       candidatePath ??= reportedPaths(event).find((path) => path.startsWith('/')) ?? null
     },
     hasBegun: () => imageStartMs !== null,
+    quietMs: () => Date.now() - heardAt,
     threadId: () => (threadId && uuid.test(threadId) ? threadId : null),
     timing: (exit) => ({
       ...route,
