@@ -7,7 +7,8 @@ import { packedGallery } from './scripts/packed-gallery.ts'
 const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
 
 export default defineConfig({
-  plugins: [react({ compiler: true }), compressedSiblings(), packedEnglish(), packedGallery()],
+  // English first: it reads the code as it is written.
+  plugins: [packedEnglish(), react({ compiler: true }), compressedSiblings(), packedGallery()],
   build: { outDir: 'dist/app', emptyOutDir: true, target: 'es2023' },
   server: {
     host: '127.0.0.1',

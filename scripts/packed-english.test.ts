@@ -3,22 +3,46 @@ import { expect, test, vi } from 'vitest'
 import { ENGLISH_CATALOG } from '../src/locales/catalog-order.ts'
 import { packEnglish } from '../src/locales/english-pack.ts'
 import { readCodeTexts } from './code-texts.ts'
-import { rowsInUse } from './packed-english.ts'
+import { importsOf, withTheirImports } from './import-graph.ts'
+import { divideEnglish, rowsInUse } from './packed-english.ts'
 
-async function translatorOf(rows: Readonly<Record<string, string>>) {
+const root = fileURLToPath(new URL('..', import.meta.url))
+const codeTexts = readCodeTexts(root)
+
+type Rows = Readonly<Record<string, string>>
+
+async function translatorOf(...parts: Rows[]) {
   vi.resetModules()
   const { learnEnglish, translate } = await import('../src/locales/translate.ts')
-  learnEnglish(packEnglish(rows))
+  for (const rows of parts) learnEnglish(packEnglish(rows))
   return (text: string) => translate('en', text)
 }
 
-test('a build says everything that the code says, with fewer rows', async () => {
-  const codeTexts = readCodeTexts(fileURLToPath(new URL('..', import.meta.url)))
-  const rows = rowsInUse(ENGLISH_CATALOG, codeTexts)
-  const [withAll, withFewer] = [await translatorOf(ENGLISH_CATALOG), await translatorOf(rows)]
-  const texts = codeTexts.map(({ pieces }) => pieces.join('a.b'))
-  expect(texts.filter((text) => withFewer(text) !== withAll(text))).toEqual([])
-  expect(Object.keys(rows).length).toBeLessThan(Object.keys(ENGLISH_CATALOG).length)
+/** Every file that some file asks for while the interface runs. */
+function filesLoadedLater(): string[] {
+  const found = new Set([`${root}src/app/main.tsx`])
+  for (const entry of found) {
+    for (const file of withTheirImports([entry]))
+      for (const { file: later } of importsOf(file).later) found.add(later)
+  }
+  return [...found]
+}
+
+test('each page says everything in English with its own texts and those of the start', async () => {
+  const withAll = await translatorOf(ENGLISH_CATALOG)
+  const { start, of, ofData } = divideEnglish(ENGLISH_CATALOG, codeTexts)
+  const missing = async (texts: typeof codeTexts, rows: Rows) => {
+    const says = await translatorOf(start, rows)
+    return texts.map(({ pieces }) => pieces.join('a.b')).filter((text) => says(text) !== withAll(text))
+  }
+  for (const entry of filesLoadedLater()) {
+    const files = withTheirImports([entry])
+    const said = codeTexts.filter(({ place }) => files.has(root + place.replace(/:\d+$/, '')))
+    expect(await missing(said, of(entry)), entry).toEqual([])
+  }
+  const data = codeTexts.filter(({ place }) => !place.startsWith('src/'))
+  expect(await missing(data, ofData())).toEqual([])
+  expect(Object.keys(start).length).toBeLessThan(Object.keys(ENGLISH_CATALOG).length / 4)
 })
 
 test('texts put together from parts keep their rows', () => {
@@ -27,9 +51,9 @@ test('texts put together from parts keep their rows', () => {
     'Datei zu groß (max. {v0} MB).': 'filled in',
     'Niemand sagt das.': 'unused',
   }
-  const codeTexts = [
+  const parts = [
     { place: 'a', pieces: ['Fotos bestätigt · '] },
     { place: 'b', pieces: ['Datei zu groß (max. ', ' MB).'] },
   ]
-  expect(Object.values(rowsInUse(rows, codeTexts))).toEqual(['composed', 'filled in'])
+  expect(Object.values(rowsInUse(rows, parts))).toEqual(['composed', 'filled in'])
 })

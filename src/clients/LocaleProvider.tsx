@@ -8,7 +8,8 @@ import {
   translate,
 } from '../locales/translate.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { hasEnglish, loadEnglish } from './load-english.ts'
+import { hasEnglish, loadEnglish, loadEnglishOfData, noteGerman } from './load-english.ts'
+import { whenIdle } from './when-idle.ts'
 
 interface LocaleContextValue {
   locale: Locale
@@ -33,6 +34,8 @@ export function useLocale(): LocaleContextValue {
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const [locale, setState] = useState(getInitialLocale)
   const [englishReady, setEnglishReady] = useState(hasEnglish)
+  /** Grows when texts arrive that were shown in German until then. */
+  const [arrivals, setArrivals] = useState(0)
   // Before the children render: rules outside the components ask the engine for the language.
   setCurrentLocale(locale)
 
@@ -53,6 +56,17 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     )
   }, [locale, englishReady])
 
+  useEffect(() => {
+    if (locale !== 'en' || !englishReady) return
+    return whenIdle(() => {
+      loadEnglishOfData().then(
+        (wasMissed) => wasMissed && setArrivals((count) => count + 1),
+        () => {},
+      )
+    })
+  }, [locale, englishReady])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` makes a new `t`, so that all texts are asked for anew
   const value = useMemo<LocaleContextValue>(
     () => ({
       locale,
@@ -60,11 +74,17 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
         const chosen = typeof next === 'function' ? next(getCurrentLocale()) : next
         setCurrentLocale(chosen)
         setState(chosen)
+        // Pages that were opened in German still lack theirs.
+        if (chosen === 'en' && locale !== 'en') setEnglishReady(false)
         storeLocale(chosen)
       },
-      t: (german, values) => translate(englishReady ? locale : 'de', german, values),
+      t(german, values) {
+        const text = translate(englishReady ? locale : 'de', german, values)
+        if (locale === 'en' && text === german) noteGerman(german)
+        return text
+      },
     }),
-    [locale, englishReady],
+    [locale, englishReady, arrivals],
   )
   return <LocaleContext value={value}>{children}</LocaleContext>
 }

@@ -1,18 +1,40 @@
-let loading: Promise<unknown> | null = null
-let loaded = false
+import { getCurrentLocale, translate } from '../locales/translate.ts'
 
-/** The English texts are a file of their own, loaded beside the first page and only for those who read English. */
+// English is loaded only for those who read it: first what the frame and the start page say, then with each
+// further file its own texts, and last what comes as data. A build divides the catalogs that way by itself.
+
+type LoadTexts = () => Promise<unknown>
+
+/** The texts of every file that is there: whoever switches to English later needs them all. */
+const texts = new Set<LoadTexts>([() => import('../locales/english-texts.ts')])
+const stillGerman = new Set<string>()
+let loaded = false
+let dataLoaded = false
+
 export async function loadEnglish(): Promise<void> {
-  loading ??= import('../locales/english-texts.ts')
-  try {
-    await loading
-    loaded = true
-  } catch (error) {
-    loading = null
-    throw error
-  }
+  await Promise.all([...texts].map((load) => load()))
+  loaded = true
 }
 
 export function hasEnglish(): boolean {
   return loaded
+}
+
+/** Loads the texts that come as data. Ends with whether one of them has been shown in German until now. */
+export async function loadEnglishOfData(): Promise<boolean> {
+  await import('../locales/english-of-data.ts')
+  dataLoaded = true
+  return [...stillGerman].some((german) => translate('en', german) !== german)
+}
+
+/** Remembers a text that no English was found for while more of it is on its way. */
+export function noteGerman(text: string): void {
+  if (!dataLoaded) stillGerman.add(text)
+}
+
+/** What a build makes of every `import('./Page.tsx')`: the page's own English comes with it. */
+export async function withEnglish<File>(load: LoadTexts, file: Promise<File>): Promise<File> {
+  texts.add(load)
+  const [loadedFile] = await Promise.all([file, getCurrentLocale() === 'en' && load()])
+  return loadedFile
 }

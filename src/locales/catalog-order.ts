@@ -76,7 +76,12 @@ import v25W from './v25-w.ts'
 import v25X from './v25-x.ts'
 import v25Z from './v25-z.ts'
 
-/** Every English catalog. Where two hold the same German text, the later one counts. */
+/**
+ * Every English catalog. Where two hold the same German text, the later one counts.
+ *
+ * A new screen adds `<screen>.en.ts` and one line here. Nothing else ties texts to pages: a build finds out
+ * which code says them and loads each page's English with the page.
+ */
 export const catalogs: readonly Readonly<Record<string, string>>[] = [
   core,
   v25H,

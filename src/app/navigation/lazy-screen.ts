@@ -1,4 +1,5 @@
 import { type ComponentType, type LazyExoticComponent, lazy } from 'react'
+import { whenIdle } from '../../clients/when-idle.ts'
 
 interface ScreenFile<Props> {
   default: ComponentType<Props>
@@ -14,12 +15,10 @@ const loaders: (() => Promise<unknown>)[] = []
 
 /** Loads every screen while nothing else is going on: each shows at once then, also while the service is away. */
 export function loadScreensWhenIdle(): void {
-  const loadAll = async () => {
+  whenIdle(async () => {
     // One by one: while the service is away, only one of them asks for it.
     for (const load of loaders) await load().catch(() => {})
-  }
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(loadAll, { timeout: 4000 })
-  else setTimeout(loadAll, 2500)
+  })
 }
 
 const RETRY_MS = 2000

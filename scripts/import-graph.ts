@@ -1,0 +1,48 @@
+import { readFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { parseSync } from 'rolldown/utils'
+
+interface Imports {
+  /** Files that load together with this one. */
+  together: string[]
+  /** `import('./Page.tsx')` and where in the code it stands. */
+  later: { file: string; start: number; end: number }[]
+}
+
+const ownFile = /^\..*\.tsx?$/
+const known = new Map<string, Imports>()
+
+export function importsOf(file: string): Imports {
+  const before = known.get(file)
+  if (before) return before
+  const code = readFileSync(file, 'utf8')
+  const { staticImports, staticExports, dynamicImports } = parseSync(file, code).module
+  const together = [
+    ...staticImports
+      .filter(({ entries }) => entries.length === 0 || entries.some(({ isType }) => !isType))
+      .map(({ moduleRequest }) => moduleRequest.value),
+    ...staticExports.flatMap(({ entries }) => entries.map(({ moduleRequest }) => moduleRequest?.value ?? '')),
+  ]
+  const later = dynamicImports.map(({ start, end, moduleRequest }) => ({
+    file: code.slice(moduleRequest.start + 1, moduleRequest.end - 1),
+    start,
+    end,
+  }))
+  const at = (path: string) => resolve(dirname(file), path)
+  const imports = {
+    together: together.filter((path) => ownFile.test(path)).map(at),
+    later: later
+      .filter((found) => ownFile.test(found.file))
+      .map((found) => ({ ...found, file: at(found.file) })),
+  }
+  known.set(file, imports)
+  return imports
+}
+
+/** The files with everything that loads together with them. */
+export function withTheirImports(files: readonly string[]): Set<string> {
+  const found = new Set(files)
+  // A set also goes through what is added to it meanwhile.
+  for (const file of found) for (const next of importsOf(file).together) found.add(next)
+  return found
+}
