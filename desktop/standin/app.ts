@@ -18,8 +18,13 @@ function isProgram(pid: number): boolean {
   }
 }
 
+const projectDir = join(import.meta.dirname, '../..')
+/** Where a packaged program finds what was shipped with it. */
+const resources = process.env.RADAREZ_STANDIN_RESOURCES
+if (resources) Object.defineProperty(process, 'resourcesPath', { value: resources })
+
 class App extends EventEmitter {
-  readonly isPackaged = false
+  readonly isPackaged = resources !== undefined
   readonly commandLine = {
     appendSwitch(name: string, value?: string): void {
       if (program.isReady) throw new Error(`The switch ${name} comes too late to have an effect`)
@@ -41,7 +46,10 @@ class App extends EventEmitter {
   }
 
   getVersion(): string {
-    const manifest = readFileSync(new URL('../../package.json', import.meta.url), 'utf8')
+    const manifest = readFileSync(
+      join(resources ?? projectDir, resources ? 'app' : '', 'package.json'),
+      'utf8',
+    )
     return (JSON.parse(manifest) as { version: string }).version
   }
 

@@ -69,7 +69,7 @@ export interface RunningProgram {
   end(signal?: NodeJS.Signals): Promise<void>
 }
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0, '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo

@@ -4,7 +4,7 @@ import { fileFingerprint, isProgram, overrides } from '../codex/codex-exec.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
 
 /** The Codex program that belongs to this app. Its protocol changes with its version. */
-const PINNED_VERSION = '0.162.1'
+export const CODEX_VERSION = '0.162.1'
 
 /** Every call says so: the plan's sign-in and no other, kept in a file of the app's own. */
 export const signInSettings = overrides([
@@ -118,5 +118,5 @@ async function askVersion(binary: string, env: NodeJS.ProcessEnv): Promise<boole
   const limits = { timeoutMs: 10_000, maxLength: 4000 }
   const { exitCode, text } = await readProgramOutput(binary, ['--version'], { env, ...limits })
   if (exitCode !== 0) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
-  return text.includes(PINNED_VERSION)
+  return text.includes(CODEX_VERSION)
 }
