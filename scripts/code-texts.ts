@@ -8,8 +8,8 @@ export type CodeText = {
   place: string
   /** The fixed parts: a template has one more than it has gaps. */
   pieces: string[]
-  /** What it is handed to, where that says how people see it; `page` is bare text on a page. */
-  usedBy?: 't' | 'AppError' | 'page'
+  /** What it is handed to, where that says how people see it; `page` is bare text on a page, `label` names a thing. */
+  usedBy?: 't' | 'AppError' | 'page' | 'label'
 }
 
 function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
@@ -17,6 +17,8 @@ function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
   if (node?.type === 'TemplateLiteral') return node.quasis.map(({ value }) => value.cooked ?? '')
   return undefined
 }
+
+const NAMES_A_THING = /^(aria-label|placeholder|alt|title|description|hint|(\w*L|l)abel)$/
 
 function textsOfFile(file: string, code: string): CodeText[] {
   const found = new Map<number, CodeText>()
@@ -45,6 +47,12 @@ function textsOfFile(file: string, code: string): CodeText[] {
       if (keys.includes('de') && keys.length > 1) bilingual.push(node)
     },
     JSXText: (node) => add(node, 'page'),
+    JSXAttribute({ name, value }) {
+      if (value && NAMES_A_THING.test(String(name.name))) add(value, 'label')
+    },
+    Property({ key, value }) {
+      if ('name' in key && NAMES_A_THING.test(String(key.name))) add(value, 'label')
+    },
     Literal: (node) => add(node),
     TemplateLiteral: (node) => add(node),
   }).visit(parseSync(file, code).program)

@@ -25,6 +25,9 @@ import { createPublishing } from './publishing/index.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
+import { createRemix } from './remix/index.ts'
+import { offlineRemixAnswers } from './remix/remix-stub.ts'
+import { structuredRemixTask } from './remix/remix-tasks.ts'
 import { createResearch } from './research/index.ts'
 import { createResults } from './results/index.ts'
 import { createStickers } from './stickers/index.ts'
@@ -69,6 +72,7 @@ export function compose(core: ServiceCore) {
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [
+        structuredRemixTask,
         structuredBreakdownTask,
         structuredBrandProfileTask,
         structuredTranslationTask,
@@ -77,7 +81,7 @@ export function compose(core: ServiceCore) {
       // By task name, for tasks whose prompt the dispatch writes.
       described: { 'creator-plan': creatorPlanTask, reference: referenceTask },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
-      offline: [offlineCreatorPlan, offlineStoryboardAnswers],
+      offline: [offlineRemixAnswers, offlineCreatorPlan, offlineStoryboardAnswers],
     },
   })
   const brandWebsite = createBrandWebsite({
@@ -94,6 +98,21 @@ export function compose(core: ServiceCore) {
     youtubeHistory: youtube.history,
   })
   const references = createReferences({ core, readMedia: media.read, ...ai })
+  const stickers = createStickers({
+    core,
+    media: media.store,
+    workspaceFor: brands.workspaceFor,
+    creationBusy: priority.creationBusy,
+    generateImage: ai.generateCommercialImage,
+  })
+  const remix = createRemix({
+    core,
+    readMedia: media.read,
+    generate: ai.generateSelected,
+    generateImage: ai.generateCommercialImage,
+    stickers,
+    regenerateImage: () => null,
+  })
   const decks = createDecks({
     core,
     media: media.store,
@@ -104,14 +123,7 @@ export function compose(core: ServiceCore) {
     collections: planning.collections,
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,
-    remix: null,
-  })
-  const stickers = createStickers({
-    core,
-    media: media.store,
-    workspaceFor: brands.workspaceFor,
-    creationBusy: priority.creationBusy,
-    generateImage: ai.generateCommercialImage,
+    remix: { ...remix, ...references, analyze: references.analyzePost },
   })
   const collections = createCollections({ core })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
@@ -129,6 +141,7 @@ export function compose(core: ServiceCore) {
     media,
     drafts,
     references,
+    remix,
     decks,
     stickers,
     collections,

@@ -4,9 +4,10 @@ import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import type { NativePublisher, Parts } from '../parts.ts'
+import { desk } from '../standin/desk.ts'
 import { program } from '../standin/program.ts'
 import { createViewStack, type ViewStack } from '../window/view-stack.ts'
-import { createProfileViews, type ProfileViews } from './account-views.ts'
+import { createProfileViews, loadAccountPage, type ProfileViews } from './account-views.ts'
 
 openStandin()
 
@@ -21,21 +22,26 @@ const profile: AccountProfile = {
   createdAt: '2026-01-01T00:00:00.000Z',
 }
 
+const pages: Record<string, string> = {
+  '/upload': `<a href="/home">Home</a><script>onbeforeunload = (event) => event.preventDefault()</script>`,
+}
+
 let platforms: PlatformPages
+let window: BaseWindow
 let parts: Parts
 let stack: ViewStack
 let views: ProfileViews
 
 beforeAll(async () => {
   platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (_host, path) =>
-    path === '/away' ? { location: 'https://www.instagram.com/' } : 'A page',
+    path === '/away' ? { location: 'https://www.instagram.com/' } : (pages[path] ?? 'A page'),
   )
   program.switches.push(...platforms.switches)
 })
 afterAll(() => platforms.close())
 
 beforeEach(() => {
-  const window = new BaseWindow({ width: 1200, height: 800, show: false })
+  window = new BaseWindow({ width: 1200, height: 800, show: false })
   const appView = new WebContentsView()
   parts = {}
   stack = createViewStack({
@@ -66,6 +72,32 @@ test('a page of an account never leaves its platform, nor its view', async () =>
   await act(`open('${HOME}@loma')`)
   await expect.poll(() => stack.browserState()).toMatchObject({ surface: 'loma', url: `${HOME}@loma` })
   expect(platforms.requests.filter((request) => request.startsWith('www.instagram.com'))).toEqual([])
+})
+
+test('the program leaves an unfinished upload, a click of its user does not', async () => {
+  const view = views.viewOf(profile)
+  const page = view.webContents
+  await loadAccountPage(view, `${HOME}upload`)
+  const refused = vi.fn()
+  page.on('will-prevent-unload', refused)
+  await page.executeJavaScript(`document.querySelector('a').click(); 0`, true)
+  await expect.poll(() => refused.mock.calls.length).toBe(1)
+  expect(page.getURL()).toBe(`${HOME}upload`)
+  await loadAccountPage(view, `${HOME}messages`)
+  expect(page.getURL()).toBe(`${HOME}messages`)
+})
+
+test('only the page that its user looks at may ask something', async () => {
+  const view = views.viewOf(profile)
+  const page = view.webContents
+  await loadAccountPage(view, HOME)
+  expect(await page.executeJavaScript(`[confirm('Leave?'), prompt('Why?')]`)).toEqual([false, null])
+  window.show()
+  stack.setShownView(view)
+  const answer = page.executeJavaScript(`confirm('Leave?')`)
+  await expect.poll(() => desk.pageDialogs.map(({ message }) => message)).toEqual(['Leave?'])
+  desk.pageDialogs.pop()?.answer(true)
+  expect(await answer).toBe(true)
 })
 
 test('a view that has been parked for three minutes is closed, unless it is used or may be needed', async () => {

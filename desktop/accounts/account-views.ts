@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import { type BaseWindow, type WebContents, WebContentsView } from 'electron'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { withinTime } from '../bounded.ts'
@@ -8,8 +9,10 @@ import {
   followLoads,
   forgiveOvertaken,
   livePage,
+  openAddress,
   reloadAfterCrash,
   SEALED_PAGE,
+  UNSEEN_PAGE,
 } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { accountOrigin, profileViewKey } from './account-platforms.ts'
@@ -45,7 +48,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 
   function configureAccountView(profile: AccountProfile): WebContentsView {
     const { id, platform, legacy } = profile
-    const view = openFencedView(profile, {}, stack.noteError)
+    const view = openFencedView(profile, { preload: questionsScript() }, stack.noteError)
     const page = view.webContents
     accountViews.set(id, view)
     if (legacy) accountViews.set(platform, view)
@@ -106,6 +109,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 
     createPreflightView(profile) {
       const view = openFencedView(profile, {
+        ...UNSEEN_PAGE,
         images: false,
         autoplayPolicy: 'document-user-activation-required',
       })
@@ -124,6 +128,12 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
       page?.close()
     },
   }
+}
+
+/** One CommonJS file; it has been built where this file has. */
+function questionsScript(): string {
+  const ending = import.meta.url.endsWith('.js') ? 'cjs' : 'cts'
+  return fileURLToPath(new URL(`./unseen-questions.${ending}`, import.meta.url))
 }
 
 /** A page on the profile's own login, which never leaves its platform. */
@@ -166,5 +176,5 @@ export function fence(
 
 /** To the end, because nothing can be asked of a page before. One that moves on by itself has not failed. */
 export async function loadAccountPage(view: WebContentsView, address: string): Promise<void> {
-  await withinTime(view.webContents.loadURL(address), LOAD_LIMIT_MS, NOT_BUILT).catch(forgiveOvertaken)
+  await withinTime(openAddress(view.webContents, address), LOAD_LIMIT_MS, NOT_BUILT).catch(forgiveOvertaken)
 }

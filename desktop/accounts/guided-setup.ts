@@ -2,7 +2,7 @@ import { WebContentsView } from 'electron'
 import type { AccountSetup, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
 import { isBlank, parsePublicAddress } from '../window/addresses.ts'
-import { addressOf, livePage, reloadAfterCrash, SEALED_PAGE } from '../window/page-tools.ts'
+import { addressOf, livePage, openAddress, reloadAfterCrash, SEALED_PAGE } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { fence } from './account-views.ts'
 import { WARMUP_PLAN, warmupPageUrl } from './warmup-plan.ts'
@@ -90,7 +90,7 @@ export function createGuidedSetup({ stack, parts, announce }: GuidedSetupOptions
       // A half-filled sign-up stays as it is.
       const isThere = page === 'inbox' ? protonInboxReached(mailAddress()) : protonUrl(mailAddress())
       const target = page === 'inbox' ? PROTON_INBOX_URL : PROTON_SIGNUP_URL
-      if (!isThere) await view.webContents.loadURL(target).catch(() => {})
+      if (!isThere) await openAddress(view.webContents, target).catch(() => {})
       return mailboxState()
     },
   }

@@ -12,7 +12,7 @@ import { fence } from '../accounts/account-views.ts'
 import { chromeUserAgent } from '../accounts/browser-identity.ts'
 import { bounded } from '../bounded.ts'
 import type { PicturePicker } from '../parts.ts'
-import { SEALED_PAGE } from '../window/page-tools.ts'
+import { UNSEEN_PAGE } from '../window/page-tools.ts'
 import { COLLECTOR_SOURCE } from './pin-collector.ts'
 
 const COLLECTOR_WORLD = 998
@@ -96,8 +96,7 @@ function openHiddenWindow(partition: string): BrowserWindow {
     webPreferences: {
       partition,
       offscreen: true,
-      ...SEALED_PAGE,
-      backgroundThrottling: false,
+      ...UNSEEN_PAGE,
     },
   })
   fence(window.webContents, isPinterestUrl)

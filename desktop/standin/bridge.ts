@@ -49,7 +49,8 @@ export function pageHalf({ call, answer }: BridgeNames): string {
   }
   addEventListener(answerEvent, (event) => {
     const message = JSON.parse(event.detail)
-    if (message.expose) Object.defineProperty(window, message.expose, {
+    if (message.run) (0, eval)('(' + message.run + ')()')
+    else if (message.expose) Object.defineProperty(window, message.expose, {
       value: revive(message.shape), enumerable: true, configurable: false, writable: false })
     else if (message.callback) callbacks.get(message.callback)?.(...message.args.map(revive))
     else waiting.get(message.id)?.(message)
@@ -113,7 +114,10 @@ export function isolatedHalf(
       return ipcRenderer
     },
   }
-  const contextBridge = { exposeInMainWorld: (name, api) => post({ expose: name, shape: describe(api) }) }
+  const contextBridge = {
+    exposeInMainWorld: (name, api) => post({ expose: name, shape: describe(api) }),
+    executeInMainWorld: ({ func }) => post({ run: String(func) }),
+  }
   const require = (name) => {
     if (name !== 'electron') throw new Error('The preload may require only electron, not ' + name)
     return { contextBridge, ipcRenderer }

@@ -2,8 +2,19 @@ import type { WebContents, WebContentsView } from 'electron'
 import { createCrashRule } from '../crash-rule.ts'
 import { isBlank } from './addresses.ts'
 
-/** For every page in the program: its scripts reach neither Node nor the pages of other sites. */
-export const SEALED_PAGE = { sandbox: true, contextIsolation: true, webSecurity: true } as const
+/**
+ * For every page in the program: its scripts reach neither Node nor the pages of other sites, and loading behind the
+ * app takes the keyboard from nobody.
+ */
+export const SEALED_PAGE = {
+  sandbox: true,
+  contextIsolation: true,
+  webSecurity: true,
+  focusOnNavigation: false,
+} as const
+
+/** A page that nobody ever sees has nobody to ask. */
+export const UNSEEN_PAGE = { ...SEALED_PAGE, backgroundThrottling: false, disableDialogs: true } as const
 
 /** The page of a view, while there is one: a page that is closed leaves its view empty. */
 export function livePage(view: WebContentsView | undefined): WebContents | undefined {
@@ -41,12 +52,36 @@ export function followLoads(
   })
 }
 
+/**
+ * The program's own loads. A page may object to being left, as one with an unfinished post does; only the user's clicks
+ * have to respect that.
+ */
+export async function openAddress(
+  page: WebContents,
+  address: string,
+  options?: { userAgent: string },
+): Promise<void> {
+  const leave = (event: { preventDefault(): void }) => event.preventDefault()
+  const stop = () => {
+    if (page.isDestroyed()) return
+    page.removeListener('will-prevent-unload', leave)
+    page.removeListener('did-navigate', stop)
+  }
+  page.on('will-prevent-unload', leave)
+  page.on('did-navigate', stop)
+  try {
+    await page.loadURL(address, options)
+  } finally {
+    stop()
+  }
+}
+
 /** Frees what an idle platform page costs; the login lives in the partition. */
 export function park(view: WebContentsView): void {
   const page = livePage(view)
   if (!page || isBlank(addressOf(view))) return
   addresses.set(page, '')
-  page.loadURL('about:blank').catch(() => {})
+  openAddress(page, 'about:blank').catch(() => {})
   // Whoever opens the view again begins afresh, instead of stepping back onto an empty page.
   page.on('did-navigate', function beginAfresh(_event, url) {
     if (isBlank(url)) return
@@ -59,7 +94,7 @@ export function park(view: WebContentsView): void {
 export async function loadUntilDomReady(
   { webContents }: WebContentsView,
   address: string,
-  load: (address: string) => Promise<void> = (target) => webContents.loadURL(target),
+  load: (address: string) => Promise<void> = (target) => openAddress(webContents, target),
 ): Promise<void> {
   const ready = Promise.withResolvers<void>()
   let hasArrived = false

@@ -7,7 +7,7 @@ import {
 } from '../accounts/browser-identity.ts'
 import { t } from '../ui-locale.ts'
 import { isAllowedBrowserUrl } from './addresses.ts'
-import { addressOf, followLoads, reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
+import { addressOf, followLoads, openAddress, reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
 
 const FALLBACK_NAME = 'vazuved-research-download'
 
@@ -48,7 +48,7 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
     return userAgentFor(address, defaultAgent, chromeUserAgent(defaultAgent, process.versions.chrome))
   }
 
-  const load = (address: string) => page.loadURL(address, { userAgent: agentFor(address) })
+  const load = (address: string) => openAddress(page, address, { userAgent: agentFor(address) })
 
   let isZoomed = false
   function fitSignIn(): void {

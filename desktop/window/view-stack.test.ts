@@ -2,6 +2,7 @@ import { BaseWindow, WebContentsView } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import type { AccountController, Parts } from '../parts.ts'
+import { desk } from '../standin/desk.ts'
 import { createViewStack } from './view-stack.ts'
 
 openStandin()
@@ -64,4 +65,26 @@ test('a page that closes itself leaves a browser that opens again', async () => 
   stack.setBrowserVisible(true)
   expect(stack.browserState()).toMatchObject({ browserVisible: true, surface: 'research', url: '' })
   expect(stack.browserState().error).toBeUndefined()
+})
+
+test('pages behind the app leave the keyboard where it is, also in other programs', async () => {
+  const window = new BaseWindow({ width: 1000, height: 700 })
+  const appView = new WebContentsView()
+  const options = { window, appView, researchPartition: 'persist:research', parts: {} }
+  const stack = createViewStack({ ...options, announce: vi.fn(), onAccountParked: vi.fn() })
+  const research = stack.lifecycle.researchView().webContents
+  await appView.webContents.loadURL('data:text/html,app')
+  await stack.loadResearch('data:text/html,platform')
+  expect(appView.webContents.isFocused()).toBe(true)
+  research.focus()
+  expect(appView.webContents.isFocused()).toBe(true)
+
+  desk.leave()
+  await stack.loadResearch('data:text/html,next')
+  stack.lifecycle.hide()
+  expect(window.isFocused()).toBe(false)
+  window.focus()
+  expect(appView.webContents.isFocused()).toBe(true)
+  stack.setBrowserVisible(true)
+  expect(research.isFocused()).toBe(true)
 })

@@ -93,7 +93,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     researchView: research.view,
     accountViews,
     setBounds: setViewBounds,
-    focusApp: () => livePage(appView)?.focus(),
+    focusApp: () => giveKeyboard(appView),
     keepAccountsAlive: () => isPublishing(parts),
     keepResearchAlive: () => parts.research?.isBusy() ?? false,
     keepLoaded: () => isGuideOpen || rechecks > 0,
@@ -112,11 +112,17 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     return research.view
   }
 
-  /** A page that loads behind the app must never take the keyboard from the user. */
-  function returnFocus(): void {
-    const { foreground, view } = lifecycle.state()
-    if (foreground !== 'research') livePage(view ?? appView)?.focus()
+  /** Giving the keyboard to a page also puts its window in front of every other program: only where it is already. */
+  function giveKeyboard(view: WebContentsView): void {
+    const page = livePage(view)
+    if (page && !page.isFocused() && !window.isDestroyed() && window.isFocused()) page.focus()
   }
+
+  /** What the user sees has the keyboard, never a page behind it. */
+  function returnFocus(): void {
+    giveKeyboard(lifecycle.state().view ?? appView)
+  }
+  window.on('focus', returnFocus)
 
   function setAllViewBounds(): void {
     const { width, height } = window.getContentBounds()
@@ -134,6 +140,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     const key = isKnown ? surface : [...accountViews].find(([, known]) => known === view)?.[0]
     if (key === undefined) throw new Error(t('Kontofenster ist keinem Profil zugeordnet.'))
     lifecycle.show(view, key, { muted })
+    giveKeyboard(view)
     announce()
   }
 

@@ -8,21 +8,22 @@ import { createRemixPlanner, type RemixServices } from './plan-remix.ts'
 const postId = '7123456789'
 const french = { content: { sourceLanguage: 'French' } }
 
-function setUp(services: Partial<RemixServices> = {}) {
+function setUp(services: object = {}) {
   const store = openDocumentStore({ file: ':memory:' })
   const files = [3, 1, 2].map((index) => ({ index, url: `/media/${postId}-${index}.jpg` }))
   store.put('post', { id: postId, workspaceId: 'main', files })
-  const remix: RemixServices = {
-    normalizeRemixOptions: (options) => ({ mode: 'format', ...options }),
-    async analyze(_id, { onBatch }) {
+  // Only what a plan needs of everything that these services say.
+  const remix = {
+    normalizeRemixOptions: (options: JsonRecord) => ({ mode: 'format', ...options }),
+    async analyze(_id: string, { onBatch }: { onBatch(batch: JsonRecord): void }) {
       onBatch({ batch: 0, slides: 3, prompt: 'secret' })
       return { blueprint: { slides: [french, french, french] } }
     },
     readBreakdown: () => ({ breakdown: null, fresh: false }),
     ensureBreakdown: vi.fn(async () => ({ why: 'it works' })),
     interpretRemixInstructions: vi.fn(async () => null),
-    changesDeck: (plan) => 'deck' in plan,
-    remixDeck: ({ deck }) => deck as JsonRecord[],
+    changesDeck: (plan: object) => 'deck' in plan,
+    remixDeck: ({ deck }: JsonRecord) => deck,
     insertedRemixSlide: () => ({ title: 'Marke', body: 'Jetzt testen' }),
     buildRemixTextRequest: vi.fn(({ indices }) => ({
       structure: indices.map((sourceIndex: number) => ({
@@ -30,7 +31,7 @@ function setUp(services: Partial<RemixServices> = {}) {
         role: sourceIndex === 0 ? 'hook' : 'payoff',
       })),
     })),
-    draftRemixText: async ({ request }) => ({
+    draftRemixText: async ({ request }: { request: JsonRecord }) => ({
       slides: (request.structure as JsonRecord[]).map(({ sourceIndex }) => ({
         title: `Neu ${sourceIndex}`,
         body: '',
@@ -39,7 +40,7 @@ function setUp(services: Partial<RemixServices> = {}) {
       musicMood: 'warm',
     }),
     ...services,
-  }
+  } as unknown as RemixServices
   const lines: string[] = []
   const planner = createRemixPlanner({
     store,

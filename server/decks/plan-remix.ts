@@ -3,7 +3,12 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage, templateLanguage } from '../../src/models/language/content-language.ts'
+import type { Blueprint } from '../../src/models/references/blueprint.ts'
+import type { Breakdown } from '../../src/models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import type { DeckSlot, InsertSlot, InterpretedPlan } from '../../src/models/remix/edit-plan.ts'
+import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
+import type { RemixSlideText, RemixTextRequest } from '../../src/models/remix/remix-text.ts'
 import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
 import { cardsFromRemix, type StoryboardCard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -11,12 +16,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { type RecordTiming, timed, timingEntry, timingLine } from '../core/phase-timings.ts'
 import type { PlanContext, StoryboardPlanner } from './storyboards.ts'
 
-type Blueprint = JsonRecord & { slides: unknown[] }
-
-interface RemixText extends JsonRecord {
-  slides: readonly JsonRecord[]
-  musicMood?: string | null
-}
+type Template = Pick<Blueprint, 'slides'>
 
 interface InstructionsRequest {
   instructions: string
@@ -29,42 +29,47 @@ interface InstructionsRequest {
 
 /** What the remix engine does for its storyboards, exactly as for its builds. */
 export interface RemixServices {
-  normalizeRemixOptions(options: JsonRecord): JsonRecord
+  normalizeRemixOptions(options: JsonRecord): RemixOptions
   /** Reads the saved originals of a captured post. */
   analyze(
     postId: string,
     options: { signal?: AbortSignal; onBatch: (batch: JsonRecord) => void },
-  ): Promise<JsonRecord>
-  readBreakdown(post: JsonRecord): { breakdown: JsonRecord | null; fresh: boolean }
+  ): Promise<{ blueprint?: unknown }>
+  readBreakdown(post: JsonRecord): { breakdown: Breakdown | null; fresh: boolean }
   ensureBreakdown(
     postId: string,
     options: { language: string; workspaceId: string; signal?: AbortSignal },
-  ): Promise<JsonRecord | null>
+  ): Promise<Breakdown | null>
   /** Turns free wishes into an edit plan. */
-  interpretRemixInstructions(request: InstructionsRequest): Promise<JsonRecord | null>
-  changesDeck(plan: JsonRecord): boolean
-  remixDeck(plan: JsonRecord, slideCount: number): JsonRecord[]
+  interpretRemixInstructions(request: InstructionsRequest): Promise<InterpretedPlan | null>
+  changesDeck(plan: InterpretedPlan): boolean
+  remixDeck(plan: InterpretedPlan, slideCount: number): DeckSlot[]
   /** The slide that a build puts into an inserted place. */
   insertedRemixSlide(request: {
-    entry: JsonRecord
+    entry: InsertSlot
     neighbour: null
     position: number
     workspace: Workspace
-    imagePrompt: string
+    imagePrompt: () => string
   }): { title: string; body: string }
   buildRemixTextRequest(request: {
-    job: JsonRecord
+    job: {
+      workspaceId: string
+      remix: RemixOptions
+      remixInstructions: InterpretedPlan | null
+      remixDeck?: DeckSlot[]
+    }
     source: JsonRecord
-    blueprint: Blueprint
-    breakdown: JsonRecord | null
+    blueprint: Template
+    breakdown: Breakdown | null
     indices: number[]
-    settings: JsonRecord
-  }): JsonRecord & { structure?: readonly JsonRecord[] }
+    settings: Pick<Workspace, 'brand' | 'benefit'> & { language: string }
+  }): RemixTextRequest
   draftRemixText(request: {
-    request: JsonRecord
+    request: RemixTextRequest
     generate: GenerateSelected
     signal?: AbortSignal
-  }): Promise<RemixText>
+  }): Promise<{ slides: RemixSlideText[]; musicMood: string | null }>
 }
 
 export interface RemixPlannerOptions {
@@ -89,7 +94,7 @@ interface PlanRun {
   workspace: Workspace
   brief: StoryboardBrief
   /** The checked options of the version. */
-  settings: JsonRecord
+  settings: RemixOptions
   signal: AbortSignal | undefined
   record: RecordTiming
   timings: JsonRecord[]
@@ -147,7 +152,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   async function readTemplate(
     run: PlanRun,
     post: JsonRecord,
-  ): Promise<{ source: JsonRecord; blueprint: Blueprint }> {
+  ): Promise<{ source: JsonRecord; blueprint: Template }> {
     const { sourceId, signal, record } = run
     const labels = labelsFor(run, 'read', 'vision')
     const onBatch = (batch: JsonRecord) => record({ ...labels, ...batch, phase: 'analysis-batch' })
@@ -160,7 +165,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
     throw new AppError('Die Vorlage ist noch nicht analysiert. Versuche es gleich noch einmal.')
   }
 
-  async function findBreakdown(run: PlanRun, source: JsonRecord): Promise<JsonRecord | null> {
+  async function findBreakdown(run: PlanRun, source: JsonRecord): Promise<Breakdown | null> {
     const { sourceId, workspace, settings, signal, record } = run
     const request = { language: textForm(settings.uiLanguage), workspaceId: workspace.id }
     if (settings.mode === 'faithful' && !remix.readBreakdown(source).fresh) {
@@ -179,13 +184,15 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   /** The cards as they will be built, down to the words of inserted slides. */
   function cardsOf(
     run: PlanRun,
-    texts: RemixText,
+    texts: { slides: RemixSlideText[] },
     plan: Parameters<typeof cardsFromRemix>[1],
   ): StoryboardCard[] {
     return cardsFromRemix(texts, plan).map((card, position) => {
       if (!card.insert || (card.title && card.body)) return card
       const { workspace } = run
-      const request = { entry: card.insert, neighbour: null, position, workspace, imagePrompt: '' }
+      // The card keeps the place that it was made from.
+      const entry = card.insert as InsertSlot
+      const request = { entry, neighbour: null, position, workspace, imagePrompt: () => '' }
       const { title, body } = remix.insertedRemixSlide(request)
       return { ...card, title: card.title || title, body: card.body || body }
     })
@@ -219,9 +226,9 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
 
     const isStillRight = slideCount === files.length
     const wishes = early && isStillRight ? early : hasWishes ? interpret(run, slideCount, language) : null
-    const plan: JsonRecord | null = await wishes
+    const plan = await wishes
     const deck = plan && remix.changesDeck(plan) ? remix.remixDeck(plan, slideCount) : null
-    const places = deck?.filter(({ kind }) => kind === 'source').map(({ sourceIndex }) => Number(sourceIndex))
+    const places = deck?.filter((slot) => slot.kind === 'source').map(({ sourceIndex }) => sourceIndex)
     const request = remix.buildRemixTextRequest({
       job: {
         workspaceId: workspace.id,

@@ -6,6 +6,7 @@ import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { breakdownFacts, countSlideWords } from '../../src/models/references/breakdown-facts.ts'
 import {
   comparableLabel,
+  guessHookType,
   matchCtaType,
   matchFormat,
   matchHookType,
@@ -167,27 +168,6 @@ function likelyRole(index: number, slideCount: number, cta: CtaType | null): Sli
   if (index === 0) return 'hook'
   if (index < slideCount - 1) return 'value'
   return cta && cta !== 'none' ? 'cta' : 'payoff'
-}
-
-const wholeWord = (words: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${words})(?![\\p{L}\\p{N}])`, 'iu')
-
-/** Asked from top to bottom. */
-const hookSigns: readonly (readonly [RegExp, HookType])[] = [
-  [/^pov(?![\p{L}\p{N}])/iu, 'relatable-pov'],
-  [/^\d+\s/, 'numbered-list'],
-  [
-    wholeWord(
-      '\\d+\\s+(?:tips|things|ways|steps|habits|mistakes|tipps|dinge|wege|schritte|gewohnheiten|fehler)',
-    ),
-    'numbered-list',
-  ],
-  [/\?$/, 'question'],
-  [wholeWord("stop|never|don['’]?t|hör auf|nie wieder|fehler|mistake"), 'mistake'],
-  [wholeWord('before|after|vorher|nachher'), 'before-after'],
-]
-
-function guessHookType(text: string): HookType {
-  return hookSigns.find(([sign]) => sign.test(text.trim()))?.[1] ?? 'curiosity-gap'
 }
 
 /** The first of them that say something new, without the marks of a list. */

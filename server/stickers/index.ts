@@ -3,6 +3,7 @@ import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import type { CreationBusy } from '../core/work-priority.ts'
 import { createCutoutProgram } from './cutout-program.ts'
+import { createPictureStickers, type PictureStickers } from './picture-stickers.ts'
 import { createStickerCutout } from './sticker-cutout.ts'
 import { createStickerImport } from './sticker-import.ts'
 import { createStickerJobs, type GeneratedSticker } from './sticker-jobs.ts'
@@ -24,7 +25,7 @@ interface StickersOptions {
   }) => Promise<GeneratedSticker>
 }
 
-export interface Stickers {
+export interface Stickers extends PictureStickers {
   /** Takes up the waiting jobs once requests are answered. */
   recover(): void
   routes: RouteHandler
@@ -55,6 +56,7 @@ export function createStickers({ core, media, generateImage, ...others }: Sticke
   })
   const cutOutPhoto = createStickerCutout({ cutout, importAsset })
   return {
+    ...createPictureStickers({ cutout, importAsset }),
     recover: jobs.recover,
     routes: createStickerRoutes({ data, store, media, jobs, cutOutPhoto, ...others }),
   }

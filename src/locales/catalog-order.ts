@@ -34,6 +34,7 @@ import redesignStage4Video from './redesign-stage4-video.en.ts'
 import redesignStage5Ai from './redesign-stage5-ai.en.ts'
 import redesignStage6Pages from './redesign-stage6-pages.en.ts'
 import redesignStage7 from './redesign-stage7.en.ts'
+import references from './references.en.ts'
 import remainingUi from './remaining-ui.en.ts'
 import remix20261023 from './remix-20261023.en.ts'
 import remixSpeed20261023 from './remix-speed-20261023.en.ts'
@@ -159,6 +160,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   redesignStage7,
   frame,
   publisher,
+  references,
   v25W,
 ]
 

@@ -8,11 +8,14 @@ import { translate } from './translate.ts'
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
   'server/brand-website/stub-brand-profile.ts',
+  'server/remix/keyword-plan.ts',
+  'server/remix/remix-stub.ts',
   'src/app/dev/',
   'src/models/creator/editorial-lexicon.ts',
   'src/models/design-check/call-to-action.ts',
   'src/models/language/content-language.ts',
   'src/models/navigation/start-intent.ts',
+  'src/models/references/breakdown-labels.ts',
   'src/models/slide/text-budget.ts',
   'src/models/starter/basic-templates.ts',
   'src/models/starter/premium/',
@@ -20,6 +23,9 @@ const notShown = [
   'src/models/workspace/workspaces.ts',
   'desktop/contract/contract.ts',
 ]
+
+/** Names and marks that read the same in every language. */
+const sameEverywhere = new Set(['Radarez', 'esc', 'chrome://extensions', 'EN', 'DE'])
 
 const german =
   /[äöüßÄÖÜ„]|\b(maximal|viele|unbekannt\w*|und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i
@@ -38,8 +44,14 @@ function isKnown(pieces: string[]): boolean {
 const isPartOfKnown = (pieces: string[]) =>
   pieces.every((piece) => knownTexts.includes(piece.replaceAll('\n', ' ').trim()))
 
-function hasEnglish({ pieces, usedBy }: CodeText): boolean {
-  if (usedBy === 't') return isKnown(pieces)
+/** Where what names a thing is read by people. */
+const isInterface = ({ place }: CodeText) => /^src\/(kit|features|assistant|screens|app)\//.test(place)
+
+function hasEnglish(text: CodeText): boolean {
+  const { pieces, usedBy } = text
+  if (sameEverywhere.has(pieces.join(''))) return true
+  if (usedBy === 't' || (usedBy === 'label' && isInterface(text))) return isKnown(pieces)
+  if (usedBy === 'page' && isInterface(text)) return false
   if (!german.test(pieces.join(' '))) return true
   if (usedBy === 'page') return false
   return isKnown(pieces) || (usedBy !== 'AppError' && isPartOfKnown(pieces))

@@ -1,6 +1,7 @@
 import { clipText } from '../models/core/clip-text.ts'
 import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
 import { firstColor } from '../models/slide/colors.ts'
+import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
 import { fontDescription } from '../models/slide/text-measure.ts'
@@ -273,6 +274,9 @@ export async function drawReference(
   const small = { family: fonts.body.family, weight: SMALL_WEIGHT }
   const rankFont = { family: fonts.title.family, weight: RANK_WEIGHT }
   await loadTypographyFonts(fonts.title, fonts.body, small, ...(rank ? [rankFont] : []))
+
+  for (const role of ['title', 'body'] as const) drawnTextSizing(ctx, slide, role)
+  await hyphenationLoading()
 
   const hasPhoto = await drawPhotoGround(ctx, slide, format)
   const showsTitle = !hideText && design.titleVisible !== false

@@ -1,4 +1,5 @@
 import { isRecord, listOf } from '../models/core/json.ts'
+import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
 import { layerTextSizing } from '../models/slide/layer-sizing.ts'
 import { MAX_LAYERS, normalizeClientLayer } from '../models/slide/layers.ts'
@@ -211,6 +212,8 @@ async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, he
     case 'text': {
       const { family, weight } = typography(layer.font, 'body', { bodyFontWeight: layer.weight })
       await loadTypographyFonts({ family, weight }, { family, weight: layer.weight })
+      layerTextSizing(ctx, layer, { width, height })
+      await hyphenationLoading()
       const paint = normalizeTextLook(layer.look) ? drawLayerLookText : paintTextLayer
       paintAsOne(ctx, layer.opacity, (target) => paint(target, layer, width, height))
     }

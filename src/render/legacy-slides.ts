@@ -1,9 +1,10 @@
 import { AppError } from '../models/core/app-error.ts'
 import { clipText } from '../models/core/clip-text.ts'
 import { isFiniteNumber } from '../models/core/numbers.ts'
+import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { renderGeometry, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
-import { fittedText, fontDescription } from '../models/slide/text-measure.ts'
+import { fittedText, fontDescription, wrapLines } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
@@ -156,6 +157,12 @@ async function drawTexts(
   }
   await loadTypographyFonts(fonts.title, fonts.body)
   const textOf = (role: TextRole) => ({ font: fonts[role], size: nativeTextSize(slide, role, index, theme) })
+  for (const [role, { width }] of Object.entries({ title, body }) as [TextRole, { width: number }][]) {
+    const { font, size } = textOf(role)
+    ctx.font = fontDescription(font.weight, size, font.family)
+    wrapLines(ctx, applyTextTransform(slide[role], font.transform), width)
+  }
+  await hyphenationLoading()
   const bodyTop = top + drawStyledText(ctx, slide, 'title', title, top, textOf('title')) + gap
   const bodyPlace = { ...body, height: Math.max(40, bottom - bodyTop) }
   drawStyledText(ctx, slide, 'body', bodyPlace, bodyTop, textOf('body'))

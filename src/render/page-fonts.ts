@@ -1,10 +1,14 @@
 import { FONT_OPTIONS } from '../models/slide/fonts.ts'
+import { onHyphenationLoad, provideHyphenation } from '../models/slide/hyphenation.ts'
 import { forgetFits, type MeasureContext, rememberFits } from '../models/slide/text-measure.ts'
 import type { Typography } from '../models/slide/typography.ts'
+import { loadHyphenationPatterns } from './hyphenation-patterns.ts'
 
 /*
  * The fonts shipped with the program, as faces of the page. A face loads when something asks for it.
  */
+
+provideHyphenation(loadHyphenationPatterns)
 
 const declared = new Map<string, FontFace>()
 const listeners = new Set<() => void>()
@@ -37,6 +41,8 @@ function watchFonts(): void {
   if (watching || typeof document === 'undefined' || !document.fonts) return
   watching = true
   document.fonts.addEventListener('loadingdone', fontsLoaded)
+  // Long words then break at other places.
+  onHyphenationLoad(fontsLoaded)
   rememberFits({ covers: isPageContext, isFontReady })
 }
 

@@ -1,7 +1,7 @@
 import { clamp } from '../models/core/numbers.ts'
 import type { ImageLayer } from '../models/slide/slide-types.ts'
 import { normalizeStickerStyle } from '../models/slide/stickers.ts'
-import { pixelDensity, type SlideContext, sizedContext } from './canvas.ts'
+import { pixelDensity, releaseCanvas, type SlideContext, sizedContext } from './canvas.ts'
 
 type StickerStyle = ReturnType<typeof normalizeStickerStyle>
 
@@ -65,43 +65,36 @@ function growSilhouette(silhouette: SlideContext, spare: SlideContext, radius: n
   return from
 }
 
-/**
- * Paints a sticker into (0, 0) to (width, height). Outline and shadow are composed upright in the
- * frame, at the density of the canvas: a rotated sticker looks the same wherever it is shown.
- */
-export function drawStickerImage(
+interface Composing {
+  style: StickerStyle
+  art: ArtBox
+  width: number
+  height: number
+  /** Pixels per unit. */
+  factor: number
+}
+
+function paintArt(
   ctx: SlideContext,
   image: HTMLImageElement,
-  layer: Partial<ImageLayer>,
-  width: number,
-  height: number,
-  { scale = 1 }: { scale?: number } = {},
+  { style, art, width, height }: Composing,
 ): void {
-  const picture = { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height }
-  if (!(picture.width > 0 && picture.height > 0 && width > 0 && height > 0)) return
-  const style = normalizeStickerStyle(layer)
-  const art = artBox(style, { width, height }, picture, scale)
+  ctx.save()
+  ctx.translate(style.flipX ? width : 0, style.flipY ? height : 0)
+  ctx.scale(style.flipX ? -1 : 1, style.flipY ? -1 : 1)
+  ctx.drawImage(image, art.x, art.y, art.width, art.height)
+  ctx.restore()
+}
 
-  const paintArt = (target: SlideContext) => {
-    target.save()
-    target.translate(style.flipX ? width : 0, style.flipY ? height : 0)
-    target.scale(style.flipX ? -1 : 1, style.flipY ? -1 : 1)
-    target.drawImage(image, art.x, art.y, art.width, art.height)
-    target.restore()
-  }
-  if (!art.outline && !art.shadow) {
-    paintArt(ctx)
-    return
-  }
-
-  const factor = clamp(pixelDensity(ctx), 0.05, 8)
-  const canvasWidth = Math.max(1, Math.ceil(width * factor))
-  const canvasHeight = Math.max(1, Math.ceil(height * factor))
+function composeSticker(image: HTMLImageElement, sticker: Composing): SlideContext['canvas'] {
+  const { style, art, factor } = sticker
+  const canvasWidth = Math.max(1, Math.ceil(sticker.width * factor))
+  const canvasHeight = Math.max(1, Math.ceil(sticker.height * factor))
   const workingContext = () => sizedContext(new OffscreenCanvas(1, 1), canvasWidth, canvasHeight)
   const paintScaledArt = (target: SlideContext) => {
     target.save()
     target.scale(factor, factor)
-    paintArt(target)
+    paintArt(target, image, sticker)
     target.restore()
   }
 
@@ -123,7 +116,57 @@ export function drawStickerImage(
     spare.shadowBlur = 0.9 * art.shadow * factor
     spare.shadowOffsetY = 0.35 * art.shadow * factor
     spare.drawImage(composite.canvas, 0, 0)
-    composite = spare
+    ;[composite, spare] = [spare, composite]
   }
-  ctx.drawImage(composite.canvas, 0, 0, canvasWidth / factor, canvasHeight / factor)
+  releaseCanvas(spare.canvas)
+  return composite.canvas
+}
+
+/*
+ * Outlines and shadows take far longer than the rest of a slide, and hardly ever change: the stickers
+ * composed last are kept.
+ */
+
+const MOST_COMPOSED_PIXELS = 12_000_000
+const composed = new Map<string, SlideContext['canvas']>()
+const imageNumbers = new WeakMap<HTMLImageElement, number>()
+let countedImages = 0
+
+function composedSticker(image: HTMLImageElement, sticker: Composing): SlideContext['canvas'] {
+  if (!imageNumbers.has(image)) imageNumbers.set(image, ++countedImages)
+  const key = JSON.stringify([imageNumbers.get(image), sticker])
+  const newest = composed.get(key) ?? composeSticker(image, sticker)
+  composed.delete(key)
+  composed.set(key, newest)
+  let pixels = 0
+  for (const [key, canvas] of [...composed].reverse()) {
+    pixels += canvas.width * canvas.height
+    if (pixels > MOST_COMPOSED_PIXELS) composed.delete(key)
+  }
+  return newest
+}
+
+/**
+ * Paints a sticker into (0, 0) to (width, height). Outline and shadow are composed upright in the
+ * frame, at the density of the canvas: a rotated sticker looks the same wherever it is shown.
+ */
+export function drawStickerImage(
+  ctx: SlideContext,
+  image: HTMLImageElement,
+  layer: Partial<ImageLayer>,
+  width: number,
+  height: number,
+  { scale = 1 }: { scale?: number } = {},
+): void {
+  const picture = { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height }
+  if (!(picture.width > 0 && picture.height > 0 && width > 0 && height > 0)) return
+  const style = normalizeStickerStyle(layer)
+  const art = artBox(style, { width, height }, picture, scale)
+  const sticker = { style, art, width, height, factor: clamp(pixelDensity(ctx), 0.05, 8) }
+  if (!art.outline && !art.shadow) {
+    paintArt(ctx, image, sticker)
+    return
+  }
+  const canvas = composedSticker(image, sticker)
+  ctx.drawImage(canvas, 0, 0, canvas.width / sticker.factor, canvas.height / sticker.factor)
 }

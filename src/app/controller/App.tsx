@@ -2,16 +2,14 @@ import { useEffect, useState } from 'react'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import { loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
+import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
+import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
-import { followStoredDraft } from './follow-stored-draft.ts'
-import { keepDraftSaved } from './keep-draft-saved.ts'
-import { saveKeptEdits } from './kept-edits.ts'
-import { openDraftAtStart } from './open-draft-at-start.ts'
 import { useAssistantTools } from './use-assistant-tools.ts'
 import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
@@ -37,10 +35,8 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
     void openDraftAtStart(app)
     loadScreensWhenIdle()
   }, [app, loaded])
-  useEffect(() => keepDraftSaved(app), [app])
-  useEffect(() => followStoredDraft(app), [app])
+  useEffect(() => careForOpenDraft(app), [app])
   useEffect(() => followCreation(app), [app])
-  useEffect(() => (loaded ? saveKeptEdits(app) : undefined), [app, loaded])
   usePageHistory(app)
   useScrollMemory(app)
   useBrandGuard(app, registerGuard)

@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../../clients/unsaved-drafts.ts'
 import { scopedStorage } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
+import { saveKeptEdits } from '../open-draft/kept-edits.ts'
+import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
+import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController } from './app-types.ts'
 import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
-import { keepDraftSaved } from './keep-draft-saved.ts'
-import { saveKeptEdits } from './kept-edits.ts'
-import { openDraftAtStart } from './open-draft-at-start.ts'
 
 type Answer = (body: JsonRecord) => unknown
 

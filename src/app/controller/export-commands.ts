@@ -7,9 +7,9 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
-import { changeDraft } from './open-draft.ts'
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const MOST_IMAGE_BYTES = 12_000_000

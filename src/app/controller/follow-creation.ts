@@ -2,8 +2,8 @@ import { terminal } from '../../clients/local-jobs.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
 import { creationInProgress } from '../navigation/navigation-model.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
-import { changeDraft } from './open-draft.ts'
 
 /** Follows the brand's creation until the returned function is called, also one that was started before. */
 export function followCreation(app: AppController): () => void {

@@ -4,9 +4,9 @@ import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
 import { normalizePage } from '../navigation/pages.ts'
+import { loadStoredDraft } from '../open-draft/load-stored-draft.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, NavigationCommands, PageMove } from './app-types.ts'
-import { loadStoredDraft } from './load-stored-draft.ts'
-import { changeDraft } from './open-draft.ts'
 
 /** Settings sections with an entry of their own in the menu. */
 const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])

@@ -15,10 +15,10 @@ import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
-import { changeDraft } from './open-draft.ts'
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 

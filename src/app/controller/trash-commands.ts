@@ -1,11 +1,11 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { dropUnsaved } from '../../clients/unsaved-drafts.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
+import { deviceStorage } from '../open-draft/saving-commands.ts'
+import { dropUnsaved } from '../open-draft/unsaved-drafts.ts'
 import type { AppController, TrashCommands } from './app-types.ts'
-import { changeDraft } from './open-draft.ts'
-import { deviceStorage } from './saving-commands.ts'
 
 const CONFIRMED_FOR_GOOD = 'KMOVI_OLVBSBJ_VKDCBG'
 /** The service deletes this many together. */

@@ -303,6 +303,18 @@ export function detectContentLanguage(value: unknown): ContentLanguage | null {
   return best.score >= MIN_SCORE && best.score > second.score ? best.code : null
 }
 
+const ENGLISH_ENDING = /(?:ings?|ness|ship|able|ible|ities|ments?|ously|ful|less|ations?)\b/iu
+
+/** A guess for texts of a few words, where being wrong does little harm. */
+export function likeliestLanguage(text: string): ContentLanguage {
+  const detected = detectContentLanguage(text)
+  if (detected) return detected
+  if (/[äöüß]/iu.test(text)) return 'de'
+  const [best, second] = scoreLanguages(wordsOf(text.slice(0, 6000)))
+  if (best.score > second.score) return best.code
+  return ENGLISH_ENDING.test(text) ? 'en' : 'de'
+}
+
 export interface TemplateTexts {
   slides?: unknown
   caption?: unknown

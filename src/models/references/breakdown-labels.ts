@@ -139,3 +139,25 @@ export const matchRole = (value: unknown): SlideRole | null => matchLabel(value,
 export const matchHookType = (value: unknown): HookType | null => matchLabel(value, HOOK_TYPES, hookSynonyms)
 export const matchFormat = (value: unknown): PostFormat | null => matchLabel(value, FORMATS, formatSynonyms)
 export const matchCtaType = (value: unknown): CtaType | null => matchLabel(value, CTA_TYPES, ctaSynonyms)
+
+const wholeWord = (words: string) => new RegExp(`(?<![\\p{L}\\p{N}])(?:${words})(?![\\p{L}\\p{N}])`, 'iu')
+
+/** Asked from top to bottom. */
+const hookSigns: readonly (readonly [RegExp, HookType])[] = [
+  [/^pov(?![\p{L}\p{N}])/iu, 'relatable-pov'],
+  [/^\d+\s/, 'numbered-list'],
+  [
+    wholeWord(
+      '\\d+\\s+(?:tips|things|ways|steps|habits|mistakes|tipps|dinge|wege|schritte|gewohnheiten|fehler)',
+    ),
+    'numbered-list',
+  ],
+  [/\?$/, 'question'],
+  [wholeWord("stop|never|don['’]?t|hör auf|nie wieder|fehler|mistake"), 'mistake'],
+  [wholeWord('before|after|vorher|nachher'), 'before-after'],
+]
+
+/** By the words of the first slide, for want of an answer. */
+export function guessHookType(text: string): HookType {
+  return hookSigns.find(([sign]) => sign.test(text.trim()))?.[1] ?? 'curiosity-gap'
+}

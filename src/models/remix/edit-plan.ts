@@ -29,7 +29,7 @@ export interface SlideWish {
   imageDirection: string
 }
 
-export interface SlideInsert {
+export type SlideInsert = {
   /** The slide of the template that it follows; 0 comes before the first. */
   after: number
   purpose: InsertPurpose
@@ -41,7 +41,7 @@ export interface SlideInsert {
   overlay: OverlayText | null
 }
 
-export interface EditPlan {
+export type EditPlan = {
   /** For the photos of every slide, in English. */
   imageDirection: string
   /** For the words of every slide, in English. */
@@ -52,14 +52,14 @@ export interface EditPlan {
   insert: SlideInsert[]
 }
 
-export interface InterpretedPlan extends EditPlan {
+export type InterpretedPlan = EditPlan & {
   /** `fallback` was read from keywords, because no model answered in time. */
   source: 'ai' | 'fallback'
   /** The wishes as they were written. */
   text: string
 }
 
-export interface SourceSlot {
+export type SourceSlot = {
   kind: 'source'
   /** Position in the template, from 0. */
   sourceIndex: number
@@ -67,7 +67,7 @@ export interface SourceSlot {
   imageDirection: string
 }
 
-export interface InsertSlot extends SlideInsert {
+export type InsertSlot = SlideInsert & {
   kind: 'insert'
   /** The slide of the template whose photos it resembles. */
   styleSourceIndex?: number

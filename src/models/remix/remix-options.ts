@@ -8,7 +8,7 @@ export const MAX_REMIX_INSTRUCTIONS = 600
 export const REMIX_PHOTOS = Object.freeze(['source', 'mood'] as const)
 
 /** What the user chose for an own version, as its creation keeps it. */
-export interface RemixOptions {
+export type RemixOptions = {
   version: typeof REMIX_OPTIONS_VERSION
   mode: RemixMode
   /** What the texts are to be about. */

@@ -1,8 +1,9 @@
 import type { CtaType, HookType, PostFormat, SlideRole } from '../references/breakdown-taxonomy.ts'
+import type { TextBudget } from '../slide/text-budget.ts'
 import type { RemixMode } from './remix-request.ts'
 
 /** One slide that is to be written. */
-export interface StructureEntry {
+export type StructureEntry = {
   /** Position in the new text, from 1. */
   slide: number
   /** Position in the template, from 0. */
@@ -38,7 +39,7 @@ export interface StyleFacts {
 }
 
 /** Everything that the texts of an own version are written from. Its creation keeps it for later rewrites. */
-export interface RemixTextRequest {
+export type RemixTextRequest = {
   task: 'remix-slides'
   workspaceId: string
   language: string
@@ -46,7 +47,7 @@ export interface RemixTextRequest {
   benefit: string
   mode: RemixMode
   /** Words per slide of a faithful version. */
-  textBudgets?: number[]
+  textBudgets?: Readonly<TextBudget>[]
   highlight: string
   instructions?: string
   variants: 1 | 2
@@ -60,7 +61,7 @@ export interface RemixTextRequest {
   sourceTexts: string[]
 }
 
-export interface RemixSlideText {
+export type RemixSlideText = {
   title: string
   body: string
   /** What its photo shows, in English. */

@@ -1,4 +1,5 @@
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { hyphenationLoading, provideHyphenation, syllablesOf } from './hyphenation.ts'
 import { fitCandidates, fittedText, forgetFits, lines, rememberFits, wrapLines } from './text-measure.ts'
 
 /** Every code unit is half as wide as the font is tall; letter spacing counts. */
@@ -32,6 +33,18 @@ const fitInto = (
   { text, width, height, max = 60, letterSpacing }: FitCase,
 ) => fittedText(ctx, text, width, max, 8, 700, 'Test', height, 0, letterSpacing)
 
+const HYPHENATED = ['Früh-stücks-ideen', 'con-ver-sa-tion']
+
+/** The rules load when a long word first needs them. */
+beforeAll(async () => {
+  provideHyphenation(async () => (word) => {
+    const known = HYPHENATED.find((hyphenated) => hyphenated.replaceAll('-', '') === word)
+    return known?.replaceAll('-', '\u00ad') ?? word
+  })
+  for (const text of ['Frühstück', 'the conversation']) syllablesOf(text, text)
+  await hyphenationLoading()
+})
+
 describe('wrapping', () => {
   const cases = [
     { name: 'joins words while they fit', text: 'one two  three', gives: ['one two', 'three'] },
@@ -39,10 +52,16 @@ describe('wrapping', () => {
     { name: 'gives an empty text one line', text: '', gives: [''] },
     { name: 'takes no room for colours', text: '[[#ff0000|one two]] three', gives: ['one two', 'three'] },
     {
-      name: 'breaks a word wider than the line',
-      text: 'to Donaudampfer on',
-      gives: ['to', 'Donaudam', 'pfer on'],
+      name: 'hyphenates a word wider than the line',
+      text: 'zu Frühstücksideen an',
+      gives: ['zu', 'Früh-', 'stücks-', 'ideen an'],
     },
+    { name: 'breaks after hyphens', text: 'Dein Smoothie-Rezept', gives: ['Dein', 'Smoothie-', 'Rezept'] },
+    { name: 'breaks at soft hyphens', text: 'an Garten\u00adzaun', gives: ['an', 'Garten-', 'zaun'] },
+    { name: 'drops soft hyphens inside a line', text: 'Gar\u00adten', gives: ['Garten'] },
+    { name: 'keeps "E-Mail" whole', text: 'Eine E-Mail', gives: ['Eine', 'E-Mail'] },
+    { name: 'keeps a number with its unit', text: 'nur für 5\u00a0€', gives: ['nur für', '5\u00a0€'] },
+    { name: 'never tears a number', text: 'ab 1234567890 an', gives: ['ab', '1234567890', 'an'] },
     { name: 'keeps an emoji whole at a break', text: 'abcdefg😀x', gives: ['abcdefg', '😀x'] },
     {
       name: 'starts no line with a mark',
@@ -95,12 +114,28 @@ describe('fitting', () => {
       gives: ['abcdefghij'],
     },
     {
-      name: 'a broken word rather than tiny text',
-      text: 'abcdefghij',
+      name: 'a hyphenated word rather than tiny text',
+      text: 'Frühstücksideen',
+      width: 300,
+      height: 200,
+      size: 54,
+      gives: ['Frühstücks-', 'ideen'],
+    },
+    {
+      name: 'a size that shows a number whole',
+      text: '1234567890',
       width: 200,
       height: 200,
+      size: 40,
+      gives: ['1234567890'],
+    },
+    {
+      name: 'two full lines of Japanese rather than a small one',
+      text: 'ふとんの中で目覚める朝',
+      width: 300,
+      height: 200,
       size: 60,
-      gives: ['abcdef', 'ghij'],
+      gives: ['ふとんの中で目覚める', '朝'],
     },
     {
       name: 'a size at which two characters stand side by side',

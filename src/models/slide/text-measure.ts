@@ -1,4 +1,5 @@
-import { clipText } from '../core/clip-text.ts'
+import { graphemesOf } from '../core/graphemes.ts'
+import { syllablesOf } from './hyphenation.ts'
 import { plainText } from './text-spans.ts'
 
 /** Measures text: a canvas context, or an estimate of widths where there is no canvas. */
@@ -30,7 +31,7 @@ const SIZE_STEP = 2
 
 /** Widths don't grow quite evenly with the font size. */
 const ROUNDING_OF_WIDTHS = 1.02
-/** A word may shrink the text to this share of its size before it is broken instead. */
+/** Long words may shrink the text to this share of its size before they are broken instead. */
 const SMALLEST_SHARE_FOR_WHOLE_WORDS = 0.7
 
 export function fontDescription(weight: number | string, size: number, family: string): string {
@@ -51,41 +52,77 @@ export function setCanvasLetterSpacing(ctx: MeasureContext, px: number): void {
  * Wrapping
  */
 
-/** Joined emoji are the longest characters; looking no further keeps endless words fast. */
-const LONGEST_CHARACTER = 40
-/** Below it lie the letters, digits and marks that never join the character before them. */
-const FIRST_JOINING_CODE = 0x300
-
-/** How many code units of a word fit the width: all of them, or whole characters; 0 when two are too many. */
-function fittingLength(ctx: MeasureContext, word: string, width: number): number {
-  const fits = (length: number) => ctx.measureText(word.slice(0, length)).width <= width
-  if (word.length < 2) return fits(word.length) ? word.length : 0
-  let low = 0
-  let high = 2
-  while (fits(high)) {
-    if (high === word.length) return high
-    low = high
-    high = Math.min(high * 2, word.length)
-  }
-  while (high - low > 1 && high > 2) {
-    const middle = (low + high) >> 1
-    if (fits(middle)) low = middle
-    else high = middle
-  }
-  return breakBefore(word, low)
+/** A part of a word after which a line may end. `ending` is what is then written at the line's end. */
+interface WordPart {
+  text: string
+  ending: string
 }
 
-/** Marks, closing brackets and small kana belong to the letter before them. */
-const NEVER_FIRST_IN_LINE = /[\p{Pe}\p{Pf}\p{Po}ー々ぁぃぅぇぉっゃゅょァィゥェォッャュョ]/u
+/** Everything but the spaces that hold two words together. */
+const BREAKING_SPACE = /[^\S\u00a0\u2007\u202f]+/
 
-/** The last place up to a position where a long word may be broken. */
-function breakBefore(word: string, position: number): number {
-  const earliest = Math.max(1, position - 3)
-  let place = position
-  while (place > earliest && NEVER_FIRST_IN_LINE.test(word.charAt(place))) place--
-  if (NEVER_FIRST_IN_LINE.test(word.charAt(place))) place = position
-  if (word.charCodeAt(place) < FIRST_JOINING_CODE) return place
-  return clipText(word.slice(0, place + LONGEST_CHARACTER), place).length
+const SOFT_HYPHEN = '\u00ad'
+const MAY_BREAK_INSIDE = /[-\u2010\u2013\u2014/\u00ad\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\uffef]/
+
+/** After a hyphen, dash or slash with a whole word on each side: not in "E-Mail" or "24/7". */
+const AFTER_HYPHEN = /(?<=\p{L}{2}[-\u2010\u2013/])(?=\p{L}{3})|(?<=\u2014)(?=.)/u
+
+// Beside emoji and characters of scripts without spaces, except where marks belong to their neighbour.
+const WITHOUT_SPACES =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Extended_Pictographic}\p{Regional_Indicator}ー、。，．！？：；」』）】〉》…]/u
+const NEVER_FIRST_IN_LINE = /^[\p{Pe}\p{Pf}\p{Po}©®™ー々〜～…ぁぃぅぇぉっゃゅょァィゥェォッャュョ]/u
+const NEVER_LAST_IN_LINE = /[\p{Ps}\p{Pi}]$/u
+const SPOKEN_WORDS_JOINED = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+
+function splitJoinedWords(text: string): string[] {
+  if (SPOKEN_WORDS_JOINED.test(text)) {
+    const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text)
+    return Array.from(words, ({ segment }) => segment)
+  }
+  if (!WITHOUT_SPACES.test(text)) return [text]
+  const parts: string[] = []
+  for (const { segment: character } of graphemesOf(text)) {
+    const last = parts.at(-1)
+    const mayBreak =
+      last !== undefined &&
+      (WITHOUT_SPACES.test(character) || WITHOUT_SPACES.test(last)) &&
+      !NEVER_FIRST_IN_LINE.test(character) &&
+      !NEVER_LAST_IN_LINE.test(last)
+    if (last === undefined || mayBreak) parts.push(character)
+    else parts[parts.length - 1] = last + character
+  }
+  return parts
+}
+
+function wordParts(word: string): WordPart[] {
+  if (!MAY_BREAK_INSIDE.test(word)) return [{ text: word, ending: '' }]
+  const pieces = word.split(SOFT_HYPHEN)
+  return pieces.flatMap((piece, index) => {
+    const parts = piece
+      .split(AFTER_HYPHEN)
+      .flatMap(splitJoinedWords)
+      .map((text) => ({ text, ending: '' }))
+    if (index < pieces.length - 1) parts.at(-1)!.ending = '-'
+    return parts
+  })
+}
+
+/** Whatever is longer is no word: it is cut anywhere. */
+const LONGEST_WORD = 60
+const IS_WORD = /[\p{L}\p{N}]/u
+const HANGUL = /\p{Script=Hangul}/u
+
+/** Makes smaller parts of one that is wider than a line, or answers nothing where that would tear a word. */
+function splitPart(part: WordPart, text: string): WordPart[] | null {
+  const isWord = IS_WORD.test(part.text) && !HANGUL.test(part.text) && part.text.length <= LONGEST_WORD
+  const pieces = isWord
+    ? syllablesOf(part.text, text)
+    : Array.from(graphemesOf(part.text), ({ segment }) => segment)
+  if (pieces.length < 2) return null
+  return pieces.map((piece, index) => ({
+    text: piece,
+    ending: index === pieces.length - 1 ? part.ending : isWord ? '-' : '',
+  }))
 }
 
 export interface WrapStats {
@@ -93,35 +130,83 @@ export interface WrapStats {
   cut: boolean
   /** How wide the widest such word is. */
   cutWidth?: number
-  /** Not even two of its characters fit, so it sticks out. */
+  /** How many lines end inside such words. */
+  breaks?: number
+  /** A word could not be broken, so it sticks out. */
   sticksOut?: boolean
 }
 
 /** Wraps the visible text and notes in `stats` what happened to long words. */
 export function wrapLines(ctx: MeasureContext, text: unknown, width: number, stats?: WrapStats): string[] {
+  const visible = plainText(text)
   const wrapped: string[] = []
-  for (const paragraph of plainText(text).split('\n')) {
-    let line = ''
-    for (const word of paragraph.trim().split(/\s+/)) {
-      const joined = line ? `${line} ${word}` : word
-      if (ctx.measureText(joined).width <= width) {
-        line = joined
+  const widthOf = (line: string) => ctx.measureText(line).width
+
+  /** How many parts fit on a line behind what it begins with. */
+  function countFitting(beginning: string, parts: readonly WordPart[], from: number): number {
+    const fits = (count: number) => {
+      const line = parts.slice(from, from + count)
+      return widthOf(beginning + line.map((part) => part.text).join('') + line.at(-1)!.ending) <= width
+    }
+    const most = parts.length - from
+    let low = 0
+    let high = 1
+    while (fits(high)) {
+      if (high === most) return most
+      low = high
+      high = Math.min(high * 2, most)
+    }
+    while (high - low > 1) {
+      const middle = (low + high) >> 1
+      if (fits(middle)) low = middle
+      else high = middle
+    }
+    return low
+  }
+
+  /** Breaks a word that doesn't fit behind a line; answers the line that it ends on. */
+  function breakWord(word: string, line: string): string {
+    let parts = wordParts(word)
+    let from = 0
+    let isSplit = false
+    let beginning = line && `${line} `
+    while (from < parts.length) {
+      const count = countFitting(beginning, parts, from)
+      const fitting = parts.slice(from, from + count)
+      const withFitting = beginning + fitting.map((part) => part.text).join('')
+      from += count
+      if (from === parts.length) return withFitting
+      if (count > 0 || beginning) {
+        wrapped.push(count > 0 ? withFitting + fitting.at(-1)!.ending : line)
+        if (stats && isSplit) stats.breaks = (stats.breaks ?? 0) + 1
+        beginning = ''
         continue
       }
-      if (line) wrapped.push(line)
-      let rest = word
-      let length = fittingLength(ctx, rest, width)
-      if (stats && length < rest.length) {
+      const part = parts[from]!
+      if (stats) {
         stats.cut = true
-        stats.cutWidth = Math.max(stats.cutWidth ?? 0, ctx.measureText(word).width)
+        stats.cutWidth = Math.max(stats.cutWidth ?? 0, widthOf(part.text))
       }
-      while (length > 0 && length < rest.length) {
-        wrapped.push(rest.slice(0, length))
-        rest = rest.slice(length)
-        length = fittingLength(ctx, rest, width)
+      const smaller = splitPart(part, visible)
+      if (smaller) {
+        parts = [...smaller, ...parts.slice(from + 1)]
+        from = 0
+        isSplit = true
+        continue
       }
-      if (stats && length === 0) stats.sticksOut = true
-      line = rest
+      if (stats) stats.sticksOut = true
+      from++
+      if (from === parts.length) return part.text
+      wrapped.push(part.text + part.ending)
+    }
+    return ''
+  }
+
+  for (const paragraph of visible.split('\n')) {
+    let line = ''
+    for (const word of paragraph.split(BREAKING_SPACE).filter(Boolean)) {
+      const joined = (line && `${line} `) + word.replaceAll(SOFT_HYPHEN, '')
+      line = widthOf(joined) <= width ? joined : breakWord(word, line)
     }
     wrapped.push(line)
   }
@@ -169,7 +254,7 @@ interface Wrapping extends WrapStats {
 }
 
 /**
- * The first size whose lines fit the height; up to 30 % smaller when that keeps a long word whole.
+ * The first size whose lines fit the height; up to 30 % smaller when that breaks fewer words.
  * Wrapping is slow, so each size is wrapped at most once and most are never tried.
  */
 function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
@@ -226,17 +311,14 @@ function searchFittedText(ctx: MeasureContext, request: FitRequest): TextFit {
     chosen = low
   }
 
-  // A word that is far too wide stays broken: as in Japanese, where a whole sentence is one word.
-  const { cut, cutWidth = 0 } = wrapAt(chosen)
-  const canBeWhole = cutWidth * SMALLEST_SHARE_FOR_WHOLE_WORDS <= request.width * ROUNDING_OF_WIDTHS
-  if (chosen < preferred && cut && canBeWhole) {
-    const smallest = sizes[chosen]! * SMALLEST_SHARE_FOR_WHOLE_WORDS
-    for (let index = chosen + 1; index < preferred && sizes[index]! >= smallest; index++) {
-      const { fits, cut } = wrapAt(index)
-      if (fits && !cut) return finish(index, false)
-    }
+  let best = chosen
+  const smallest = sizes[chosen]! * SMALLEST_SHARE_FOR_WHOLE_WORDS
+  const breaksAt = (index: number) => wrapAt(index).breaks ?? 0
+  for (let index = chosen + 1; index < preferred && sizes[index]! >= smallest; index++) {
+    if (breaksAt(best) === 0) break
+    if (wrapAt(index).fits && breaksAt(index) < breaksAt(best)) best = index
   }
-  return finish(chosen, false)
+  return finish(best, false)
 }
 
 /*

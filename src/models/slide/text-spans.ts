@@ -111,7 +111,8 @@ export function clipTextSpans(value: unknown, maxVisible: number, maxTotal = max
 export function lineRuns(markup: unknown, lines: readonly string[] = []): ColoredPiece[][] | null {
   const { text, runs } = parseTextSpans(markup)
   if (runs.length === 0) return null
-  const isSpace = (index: number) => index < text.length && /\s/.test(text[index]!)
+  // Soft hyphens are left out of the lines; where one ends, a hyphen stands that the text doesn't have.
+  const isSpace = (index: number) => index < text.length && /[\s\u00ad]/.test(text[index]!)
   let cursor = 0
   let next = 0
   const runAtCursor = () => {
@@ -137,8 +138,10 @@ export function lineRuns(markup: unknown, lines: readonly string[] = []): Colore
   }
   return lines.map((line) => {
     const pieces: ColoredPiece[] = []
+    let run: TextRun | undefined
     for (let i = 0; i < line.length; i++) {
-      const run = runOf(line[i]!)
+      const isAddedHyphen = i > 0 && i === line.length - 1 && line[i] === '-' && text[cursor] !== '-'
+      if (!isAddedHyphen) run = runOf(line[i]!)
       const color = run?.color ?? null
       const stroke = run?.stroke ?? null
       const last = pieces.at(-1)

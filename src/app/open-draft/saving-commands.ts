@@ -1,18 +1,13 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import {
-  type DraftPayload,
-  draftVersion,
-  dropUnsaved,
-  stashUnsavedDraft,
-} from '../../clients/unsaved-drafts.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { queueDraftSave } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
-import type { AppController, AppState, SavingCommands } from './app-types.ts'
+import type { AppController, AppState, SavingCommands } from '../controller/app-types.ts'
 import { changeDraft, draftPayload, hasUnsavedEdits } from './open-draft.ts'
+import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
 
 const UPLOAD_WAIT_MS = 20_000
 /** Someone who keeps typing while the draft is left must not hold it open for ever. */

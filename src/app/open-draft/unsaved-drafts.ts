@@ -1,10 +1,10 @@
-import { textCode } from '../locales/english-pack.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
-import { draftSignature, type SignedDraft } from '../models/drafts/draft-signature.ts'
-import type { Draft } from '../models/drafts/draft-types.ts'
-import { joinEdits } from '../models/drafts/join-edits.ts'
-import { openWindows, THIS_WINDOW } from './open-windows.ts'
-import type { ScopedStorage } from './workspace-scope.ts'
+import { openWindows, THIS_WINDOW } from '../../clients/open-windows.ts'
+import type { ScopedStorage } from '../../clients/workspace-scope.ts'
+import { textCode } from '../../locales/english-pack.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { draftSignature, type SignedDraft } from '../../models/drafts/draft-signature.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { joinEdits } from '../../models/drafts/join-edits.ts'
 
 /** A draft as it is sent to be saved. */
 export interface DraftPayload extends JsonRecord {

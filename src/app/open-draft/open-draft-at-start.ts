@@ -1,12 +1,12 @@
 import { takeKeptIdea } from '../../clients/kept-idea.ts'
-import { unsavedFor } from '../../clients/unsaved-drafts.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import type { AppController } from './app-types.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { lastEditedDraft } from '../controller/navigation-commands.ts'
 import { loadStoredDraft } from './load-stored-draft.ts'
-import { lastEditedDraft } from './navigation-commands.ts'
 import { changeDraft } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
+import { unsavedFor } from './unsaved-drafts.ts'
 
 /** A brand that opens in the studio shows the draft that was open there, else the one edited last. */
 export async function openDraftAtStart(app: AppController): Promise<void> {

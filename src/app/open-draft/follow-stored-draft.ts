@@ -1,4 +1,4 @@
-import type { AppController } from './app-types.ts'
+import type { AppController } from '../controller/app-types.ts'
 
 /** Shows what another window or a phone saves of the open draft, until the returned function is called. */
 export function followStoredDraft(app: AppController): () => void {

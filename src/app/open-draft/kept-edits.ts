@@ -1,14 +1,14 @@
 import { subscribeChanges } from '../../clients/live-events.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
 import {
   besideId,
   type DraftPayload,
   draftVersion,
   joinStored,
   retryUnsavedDrafts,
-} from '../../clients/unsaved-drafts.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
-import type { AppController } from './app-types.ts'
-import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
+} from './unsaved-drafts.ts'
 
 const RETRY_MS = 15_000
 

@@ -1,4 +1,4 @@
-import type { AppController } from './app-types.ts'
+import type { AppController } from '../controller/app-types.ts'
 import { changeDraft } from './open-draft.ts'
 
 /**

@@ -1,5 +1,5 @@
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import type { AppController, OpenDraft } from './app-types.ts'
+import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { changeDraft } from './open-draft.ts'
 
 export type DraftSetters = Pick<StudioEditorProps, Extract<keyof StudioEditorProps, `set${string}`>>

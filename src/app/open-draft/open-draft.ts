@@ -1,9 +1,9 @@
-import type { DraftPayload } from '../../clients/unsaved-drafts.ts'
 import { topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
-import type { AppController, AppState, OpenDraft } from './app-types.ts'
-import { draftBrand } from './brand-facts.ts'
+import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
+import { draftBrand } from '../controller/brand-facts.ts'
+import type { DraftPayload } from './unsaved-drafts.ts'
 
 /** The open draft as it is sent to be saved. */
 export function draftPayload(state: AppState): DraftPayload {

@@ -1,12 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
-import {
-  adoptUnsaved,
-  type DraftPayload,
-  dropUnsaved,
-  joinStored,
-  unsavedFor,
-} from '../../clients/unsaved-drafts.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -19,9 +12,9 @@ import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { emptyDraft } from '../controller/app-store.ts'
+import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from '../controller/app-types.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
-import { emptyDraft } from './app-store.ts'
-import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from './app-types.ts'
 import {
   briefFields,
   changeDraft,
@@ -31,6 +24,7 @@ import {
   openDraftSignature,
 } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
+import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } from './unsaved-drafts.ts'
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'

@@ -1,9 +1,9 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
-import type { AppController } from './app-types.ts'
-import { rememberView } from './navigation-commands.ts'
 import { isBriefStarted, openDraftSignature } from './open-draft.ts'
 import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
 

@@ -1,0 +1,215 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
+import { changeTime } from '../../src/models/drafts/change-time.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { positionOfText, showsVariant, withVariant } from '../../src/models/remix/deck-texts.ts'
+import type { RemixTextRequest, TextVariant } from '../../src/models/remix/remix-text.ts'
+import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import { publicSimilarity, publicVariants } from './remix-details.ts'
+import { rewriteRemixSlides } from './remix-text.ts'
+
+type Job = JsonRecord & { id: string }
+
+/** Makes the picture of one slide anew. */
+export type RegenerateImage = (request: {
+  jobId: string
+  /** The place of the slide, from 0. */
+  index: number
+  hint: string
+}) => Promise<{ url: string; draft: object | null; draftUpdated: boolean }>
+
+export interface RemixRoutesOptions {
+  store: Pick<DocumentStore, 'get' | 'put'>
+  now: () => string
+  generate: GenerateSelected
+  /** Null while this service makes no pictures. */
+  regenerateImage: () => RegenerateImage | null
+}
+
+const notReady = 'Der Entwurf ist noch nicht fertig.'
+
+/** Changes what an own version says and shows while it is being made, and afterwards. */
+export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
+  const { store, now, generate } = options
+  const rewriting = new Set<string>()
+
+  const findDraft = (job: Job) =>
+    typeof job.draftId === 'string' ? store.get<Draft>('draft', job.draftId) : null
+
+  function findJob(input: JsonRecord, workspaceId: string): Job {
+    const { jobId } = input
+    const isId = typeof jobId === 'string' && /^[\w-]{1,80}$/.test(jobId)
+    const job = isId ? store.get<Job>('adaptation-job', jobId) : null
+    if (job && belongsToWorkspace(job, workspaceId)) return job
+    throw new AppError('Remix nicht gefunden.', { status: 404 })
+  }
+
+  /** The service works in one thread: what was read before can have changed after every wait. */
+  const change = (job: Job, fields: JsonRecord) =>
+    store.put<Job>('adaptation-job', {
+      ...(store.get<Job>('adaptation-job', job.id) ?? job),
+      ...fields,
+    })
+
+  function saveTexts(draft: Draft, job: Job, variant: unknown): Draft {
+    const slides = withVariant(draft.slides, job, variant)
+    return store.put('draft', { ...draft, slides, updatedAt: changeTime(now(), draft.updatedAt) })
+  }
+
+  function chooseVariant(input: JsonRecord, workspaceId: string): JsonRecord {
+    const job = findJob(input, workspaceId)
+    const variant = variantOf(job, input.variant)
+    const draft = findDraft(job)
+    if (!draft && areTextsReady(job)) {
+      change(job, { chosenVariant: variant })
+      return { draft: null, variant, pending: true }
+    }
+    if (!draft || !hasEnded(job)) throw new AppError(notReady, { status: 409 })
+    const variants = recordsOf(job.textVariants)
+    if (!variants.some((known) => showsVariant(draft.slides, job, known))) {
+      throw new AppError('Der Entwurf wurde schon bearbeitet. Deine Änderungen bleiben erhalten.', {
+        status: 409,
+        code: 'draft-edited',
+      })
+    }
+    const chosen = variants[variant]
+    const saved = showsVariant(draft.slides, job, chosen) ? draft : saveTexts(draft, job, chosen)
+    change(job, { chosenVariant: variant })
+    return { draft: saved, variant }
+  }
+
+  async function rewrite(input: JsonRecord, workspaceId: string): Promise<JsonRecord> {
+    const job = findJob(input, workspaceId)
+    const variant = variantOf(job, input.variant ?? 0)
+    // Written with the request for these texts.
+    const variants = recordsOf(job.textVariants) as unknown as TextVariant[]
+    const count = variants[variant]?.slides.length ?? 0
+    const slides = listOf(input.slides)
+      .map(Number)
+      .filter((index) => Number.isInteger(index) && index >= 0 && index < count)
+    if (slides.length === 0) throw new AppError('Wähle mindestens eine freie Slide.')
+    if (!isRecord(job.remixRequest) || !(hasEnded(job) || areTextsReady(job))) {
+      throw new AppError(notReady, { status: 409 })
+    }
+    if (rewriting.has(job.id)) {
+      throw new AppError('Die Slides werden schon neu geschrieben.', { status: 409 })
+    }
+    rewriting.add(job.id)
+    try {
+      const request = job.remixRequest as unknown as RemixTextRequest
+      const written = await rewriteRemixSlides({ request, generate, variants, variant, slides }).catch(
+        (error: unknown) => {
+          throw new AppError(
+            clipText(messageOf(error), 400) || 'Die Slides konnten nicht neu geschrieben werden.',
+            { status: statusOf(error) === 401 ? 401 : 422, code: 'rewrite-failed', cause: error },
+          )
+        },
+      )
+      const current = store.get<Job>('adaptation-job', job.id) ?? job
+      const draft = findDraft(current)
+      const follows = draft !== null && showsVariant(draft.slides, current, variants[variant])
+      const saved = follows ? saveTexts(draft, current, written.variants[variant]) : draft
+      change(current, {
+        textVariants: written.variants,
+        textSlides: written.variants[0]?.slides,
+        similarity: written.similarity,
+        ...(follows && { chosenVariant: variant }),
+      })
+      return {
+        results: written.results,
+        similarity: publicSimilarity(written.similarity),
+        variants: publicVariants(written.variants),
+        draft: saved,
+        draftUpdated: follows,
+      }
+    } finally {
+      rewriting.delete(job.id)
+    }
+  }
+
+  async function makeImage(input: JsonRecord, workspaceId: string): Promise<JsonRecord> {
+    const job = findJob(input, workspaceId)
+    const regenerate = options.regenerateImage()
+    if (!regenerate) {
+      throw new AppError('Bilder können gerade nicht neu erzeugt werden.', { status: 503 })
+    }
+    const hint = input.hint ?? ''
+    if (typeof hint !== 'string' || hint.length > 300) {
+      throw new AppError('Der Hinweis darf höchstens 300 Zeichen lang sein.')
+    }
+    try {
+      const index = positionOfText(job, Number(input.index))
+      const { url, draft, draftUpdated } = await regenerate({ jobId: job.id, index, hint })
+      return { url, draft, draftUpdated }
+    } catch (error) {
+      throw new AppError(clipText(messageOf(error), 400) || 'Das Bild konnte nicht neu erzeugt werden.', {
+        status: statusOf(error) ?? 422,
+        code: error instanceof AppError ? error.code : undefined,
+        cause: error,
+      })
+    }
+  }
+
+  const answers: Readonly<
+    Record<string, (input: JsonRecord, workspaceId: string) => JsonRecord | Promise<JsonRecord>>
+  > = {
+    '/api/remix/variant': chooseVariant,
+    '/api/remix/rewrite': rewrite,
+    '/api/remix/image': makeImage,
+  }
+
+  async function answer(
+    request: IncomingMessage,
+    response: ServerResponse,
+    reply: (typeof answers)[string],
+  ): Promise<void> {
+    const input = await body(request, 4000)
+    const workspaceId = workspaceFromRequest(request, input)
+    try {
+      const result = await reply(input, workspaceId)
+      if (!response.destroyed) json(response, 200, result)
+    } catch (error) {
+      if (!(error instanceof AppError) || response.destroyed) throw error
+      const { message, code, status = 400 } = error
+      json(response, status, { error: message, ...(code && { code }) })
+    }
+  }
+
+  return async (request, response, { path }) => {
+    const reply = request.method === 'POST' && Object.hasOwn(answers, path) ? answers[path] : undefined
+    if (!reply) return false
+    await answer(request, response, reply)
+    return true
+  }
+}
+
+function variantOf(job: Job, value: unknown): number {
+  const variant = Number(value)
+  const count = recordsOf(job.textVariants).length
+  if (Number.isInteger(variant) && variant >= 0 && variant < count) return variant
+  throw new AppError('Diese Variante gibt es nicht.')
+}
+
+function hasEnded({ status }: Job): boolean {
+  return status === 'completed' || status === 'needsReview'
+}
+
+/** The words are there, the pictures aren't yet: what is chosen now is what the draft will say. */
+function areTextsReady(job: Job): boolean {
+  return (
+    ['pendingNative', 'running', 'preparing'].includes(String(job.status)) &&
+    job.textGenerationStatus === 'complete' &&
+    recordsOf(job.textVariants).length > 0 &&
+    !job.draftId
+  )
+}
+
+function statusOf(error: unknown): number | undefined {
+  return error instanceof AppError ? error.status : undefined
+}

@@ -1,0 +1,145 @@
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type {
+  StickerItem,
+  StickerPlan,
+  StickerRecord,
+  StickerResult,
+} from '../../src/models/remix/sticker-plan.ts'
+import { normalizeStickerPlan, stickerProgress } from './remix-stickers.ts'
+import type { MakeSticker, StickerContext } from './sticker-maker.ts'
+
+/** What the one who runs a sticker knows about its creation. */
+export interface LaneContext extends Omit<StickerContext, 'imageStyle'> {
+  /** Prepared slides, by whose look the sticker goes. */
+  slides: readonly { sourceIndex?: number | null; design?: object | null }[]
+  /** Whether this run may still write to the creation. */
+  canWrite(): boolean
+  /** Adds an event to the creation and stores the fields. */
+  write(text: string, fields: { remixStickers: StickerRecord }): void
+}
+
+/** The stickers of one own version. The early start and the image step take from it, and none is made twice. */
+export interface StickerLane {
+  readonly plan: StickerPlan | null
+  /** What became of each sticker. */
+  readonly state: { readonly items: Readonly<Record<string, StickerResult>> }
+  record(): StickerRecord
+  /** The next sticker that needs the image provider. An early start gets none once it was closed. */
+  claim(options?: { prefetch?: boolean }): StickerItem | undefined
+  /** The plain shapes, handed out once. */
+  takeLocal(): StickerItem[]
+  /** Leaves the stickers that wait to the image step. */
+  closePrefetch(): void
+  /** Makes one sticker. A failed one is noted and left out; this never rejects. */
+  run(item: StickerItem, context: LaneContext): Promise<void>
+  /** Waits for everything that was started, also meanwhile. */
+  drain(): Promise<void>
+  readonly remaining: number
+  readonly inflight: number
+}
+
+interface StickerLaneOptions {
+  plan: unknown
+  /** What the creation has of an earlier run. */
+  saved?: unknown
+  makeSticker: MakeSticker
+  /** Of the creation: its pictures and stickers together keep to it. */
+  limiter: { acquire(signal?: AbortSignal): Promise<() => void> }
+}
+
+export function createStickerLane({
+  plan: stored,
+  saved,
+  makeSticker,
+  limiter,
+}: StickerLaneOptions): StickerLane {
+  const plan = normalizeStickerPlan(stored)
+  const planned = plan?.items ?? []
+  const items = finishedOf(saved)
+  const isOpen = ({ key }: StickerItem) => !items[key]
+  const waiting = planned.filter((item) => isOpen(item) && !item.local)
+  let shapes = planned.filter((item) => isOpen(item) && item.local)
+  const running = new Set<Promise<void>>()
+  let isPrefetchOpen = true
+
+  const record = (): StickerRecord => ({ ...stickerProgress(items, plan), items: { ...items } })
+
+  async function make(item: StickerItem, context: LaneContext): Promise<StickerResult> {
+    const { job, workspaceId, slides, signal } = context
+    const slide = slides.find(({ sourceIndex = null }) => sourceIndex === item.sourceIndex)
+    const { imageStyle } = recordOf(slide?.design)
+    const release = item.local ? () => {} : await limiter.acquire(signal)
+    try {
+      const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
+      const sticker = await makeSticker(item, { job, workspaceId, signal, imageStyle: style })
+      if (sticker.assetURL) return { status: 'done', ...sticker }
+      throw new AppError('Der Sticker wurde nicht gespeichert.')
+    } finally {
+      release()
+    }
+  }
+
+  async function run(item: StickerItem, context: LaneContext): Promise<void> {
+    const { signal, canWrite, write } = context
+    const mayWrite = () => !signal?.aborted && canWrite()
+    if (!mayWrite()) return
+    const result = await make(item, context).catch(
+      (error): StickerResult => ({ status: 'failed', error: clipText(messageOf(error), 200) }),
+    )
+    if (!mayWrite()) return
+    items[item.key] = result
+    const remixStickers = record()
+    const total = planned.length
+    if (result.status === 'done') {
+      write(`Sticker ${remixStickers.done} von ${total} ist gespeichert.`, { remixStickers })
+    } else {
+      const position = planned.indexOf(item) + 1
+      const reason = clipText(result.error, 160)
+      write(`Sticker ${position} von ${total} wurde übersprungen: ${reason}`, { remixStickers })
+    }
+  }
+
+  return {
+    plan,
+    state: { items },
+    record,
+    claim: ({ prefetch = false } = {}) => (prefetch && !isPrefetchOpen ? undefined : waiting.shift()),
+    takeLocal() {
+      const taken = shapes
+      shapes = []
+      return taken
+    },
+    closePrefetch() {
+      isPrefetchOpen = false
+    },
+    run(item, context) {
+      const work = run(item, context)
+        // Its event could not be written: the creation has more to say about that than a sticker.
+        .catch((error) => console.error('Sticker not recorded:', messageOf(error)))
+        .finally(() => running.delete(work))
+      running.add(work)
+      return work
+    },
+    async drain() {
+      while (running.size > 0) await Promise.all(running)
+    },
+    get remaining() {
+      return waiting.length
+    },
+    get inflight() {
+      return running.size
+    },
+  }
+}
+
+/** Failed ones get another chance. */
+function finishedOf(saved: unknown): Record<string, StickerResult> {
+  const entries = Object.entries(recordOf(recordOf(saved).items))
+  // Written by this module.
+  return Object.fromEntries(entries.filter(([, result]) => recordOf(result).status === 'done')) as Record<
+    string,
+    StickerResult
+  >
+}
