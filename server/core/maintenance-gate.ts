@@ -1,3 +1,5 @@
+import { OPEN_CREATION_STATES } from '../../src/models/creation/creation-job.ts'
+
 const windowMs = 120_000
 
 interface Work {
@@ -16,7 +18,7 @@ interface RunningWork {
 const busyStatuses: Readonly<Record<keyof RunningWork, readonly string[]>> = {
   publications: ['publishing'],
   youtube: ['queued', 'rendering', 'uploading'],
-  adaptations: ['pending', 'preparing', 'pendingNative', 'running'],
+  adaptations: OPEN_CREATION_STATES,
   research: ['running'],
   stickers: ['pending', 'running'],
 }

@@ -2,15 +2,10 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import type { CreationQueuePlace } from '../../src/models/status/creation-queue.ts'
 import type { DocumentStore } from './document-store.ts'
 
-export const ACTIVE_ADAPTATION_STATUSES: readonly string[] = [
-  'pending',
-  'preparing',
-  'pendingNative',
-  'running',
-]
 export const PRIORITY_WAIT_STATUS = 'priority-wait'
 /** A creation that has said nothing for so long no longer keeps others waiting. */
 const staleMs = 2 * 60 * 60 * 1000
@@ -35,7 +30,7 @@ export interface CreationBusy {
 
 export function activeAdaptation(adaptations: readonly JsonRecord[], at = Date.now()): JsonRecord | null {
   const holding = adaptations.filter((job) => {
-    if (!ACTIVE_ADAPTATION_STATUSES.includes(String(job.status))) return false
+    if (!isOpenCreation(job)) return false
     const changed = Date.parse(String(job.updatedAt ?? job.createdAt))
     return job.status !== 'running' || !(at - changed >= staleMs)
   })
@@ -72,8 +67,7 @@ export function creationQueue(
   job: JsonRecord,
   titleOf: (job: JsonRecord) => string,
 ): CreationQueuePlace | null {
-  const active = (each: JsonRecord) =>
-    Boolean(each.id) && ACTIVE_ADAPTATION_STATUSES.includes(String(each.status))
+  const active = (each: JsonRecord) => Boolean(each.id) && isOpenCreation(each)
   const working = (each: JsonRecord) =>
     each.status === 'running' || (each.status === 'preparing' && Boolean(each.preparationStage))
   if (!active(job) || working(job)) return null

@@ -1,6 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { OPEN_CREATION_STATES } from '../../src/models/creation/creation-job.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { SaveDraft } from './draft-routes.ts'
@@ -11,7 +12,7 @@ export type TrashBlocker = { code: string; error: string; message: string }
 const blockers = [
   {
     kind: 'adaptation-job',
-    statuses: ['pending', 'preparing', 'pendingNative', 'running'],
+    statuses: OPEN_CREATION_STATES as readonly string[],
     code: 'draft-active-job',
     message: 'Dieser Entwurf wird noch vorbereitet. Warte, bis der Auftrag abgeschlossen ist.',
   },

@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
@@ -31,7 +32,6 @@ export interface LocalJobState {
 
 const REQUEST_TIMEOUT_MS = 15_000
 const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', 'error', 'cancelled'])
-const QUICK_CREATION_STATUSES = new Set(['pending', 'preparing', 'pendingNative', 'running'])
 
 const RECONNECTING =
   'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.'
@@ -44,7 +44,7 @@ export function terminal(status: unknown): boolean {
 
 export function pollDelay(kind: LocalJobKind, job?: LocalJob | null): number {
   if (kind === 'public-research') return 1500
-  return QUICK_CREATION_STATUSES.has(String(job?.status)) ? 1000 : 3000
+  return isOpenCreation(job) ? 1000 : 3000
 }
 
 function retryDelay(failures: number): number {

@@ -3,11 +3,11 @@ import { localRequest } from '../../clients/local-jobs.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { getCurrentLocale } from '../../locales/translate.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
-import { creationInProgress } from '../navigation/navigation-model.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
@@ -137,7 +137,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
               ...creation,
               remix: Boolean(answer.remix ?? job?.remix),
               source: (answer.source as ReferencePost | undefined) ?? null,
-              creating: creationInProgress(job),
+              creating: isOpenCreation(job),
             },
           }))
         } catch (error) {
@@ -151,7 +151,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
 function isFollowing(app: AppController): boolean {
   const { job, submitting } = app.creationJob.getState()
-  return submitting || creationInProgress(job)
+  return submitting || isOpenCreation(job)
 }
 
 /** The options of a remix that was made, for another try. */

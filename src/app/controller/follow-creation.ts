@@ -1,7 +1,7 @@
 import { terminal } from '../../clients/local-jobs.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
-import { creationInProgress } from '../navigation/navigation-model.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 
@@ -15,7 +15,7 @@ export function followCreation(app: AppController): () => void {
 
   function follow(): void {
     const { job, result, submitting } = creationJob.getState()
-    const isRunning = creationInProgress(job)
+    const isRunning = isOpenCreation(job)
     const { creation, draft } = app.get()
     if (isRunning && !wasRunning && creation.editor === draft.editor) {
       app.update({ creation: { ...creation, studioView: 'progress' } })

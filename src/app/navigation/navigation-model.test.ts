@@ -1,11 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import {
-  createDraftPositions,
-  creationInProgress,
-  nextReturnPage,
-  returnTarget,
-  studioScreen,
-} from './navigation-model.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
+import { createDraftPositions, nextReturnPage, returnTarget, studioScreen } from './navigation-model.ts'
 
 test('"back" leads to the list that the editor was opened from', () => {
   expect(nextReturnPage('discover', 'studio', 'plan')).toBe('discover')
@@ -74,6 +69,6 @@ describe('the studio', () => {
 
   test('follows a creation until it ends or needs the user', () => {
     const jobs = [{ status: 'pendingNative' }, { status: 'needsReview' }, null]
-    expect(jobs.map(creationInProgress)).toEqual([true, false, false])
+    expect(jobs.map(isOpenCreation)).toEqual([true, false, false])
   })
 })

@@ -79,12 +79,6 @@ interface CreationState {
   status?: unknown
 }
 
-const activeCreationStates: readonly unknown[] = ['pending', 'preparing', 'pendingNative', 'running']
-
-export function creationInProgress(job: CreationState | null | undefined): boolean {
-  return activeCreationStates.includes(job?.status)
-}
-
 export interface StudioState {
   studioView?: string
   /** A creation was started from this page. */

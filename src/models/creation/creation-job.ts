@@ -1,0 +1,110 @@
+import type { JsonRecord } from '../core/json.ts'
+import type { CreatorOptions } from '../creator/creator-looks.ts'
+import type { Slide } from '../slide/slide-types.ts'
+
+/** States in which a creation waits for its turn or is being made. */
+export const OPEN_CREATION_STATES = Object.freeze([
+  'pending',
+  'preparing',
+  'pendingNative',
+  'running',
+] as const)
+
+export type CreationStatus =
+  | (typeof OPEN_CREATION_STATES)[number]
+  | 'completed'
+  /** Texts are there; some pictures need a decision. */
+  | 'needsReview'
+  | 'blocked'
+  | 'cancelled'
+
+export function isOpenCreation(job: { status?: unknown } | null | undefined): boolean {
+  return (OPEN_CREATION_STATES as readonly unknown[]).includes(job?.status)
+}
+
+export interface CreationEvent {
+  at: string
+  /** German. */
+  text: string
+}
+
+/** One slide as prepared: its texts, look and picture prompt, the picture itself still to come. */
+export type PreparedSlide = Slide & {
+  imagePrompt?: string
+  /** Zero-based slide of the template. */
+  sourceIndex?: number | null
+  /** One-based slide of the template. */
+  sourceSlide?: number | null
+  visual?: JsonRecord
+  textIndex?: number
+  inserted?: boolean
+}
+
+/** Texts, prompts and pictures wait for the image step under this record. */
+export interface CreationPreparation extends JsonRecord {
+  version: 1 | 2 | 3
+  status: 'pending-native-images'
+  textStatus?: 'pending' | 'guarding' | 'complete'
+  sourceIndices: (number | null)[]
+  slides: PreparedSlide[]
+  sourceId: string | null
+  stylePolicyVersion: number
+}
+
+/**
+ * One slideshow on its way, from an idea or a captured post to a draft: the only state of a creation. It outlives
+ * restarts, every step reads and writes it, and the interface follows it.
+ */
+export interface CreationJob extends JsonRecord {
+  id: string
+  workspaceId: string
+  status: CreationStatus
+  /** Missing for creations from a captured post. */
+  creationKind?: 'idea'
+  sourceId: string | null
+  /** Of the inputs of an idea: the same wish never runs twice at a time. */
+  fingerprint?: string
+  idea?: string
+  brand?: string
+  benefit?: string
+  format?: string
+  language?: string
+  languageFixed?: boolean
+  slideCount?: number
+  creatorOptions?: CreatorOptions
+  hookStyle?: string
+  title?: string
+  storyboardId?: string
+  approvedPlan?: JsonRecord
+  automation?: { id: string; runId: string; name: string; creatorOptions?: CreatorOptions }
+  imageDirection?: string
+  remix?: JsonRecord | null
+  stylePolicyVersion?: number
+  execution?: string
+  preparationRequested?: boolean
+  createdAt: string
+  updatedAt: string
+
+  phase?: string | null
+  preparationStage?: 'capture' | 'reference' | 'text' | 'images' | 'complete' | null
+  preparationHandoff?: 'native-worker' | null
+  nativeImageStatus?: 'waiting' | 'pending' | 'running' | 'complete' | null
+  error?: string | null
+  /** German. */
+  errorDetail?: string | null
+  token?: string | null
+  cancelledAt?: string
+  events?: CreationEvent[]
+
+  imageCount?: number
+  imageTotal?: number
+  /** Zero-based slides whose pictures are being made now. */
+  imagesRunning?: number[]
+  preparation?: CreationPreparation | null
+  preparedSlides?: PreparedSlide[]
+  draftId?: string | null
+  /** Since then the draft can be edited while its pictures are made. */
+  earlyDraftAt?: string | null
+  partialDraftId?: string | null
+  imageLimit?: JsonRecord | null
+}
