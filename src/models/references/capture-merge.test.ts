@@ -45,6 +45,12 @@ test('a look at the post page adds likes and never loses the views of the profil
   })
 })
 
+test('a caption stays until another one is read', () => {
+  const capture = { ...later, slides: slides(7) }
+  expect(mergeReference(stored, { ...capture, caption: '' }).caption).toBe('Lang')
+  expect(mergeReference(stored, { ...capture, caption: 'Neu' }).caption).toBe('Neu')
+})
+
 test('an older observation never replaces a newer one', () => {
   const before = {
     ...later,

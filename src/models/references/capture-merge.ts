@@ -15,14 +15,15 @@ export function mergeReference<Post extends JsonRecord>(stored: JsonRecord, inco
   const keepsDetail = storedSlides.length > slides.length
   const storedRaw = recordOf(stored.raw)
   const incomingRaw = recordOf(incoming.raw)
-  const merged: JsonRecord = { ...stored, ...incoming }
+  // A caption that is missing was only not read.
+  const merged: JsonRecord = { ...stored, ...incoming, caption: incoming.caption || stored.caption }
   let raw: JsonRecord = { ...storedRaw, ...incomingRaw }
 
   if (keepsDetail) {
     merged.slides = stored.slides
     merged.files = stored.files
     merged.blueprint = stored.blueprint
-    merged.caption = isDetailed ? incoming.caption || stored.caption : stored.caption || incoming.caption
+    if (!isDetailed && stored.caption) merged.caption = stored.caption
     const { slideCapture, capturedSlides, orderVerified, slideDetails } = storedRaw
     raw = isDetailed
       ? withoutMissing({ ...raw, slideCapture, capturedSlides, orderVerified, slideDetails })

@@ -1,0 +1,123 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { saveTemplatePost, TEMPLATE_ID } from '../../tests/support/template-post.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+
+let data: string
+let service: RunningService
+
+const longTitle =
+  'Ein Titel mit so vielen Wörtern, dass niemand sie auf einer Slide lesen kann, obwohl alle wahr sind'
+const variants = [
+  ['Guter Hook', 'Erster Tipp', longTitle],
+  ['Anderer Hook', 'Anderer Tipp', 'Anderes Ende'],
+].map((titles) => ({ slides: titles.map((title) => ({ title, body: '', imageSubject: 'bread' })) }))
+
+/** A finished version whose second slide was wished for and stands for none of the template. */
+const finished = {
+  id: 'job-1',
+  workspaceId: 'main',
+  sourceId: TEMPLATE_ID,
+  status: 'completed',
+  phase: 'images',
+  textGenerationStatus: 'complete',
+  language: 'de',
+  remix: { version: 1, mode: 'format', variants: 2 },
+  textVariants: variants,
+  draftId: 'draft-1',
+  preparation: { slides: [{ textIndex: 0 }, { textIndex: null }, { textIndex: 1 }, { textIndex: 2 }] },
+  remixRequest: {
+    task: 'remix-slides',
+    workspaceId: 'main',
+    language: 'de',
+    brand: 'Backstube',
+    mode: 'format',
+    structure: [0, 1, 2].map((sourceIndex) => ({ sourceIndex, role: 'value', job: '' })),
+    sourceTexts: ['Hook', 'Tip', 'End'],
+  },
+}
+const draftTitles = ['Guter Hook', 'Meine Marke', 'Erster Tipp', 'Ein Titel mit so vielen Wörtern']
+
+async function start(job: JsonRecord = {}, titles = draftTitles): Promise<void> {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  await saveTemplatePost({ store, data }, 3)
+  store.put('adaptation-job', { ...finished, ...job })
+  const slides = titles.map((title) => ({ title, body: '', image: '', design: null, layers: [] }))
+  store.put('draft', { id: 'draft-1', workspaceId: 'main', title: 'Brot', language: 'de', slides })
+  store.close()
+  service = await startService({ data })
+}
+
+beforeEach(async () => {
+  data = await mkdtemp(join(tmpdir(), 'radarez-remix-'))
+})
+afterEach(async () => {
+  await service.stop()
+  await rm(data, { recursive: true })
+})
+
+const ask = (path: string, body: object = {}, workspace = 'main') =>
+  service.request(`/api/remix/${path}`, { body: { jobId: 'job-1', ...body }, workspace, locale: 'de' })
+const titlesOf = ({ slides }: { slides: { title: string }[] }) => slides.map(({ title }) => title)
+
+test('the other text comes into the draft, past the slide with words of its own, until somebody edits it', async () => {
+  await start()
+  const chosen = await ask('variant', { variant: 1 })
+  expect(chosen).toMatchObject({ status: 200, body: { variant: 1 } })
+  expect(titlesOf(chosen.body.draft)).toEqual(['Anderer Hook', 'Meine Marke', 'Anderer Tipp', 'Anderes Ende'])
+
+  const rewritten = await ask('rewrite', { variant: 1, slides: [1, 99] })
+  expect(rewritten).toMatchObject({
+    status: 200,
+    body: { draftUpdated: true, results: [{ index: 1, text: 'Anderer Tipp ·' }] },
+  })
+  expect(titlesOf(rewritten.body.draft)).toEqual([
+    'Anderer Hook',
+    'Meine Marke',
+    'Anderer Tipp ·',
+    'Anderes Ende',
+  ])
+
+  const { draft } = rewritten.body
+  draft.slides[0].title = 'Von Hand'
+  await service.request('/api/drafts', { body: draft })
+  expect(await ask('variant', { variant: 0 })).toMatchObject({ status: 409, body: { code: 'draft-edited' } })
+  const late = await ask('rewrite', { variant: 1, slides: [0] })
+  expect(late.body).toMatchObject({ draftUpdated: false })
+  expect(titlesOf(late.body.draft)[0]).toBe('Von Hand')
+})
+
+test('a text chosen while the pictures are made waits for the draft', async () => {
+  await start({ status: 'running', draftId: null })
+  expect((await ask('variant', { variant: 1 })).body).toEqual({ draft: null, variant: 1, pending: true })
+})
+
+test('what can not be done is refused in plain words', async () => {
+  await start({ status: 'blocked' })
+  const cases: [path: string, body: object, status: number, error: string][] = [
+    ['variant', { variant: -1 }, 400, 'Diese Variante gibt es nicht.'],
+    ['variant', { variant: 2 }, 400, 'Diese Variante gibt es nicht.'],
+    ['variant', { variant: 0 }, 409, 'Der Entwurf ist noch nicht fertig.'],
+    ['variant', { jobId: '../job', variant: 0 }, 404, 'Remix nicht gefunden.'],
+    ['rewrite', { slides: [7] }, 400, 'Wähle mindestens eine freie Slide.'],
+    ['rewrite', { slides: [0] }, 409, 'Der Entwurf ist noch nicht fertig.'],
+  ]
+  for (const [path, body, status, error] of cases) {
+    expect(await ask(path, body), JSON.stringify(body)).toMatchObject({ status, body: { error } })
+  }
+  await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
+  expect((await ask('variant', { variant: 0 }, 'acme')).status).toBe(404)
+})
+
+test('a post is explained only when somebody asks for it', async () => {
+  await start()
+  const path = `/api/posts/${TEMPLATE_ID}/breakdown`
+  expect((await service.request(path)).body).toEqual({ breakdown: null, fresh: false, templateTags: null })
+  expect((await service.request('/api/posts/404/breakdown')).status).toBe(404)
+  const refused = await service.request(path, { body: {}, locale: 'de' })
+  expect(refused).toMatchObject({ status: 422, body: { code: 'AI_STUB' } })
+})
