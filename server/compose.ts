@@ -61,7 +61,7 @@ export function compose(core: ServiceCore) {
       repairedChoice: repairedAiChoice,
     },
   })
-  const planning = createPlanning()
+  const planning = createPlanning({ store, starterDraft: (request) => decks.starterDraft(request) })
   const youtube = createYoutube()
   const ai = createAi({
     core,

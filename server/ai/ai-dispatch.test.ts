@@ -104,7 +104,7 @@ describe('the ChatGPT plan works at the speed of the brand', () => {
       settings: { aiSpeed: 'balanced', aiSpeedOverrides: { write: { effort: 'high' } } },
       asks: { routed: true, model: 'gpt-6-astra', effort: 'high' },
     },
-    { request: { task: 'anything' }, asks: { agentFast: undefined, effort: undefined } },
+    { request: { task: 'native-review' }, asks: { agentFast: undefined, effort: undefined } },
   ]
   for (const { request, settings, asks } of cases) {
     test(JSON.stringify({ ...request, ...settings }), async () => {
@@ -172,6 +172,7 @@ describe('an answer that breaks the rules of its task is refused', () => {
       message: 'keine gültige Referenzanalyse',
     },
     { request: { task: 'campaign' }, answer: {}, message: 'kein gültiges Kampagnenbriefing' },
+    { request: { task: 'anything' }, answer: {}, message: 'Unbekannte KI-Aufgabe: anything' },
   ]
   for (const { request, answer, message } of cases) {
     test(request.task, async () => {

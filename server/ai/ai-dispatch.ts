@@ -10,7 +10,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { AiChoice } from './ai-choice.ts'
 import { codexRouteOf, type ReadAiPreferences } from './ai-preferences.ts'
-import { aiPrompt, asRecord, knownTasks, slidesTask } from './ai-prompt.ts'
+import { aiPrompt, asRecord, knownTasks } from './ai-prompt.ts'
 import type { AiRouter, RoutedTextRequest } from './ai-router.ts'
 import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
@@ -174,9 +174,11 @@ function findTask(request: AiRequest, { modules, described }: AiTasks): FoundTas
       namesEffort: true,
     }
   }
-  const name = request.task ?? ''
+  const name = request.task || 'slides'
   const isKnown = Object.hasOwn(described, name) || Object.hasOwn(knownTasks, name)
-  const task = isKnown ? { validate: asRecord, ...knownTasks[name], ...described[name] } : slidesTask
+  // Whoever mistyped a name, or forgot to list its task, shall not pay for an answer to another one.
+  if (!isKnown) throw new AppError(`Unbekannte KI-Aufgabe: ${name}`, { code: 'AI_TASK_UNKNOWN' })
+  const task = { validate: asRecord, ...knownTasks[name], ...described[name] }
   const description = task.describe?.(request) ?? name
   return {
     request: { prompt: aiPrompt(description, request), responseSchema: task.schema?.(request) },

@@ -18,8 +18,8 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
   )
 }
 
-/** What every request without a task of its own asks for. */
-export const slidesTask: DescribedAiTask = {
+/** Also what a request asks for that names no task. */
+const slidesTask: DescribedAiTask = {
   describe: () => 'slides with a slides array; each slide must have string title and body',
   validate(answer, { slideCount }) {
     const isSlide = (slide: unknown) =>
@@ -33,6 +33,7 @@ export const slidesTask: DescribedAiTask = {
 
 /** What the dispatch knows of tasks by itself. The domain that owns a task adds the rest. */
 export const knownTasks: Readonly<Record<string, Partial<DescribedAiTask>>> = {
+  slides: slidesTask,
   campaign: {
     describe: () =>
       'campaign brief with keys campaign.brand, campaign.keyword, campaign.benefit, campaign.audience and campaign.uncertainty',

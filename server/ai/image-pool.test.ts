@@ -134,6 +134,26 @@ test('slots are handed out in order, and whoever gives up leaves the queue', asy
   expect(limiter.active).toBe(1)
 })
 
+test('of two waits that a provider names the longer one holds, and a cancel ends a back-off at once', async () => {
+  const limiter = createImageLimiter()
+  limiter.pause(400)
+  limiter.pause(20)
+  const start = Date.now()
+  const release = await limiter.acquire()
+  expect(Date.now() - start).toBeGreaterThan(350)
+  release()
+
+  const caller = new AbortController()
+  const image = requestWithSlot({
+    limiter,
+    signal: caller.signal,
+    request: () => Promise.reject({ code: 'AI_REQUEST_FAILED' }),
+    onRetry: () => setTimeout(() => caller.abort()),
+    retryDelayMs: 100_000,
+  })
+  await expect(image).rejects.toThrow('abgebrochen')
+})
+
 test('a readable limit stays between 1 and 8', () => {
   expect([0, 20, 'many', 3.7, undefined].map(clampImagePoolLimit)).toEqual([1, 8, 8, 3, 8])
 })

@@ -5,6 +5,7 @@ import { recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { createRunSlots, type RunSlots } from './run-slots.ts'
+import { unlessAborted } from './unless-aborted.ts'
 
 // How many images of one creation are asked for at a time, and how often one is tried again. A provider that
 // asks us to slow down gets fewer requests for the rest of the creation, and longer pauses. One that names the
@@ -47,7 +48,7 @@ export interface ImageLimiter {
   acquire: RunSlots['acquire']
   /** Lowers the limit for good; requests in flight finish. Returns the limit that now holds. */
   throttle(limit?: number): number
-  /** Hands out no further slot until the time is over. A later call replaces an earlier one. */
+  /** Hands out no further slot until the time is over. Of several times the longest holds. */
   pause(ms: number): void
   readonly limit: number
   readonly active: number
@@ -62,6 +63,7 @@ export function clampImagePoolLimit(value: unknown): number {
 export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT): ImageLimiter {
   let limit = clampImagePoolLimit(initialLimit)
   let paused: NodeJS.Timeout | undefined
+  let pausedUntil = 0
   const slots = createRunSlots(() => (paused ? 0 : limit), aborted)
   return {
     acquire: slots.acquire,
@@ -70,6 +72,9 @@ export function createImageLimiter(initialLimit: unknown = MAX_IMAGE_POOL_LIMIT)
       return limit
     },
     pause(ms) {
+      const until = Date.now() + ms
+      if (paused && until <= pausedUntil) return
+      pausedUntil = until
       clearTimeout(paused)
       paused = setTimeout(() => {
         paused = undefined
@@ -144,8 +149,7 @@ export async function requestWithSlot<Image>({
     } finally {
       release()
     }
-    await sleep(backoff ? backoffMs() : retryDelayMs)
-    if (signal?.aborted) throw aborted()
+    await unlessAborted(sleep(backoff ? backoffMs() : retryDelayMs), signal, aborted)
     beforeRetry?.()
   }
 }

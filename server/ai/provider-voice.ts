@@ -8,6 +8,8 @@ import { type ProviderCallOptions, readBytes, withTimeLimit } from './providers/
 const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
 const defaultTimeoutMs = 60_000
 const maxTextLength = 20_000
+/** Of models that take less. */
+const maxLengths: Readonly<Record<string, number>> = { eleven_multilingual_v2: 10_000 }
 const maxVoices = 500
 const maxAudioBytes = 25 * 1024 * 1024
 
@@ -66,7 +68,8 @@ interface SpeechRequest extends ProviderCallOptions {
 
 export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenText> {
   const { text, voiceId, model: asked = voiceModels[0] } = request
-  if (typeof text !== 'string' || !text.trim() || text.length > maxTextLength) {
+  const maxLength = maxLengths[textForm(asked)] ?? maxTextLength
+  if (typeof text !== 'string' || !text.trim() || text.length > maxLength) {
     throw new AppError('Sprechtext fehlt oder ist zu lang.')
   }
   if (typeof voiceId !== 'string' || !/^[\w-]{3,80}$/.test(voiceId)) {

@@ -8,7 +8,7 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { createIdeaPlanner } from './plan-create.ts'
 import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
-import { createStarterDrafts, createStarterRoute } from './starter-drafts.ts'
+import { type BuildStarterDraft, createStarterDrafts, createStarterRoute } from './starter-drafts.ts'
 import { createStarterMedia } from './starter-media.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type Storyboards } from './storyboards.ts'
@@ -39,6 +39,7 @@ export interface Decks {
   storyboards: Storyboards
   /** Makes texts readable on the photos they stand on. */
   legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
+  starterDraft: BuildStarterDraft
   routes: RouteHandler[]
 }
 
@@ -74,16 +75,18 @@ export function createDecks({
       ...options,
       photoBytes: async (address) => (localImage(address) ? media.read(basename(address)) : null),
     })
+  const starterDraft = createStarterDrafts({ media: starterMedia, now })
   return {
     formats,
     storyboards,
     legible,
+    starterDraft,
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
       createStarterRoute({
         store,
         brands: others.brands,
-        starterDraft: createStarterDrafts({ media: starterMedia, now }),
+        starterDraft,
       }),
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
       createStudioRoutes({

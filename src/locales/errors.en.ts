@@ -25,6 +25,8 @@ export default {
   'Provider-Prüfung wurde wegen Timeout beendet.': 'The provider check timed out.',
   'Der API-Key wurde vom Provider abgelehnt.': 'The provider rejected the API key.',
   'OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': 'OpenAI rejected this request. Adjust the topic and try again.',
+  'Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.': 'The AI response got too long and was cut off. Try fewer slides.',
+  'Unbekannte KI-Aufgabe: {v0}': 'Unknown AI task: {v0}',
   'Credential-Store fehlt.': 'The credential store is missing.',
   // Posting slots, planning and the autopilot campaign
   'Datum muss im Format YYYY-MM-DD angegeben werden.': 'Enter the date in the format YYYY-MM-DD.',

@@ -21,7 +21,7 @@ export type Behaviour =
   | 'cut'
   | 'flood'
   | 'elsewhere'
-  | { status: number; code?: string; reason?: string; retryAfter?: string }
+  | { status: number; code?: string; reason?: string; retryAfter?: string; detail?: string }
 
 export interface ProviderRequest {
   host: string
@@ -128,11 +128,13 @@ async function flood(response: ServerResponse): Promise<void> {
 
 function fail(
   response: ServerResponse,
-  { status, code, reason, retryAfter }: Exclude<Behaviour, string>,
+  { status, code, reason, retryAfter, detail }: Exclude<Behaviour, string>,
 ): void {
   if (retryAfter) response.setHeader('Retry-After', retryAfter)
   response.writeHead(status, { 'Content-Type': 'application/json' })
-  response.end(JSON.stringify({ error: { message: 'No.', code, ...(reason && { details: [{ reason }] }) } }))
+  const error = { message: 'No.', code, ...(reason && { details: [{ reason }] }) }
+  // How ElevenLabs says it.
+  response.end(JSON.stringify(detail ? { detail: { status: detail } } : { error }))
 }
 
 interface Given {
@@ -195,10 +197,17 @@ const providers: Record<string, FakeProvider> = {
         const format = body.text?.format
         if (format?.type === 'json_schema' && !(format.name && format.schema)) return undefined
         if (format?.strict && !isStrictSchema(format.schema)) return undefined
-        if (behaviour === 'refusal') return { output: [{ content: [{ type: 'refusal', refusal: 'No.' }] }] }
+        if (behaviour === 'refusal') {
+          const content = [{ type: 'refusal', refusal: 'No.' }]
+          return { object: 'response', output: [{ type: 'message', role: 'assistant', content }] }
+        }
         const content = [{ type: 'output_text', text: answer }]
         const status = behaviour === 'incomplete' ? 'incomplete' : 'completed'
-        return { status, output: [{ type: 'reasoning' }, { type: 'message', content }] }
+        const output = [
+          { type: 'reasoning', summary: [] },
+          { type: 'message', role: 'assistant', content },
+        ]
+        return { object: 'response', status, output }
       }
       if (path === '/v1/images/generations' ? body.n !== 1 : !/name="image"; filename="/.test(body)) {
         return undefined
@@ -207,9 +216,10 @@ const providers: Record<string, FakeProvider> = {
     },
   },
   'api.anthropic.com': {
-    key: ({ headers }) => headers['x-api-key'],
+    key: (request) => request.headers['x-api-key'] ?? bearer(request),
     reply({ path, method, headers, body }, { behaviour, answer }) {
-      if (headers['anthropic-version'] !== '2023-06-01') return undefined
+      const version = String(headers['anthropic-version'])
+      if (!['2023-06-01', '2026-10-21'].includes(version)) return undefined
       if (method === 'GET') return path === '/v1/models' ? { data: [] } : undefined
       if (path !== '/v1/messages' || !body.max_tokens) return undefined
       return {
@@ -224,8 +234,9 @@ const providers: Record<string, FakeProvider> = {
   'generativelanguage.googleapis.com': {
     key: ({ headers }) => headers['x-goog-api-key'],
     reply({ path, method, body }, { behaviour, answer }) {
-      if (method === 'GET') return path === '/v1beta/models' ? { models: [] } : undefined
-      const isValid = /^\/v1beta\/models\/[\w.-]+:generateContent$/.test(path) && body.contents?.[0]?.parts
+      if (method === 'GET') return /^\/v1(beta)?\/models$/.test(path) ? { models: [] } : undefined
+      const isValid =
+        /^\/v1(?:beta)?\/models\/[\w.-]+:generateContent$/.test(path) && body.contents?.[0]?.parts
       const finishReason = endingOf(behaviour, ['STOP', 'MAX_TOKENS', 'SAFETY'])
       return isValid ? { candidates: [{ content: { parts: [{ text: answer }] }, finishReason }] } : undefined
     },

@@ -1,4 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
+import { recordOf } from '../../../src/models/core/json.ts'
 import type { KeyProvider } from '../../core/provider-credentials.ts'
 import { findProvider } from './catalog.ts'
 import {
@@ -46,9 +47,15 @@ export async function testProviderCredential(
   return withTimeLimit({ timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
     const { address, headers } = probes[provider]
     const response = await ask(address, { headers: headers(apiKey) })
-    if (!response.ok) {
+    if (!response.ok && !(await isOnlyLimited(response))) {
       throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
     }
     return { valid: true, provider }
   })
+}
+
+/** ElevenLabs knows keys that may only speak. They are valid, and may not read what others may. */
+async function isOnlyLimited(response: Response): Promise<boolean> {
+  const reply: unknown = await response.json().catch(() => null)
+  return recordOf(recordOf(reply).detail).status === 'missing_permissions'
 }

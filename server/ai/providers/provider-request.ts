@@ -24,6 +24,8 @@ export const geminiHeaders = (apiKey: string) => ({ 'x-goog-api-key': apiKey })
 
 /** The account is out of money or has reached the limit that its owner set. */
 const billingCodes = new Set([
+  // How Alibaba says it.
+  'Arrearage',
   'insufficient_quota',
   'credit_balance_exhausted',
   'organization_spend_limit_exceeded',
@@ -50,6 +52,11 @@ export class ProviderHttpError extends AppError {
     this.providerCode = providerCode
     this.retryAfterMs = retryAfterMs
   }
+
+  /** Whether the same request may be taken in a moment. */
+  get isPassing(): boolean {
+    return this.providerStatus === 503 || (this.providerStatus === 429 && !this.providerCode)
+  }
 }
 
 /** Longer than this is no short wait. */
@@ -59,7 +66,7 @@ function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): st
   if (status === 401) {
     return 'Der KI-Anbieter hat den API-Key abgelehnt. Bitte unter Einstellungen → KI-Anbieter aktualisieren.'
   }
-  if (billingCode) {
+  if (billingCode || status === 402) {
     return 'Das API-Guthaben oder Ausgabenlimit ist ausgeschöpft. Bitte im Anbieter-Konto prüfen.'
   }
   if (status === 429 && retryAfterMs > longWaitMs) {
@@ -101,7 +108,7 @@ export function refuseCancelled(signal: AbortSignal | undefined): void {
 /** Runs one request that ends when its time is over or the caller gives up, and words what went wrong. */
 export async function withTimeLimit<T>(
   { signal, timeoutMs, texts, prefix, fetchImpl = fetch }: TimeLimit,
-  work: (ask: Ask) => Promise<T>,
+  work: (ask: Ask, ended: AbortSignal) => Promise<T>,
 ): Promise<T> {
   const controller = new AbortController()
   const abort = () => controller.abort()
@@ -111,10 +118,11 @@ export async function withTimeLimit<T>(
   try {
     // Another address would get to see the key and the prompt.
     const limits = { signal: controller.signal, redirect: 'error' } as const
-    return await work((address, request) => fetchImpl(address, { ...request, ...limits }))
+    return await work((address, request) => fetchImpl(address, { ...request, ...limits }), controller.signal)
   } catch (error) {
     if (error instanceof AppError && error.code?.startsWith(prefix)) throw error
     // The cause may quote the request with its key, so it ends here.
+    if (prefix === 'AI_') refuseCancelled(signal)
     throw controller.signal.aborted
       ? new AppError(texts.aborted, { code: `${prefix}TIMEOUT` })
       : new AppError(texts.failed, { code: texts.failedCode ?? `${prefix}REQUEST_FAILED` })

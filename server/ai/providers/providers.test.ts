@@ -22,9 +22,15 @@ beforeEach(() => {
   fakes.answer = '{"ok":true}'
 })
 
-/** Only a provider that never answers needs a short limit. */
-const impatient = (behaviour?: Behaviour) =>
-  behaviour === 'hang' || behaviour === 'stall' ? { timeoutMs: 200 } : {}
+/** For providers that never answer, and for those that would be asked again in a moment. */
+const impatient = (behaviour?: Behaviour) => {
+  const isPassing = typeof behaviour === 'object' && [429, 503].includes(behaviour.status)
+  return behaviour === 'hang' || behaviour === 'stall'
+    ? { timeoutMs: 200 }
+    : isPassing
+      ? { timeoutMs: 1900 }
+      : {}
+}
 
 const png = 'data:image/png;base64,aGk='
 const schema = { type: 'object', properties: {}, additionalProperties: false }
@@ -40,7 +46,7 @@ const draw = (request: Partial<Parameters<typeof requestImage>[0]> = {}) =>
   requestImage({ provider: 'openai', prompt: 'A hill', apiKey: FAKE_KEY, fetchImpl: fakes.fetch, ...request })
 
 describe('a question reaches every provider in its own form', () => {
-  const text = { prompt: 'Write' }
+  const text = { prompt: 'Write JSON' }
   const looking = { prompt: 'Look', images: [png], responseSchema: schema }
   const cases = [
     {
@@ -49,7 +55,7 @@ describe('a question reaches every provider in its own form', () => {
       path: '/v1/responses',
       body: {
         model: 'gpt-6-luna',
-        input: [{ role: 'user', content: [{ type: 'input_text', text: 'Write' }] }],
+        input: [{ role: 'user', content: [{ type: 'input_text', text: 'Write JSON' }] }],
         text: { format: { type: 'json_object' } },
       },
     },
@@ -77,8 +83,8 @@ describe('a question reaches every provider in its own form', () => {
       path: '/v1/messages',
       body: {
         model: 'claude-haiku-5-5',
-        max_tokens: 4096,
-        messages: [{ role: 'user', content: 'Write' }],
+        max_tokens: 16_000,
+        messages: [{ role: 'user', content: 'Write JSON' }],
       },
     },
     {
@@ -87,7 +93,7 @@ describe('a question reaches every provider in its own form', () => {
       path: '/v1/messages',
       body: {
         model: 'claude-haiku-5-5',
-        max_tokens: 4096,
+        max_tokens: 16_000,
         messages: [
           {
             role: 'user',
@@ -122,8 +128,9 @@ describe('a question reaches every provider in its own form', () => {
       path,
       body: {
         model,
-        messages: [{ role: 'user', content: 'Write' }],
+        messages: [{ role: 'user', content: 'Write JSON' }],
         response_format: { type: 'json_object' },
+        ...(provider === 'deepseek' && { max_tokens: 16_000 }),
       },
     })),
   ]
@@ -162,7 +169,13 @@ describe('what goes wrong is said in plain words', () => {
       { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
       { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
       { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
-      { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /HTTP 402/ },
+      { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
+      {
+        behaviour: { status: 400, code: 'Arrearage' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /Guthaben/,
+        billing: 'Arrearage',
+      },
       {
         behaviour: { status: 429, retryAfter: '7200' },
         code: 'AI_PROVIDER_HTTP',
@@ -170,7 +183,7 @@ describe('what goes wrong is said in plain words', () => {
       },
       { behaviour: 'garbage', code: 'AI_PROVIDER_RESPONSE', message: /ungültige Antwort/ },
       { behaviour: 'refusal', code: 'AI_PROVIDER_RESPONSE', message: /abgelehnt/ },
-      { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /unvollständig/ },
+      { behaviour: 'incomplete', code: 'AI_PROVIDER_RESPONSE', message: /weniger Slides/ },
       { behaviour: 'hang', code: 'AI_TIMEOUT', message: /Timeout/ },
       { behaviour: 'stall', code: 'AI_TIMEOUT', message: /Timeout/ },
       { behaviour: 'drop', code: 'AI_REQUEST_FAILED', message: /nicht abgeschlossen/ },
@@ -197,7 +210,7 @@ describe('what goes wrong is said in plain words', () => {
       fakes.behave = () => 'incomplete'
       // What can be read of it looks like an answer.
       fakes.answer = '{"slides":[{"title":"A"},{"ti'
-      await expect(ask({ provider })).rejects.toThrow('unvollständig')
+      await expect(ask({ provider })).rejects.toThrow('weniger Slides')
       fakes.behave = () => 'good'
       await expect(ask({ provider, apiKey: 'revoked' })).rejects.toThrow('API-Key abgelehnt')
     })
@@ -241,12 +254,21 @@ test('a slow answer is waited for', async () => {
   expect(await ask({ timeoutMs: 5000 })).toEqual({ ok: true })
 })
 
+test('a provider without room is asked again when it says, unless the credit is used up', async () => {
+  fakes.behave = (_request, index) => (index ? 'good' : { status: 429, retryAfter: '1' })
+  expect(await ask()).toEqual({ ok: true })
+  expect(fakes.requests).toHaveLength(2)
+  fakes.behave = () => ({ status: 429, code: 'insufficient_quota', retryAfter: '1' })
+  await expect(ask()).rejects.toThrow('Guthaben')
+  expect(fakes.requests).toHaveLength(3)
+})
+
 test('a caller who gives up ends the request at once', async () => {
   fakes.behave = () => 'hang'
   const caller = new AbortController()
   const answer = ask({ signal: caller.signal })
   setTimeout(() => caller.abort(), 50)
-  await expect(answer).rejects.toMatchObject({ code: 'AI_TIMEOUT' })
+  await expect(answer).rejects.toMatchObject({ code: 'AI_CANCELLED' })
 })
 
 describe('the JSON in an answer', () => {
@@ -336,4 +358,13 @@ describe('a key is tested without generating anything', () => {
       expect(fakes.requests.map(({ method }) => method)).toEqual(['GET', 'GET'])
     })
   }
+
+  test('one that may only speak is valid', async () => {
+    fakes.behave = () => ({ status: 401, detail: 'missing_permissions' })
+    const check = () =>
+      testProviderCredential({ provider: 'elevenlabs', apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+    expect(await check()).toMatchObject({ valid: true })
+    fakes.behave = () => ({ status: 401, detail: 'invalid_api_key' })
+    await expect(check()).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
+  })
 })

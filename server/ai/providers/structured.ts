@@ -1,6 +1,7 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
-import { type AiProvider, providerFor, resolveModel, type TextRouting } from './catalog.ts'
+import { type AiProvider, type ProviderId, providerFor, resolveModel, type TextRouting } from './catalog.ts'
 import { extractStructuredJson } from './json-answer.ts'
 import {
   anthropicHeaders,
@@ -8,6 +9,7 @@ import {
   geminiHeaders,
   MAX_PROMPT_LENGTH,
   type ProviderCallOptions,
+  ProviderHttpError,
   readReply,
   refusal,
   refuseCancelled,
@@ -17,7 +19,9 @@ import {
 } from './provider-request.ts'
 import { strictSchema } from './strict-schema.ts'
 
-const REQUEST_TIMEOUT_MS = 90_000
+const REQUEST_TIMEOUT_MS = 180_000
+/** Room for a long slideshow and what the model thinks before it writes. */
+const MAX_ANSWER_TOKENS = 16_000
 const maxImages = 8
 const maxImageLength = 16_000_000
 const imageStart = /^data:(image\/[a-z0-9.+-]+);base64,/i
@@ -49,22 +53,46 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
     failed: 'KI-Anfrage konnte nicht abgeschlossen werden.',
   }
   const { timeoutMs = REQUEST_TIMEOUT_MS } = request
-  return withTimeLimit({ signal, timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
-    const response = await ask(address, {
+  const limits = { signal, timeoutMs, fetchImpl, prefix: 'AI_', texts } as const
+  const givenUpAt = Date.now() + timeoutMs
+  return withTimeLimit(limits, async (ask, ended) => {
+    const content = {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...family.headers(apiKey) },
-      body: JSON.stringify(family.body({ model, prompt, images, schema: responseSchema })),
-    })
-    const reply = await readReply(response)
+      body: JSON.stringify(
+        family.body({ provider: provider.id, model, prompt, images, schema: responseSchema }),
+      ),
+    }
+    const reply = await whenTaken(async () => readReply(await ask(address, content)), { givenUpAt, ended })
     const ending = family.ending(reply)
     if (cutShort.has(ending)) {
-      throw responseError('Die KI-Antwort war unvollständig. Bitte die Erstellung fortsetzen.')
+      throw responseError('Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.')
     }
     if (refused.has(ending)) throw responseError(refusal(provider.name))
     const answer = family.answer(reply)
     if (!answer.trim()) throw new Error('The reply holds no answer.')
     return extractStructuredJson(answer)
   })
+}
+
+const pausesMs = [2000, 8000]
+
+/** Asks again when the provider has no room just now, as long as the caller would still hear the answer. */
+async function whenTaken<T>(
+  request: () => Promise<T>,
+  { givenUpAt, ended }: { givenUpAt: number; ended: AbortSignal },
+): Promise<T> {
+  for (const pauseMs of pausesMs) {
+    try {
+      return await request()
+    } catch (error) {
+      if (!(error instanceof ProviderHttpError) || !error.isPassing) throw error
+      const waitMs = error.retryAfterMs ?? pauseMs
+      if (Date.now() + waitMs >= givenUpAt) throw error
+      await wait(waitMs, undefined, { signal: ended })
+    }
+  }
+  return request()
 }
 
 function checkInputs(provider: AiProvider, prompt: unknown, images: readonly unknown[]): void {
@@ -82,6 +110,7 @@ function checkInputs(provider: AiProvider, prompt: unknown, images: readonly unk
 }
 
 interface FamilyInput {
+  provider: ProviderId
   model: string
   prompt: string
   images: readonly string[]
@@ -122,7 +151,7 @@ const families: Record<TextRouting, Family> = {
         {
           role: 'user',
           content: [
-            { type: 'input_text', text: prompt },
+            { type: 'input_text', text: schema ? prompt : namingJson(prompt) },
             ...images.map((image) => ({ type: 'input_image', image_url: image })),
           ],
         },
@@ -144,7 +173,7 @@ const families: Record<TextRouting, Family> = {
     headers: anthropicHeaders,
     body: ({ model, prompt, images }) => ({
       model,
-      max_tokens: 4096,
+      max_tokens: MAX_ANSWER_TOKENS,
       messages: [
         {
           role: 'user',
@@ -184,10 +213,12 @@ const families: Record<TextRouting, Family> = {
   'chat-completions': {
     headers: bearer,
     // No provider of this family looks at images.
-    body: ({ model, prompt }) => ({
+    body: ({ provider, model, prompt }) => ({
       model,
-      messages: [{ role: 'user', content: prompt }],
+      messages: [{ role: 'user', content: namingJson(prompt) }],
       response_format: { type: 'json_object' },
+      // Its own limit is lower.
+      ...(provider === 'deepseek' && { max_tokens: MAX_ANSWER_TOKENS }),
     }),
     ending: ({ choices }) => recordsOf(choices)[0]?.finish_reason,
     answer({ choices }) {
@@ -195,6 +226,11 @@ const families: Record<TextRouting, Family> = {
       return isRecord(message) ? textOf(message.content) : ''
     },
   },
+}
+
+/** Without the word, providers refuse to be held to JSON. */
+function namingJson(prompt: string): string {
+  return /json/i.test(prompt) ? prompt : `${prompt}\n\nReturn ONLY valid JSON.`
 }
 
 function outputParts({ output }: JsonRecord): JsonRecord[] {
