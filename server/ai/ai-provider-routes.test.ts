@@ -191,7 +191,7 @@ describe('preferences are refused for', () => {
 
 test('the overview of connections names no address and no key', async () => {
   const { body } = await service.request('/api/connections')
-  expect(body.ai.providers[0]).toMatchObject({ id: 'chatgpt', available: false, authenticated: false })
+  expect(body.ai.providers[0]).toMatchObject({ id: 'chatgpt', available: true, authenticated: false })
   expect(JSON.stringify(body)).not.toMatch(/https:|endpoint/i)
 })
 

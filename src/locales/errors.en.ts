@@ -26,6 +26,9 @@ export default {
   'Der API-Key wurde vom Provider abgelehnt.': 'The provider rejected the API key.',
   'OpenAI hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': 'OpenAI rejected this request. Adjust the topic and try again.',
   'Die KI-Antwort wurde zu lang und brach ab. Versuche es mit weniger Slides.': 'The AI response got too long and was cut off. Try fewer slides.',
+  'Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.': 'The downloaded ChatGPT connection is damaged and was removed.',
+  'Die ChatGPT-Verbindung konnte nicht entpackt werden.': 'The ChatGPT connection could not be unpacked.',
+  'Die ChatGPT-Verbindung ist gerade nicht zu laden. Prüfe deine Internetverbindung.': 'The ChatGPT connection can’t be downloaded right now. Check your internet connection.',
   'Unbekannte KI-Aufgabe: {v0}': 'Unknown AI task: {v0}',
   'Credential-Store fehlt.': 'The credential store is missing.',
   // Posting slots, planning and the autopilot campaign

@@ -39,6 +39,8 @@ export interface ChatGPTLogin {
   mode: 'device' | 'browser' | null
   startedAt: string | null
   expiresAt: string | null
+  /** How much of the program has been loaded, in percent; null when it is there. */
+  progress: number | null
   error: string | null
 }
 

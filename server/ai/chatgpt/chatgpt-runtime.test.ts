@@ -1,16 +1,23 @@
 import assert from 'node:assert/strict'
-import { mkdir, mkdtemp, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeCodexBehaviour, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import { createChatGPTCodex } from './chatgpt-runtime.ts'
 import { readSignInPage } from './chatgpt-sign-in.ts'
 
+const target = `${process.arch === 'x64' ? 'x86_64' : 'aarch64'}-${process.platform === 'linux' ? 'unknown-linux-musl' : 'apple-darwin'}`
+
 async function aPlan(
   behaviour: FakeCodexBehaviour = {},
-  options: { env?: object; loginTimeoutMs?: number } = {},
+  options: { env?: object; digests?: Record<string, string>; loginTimeoutMs?: number } = {},
 ) {
   const data = await mkdtemp(join(tmpdir(), 'chatgpt-plan-'))
   onTestFinished(() => rm(data, { recursive: true, force: true }))
@@ -158,9 +165,52 @@ test('a missing program and one of another version are told apart', async () => 
   expect(await plan.status()).toMatchObject({ available: true, error: null })
 })
 
+/** What npm and its registry do, for a package that holds the stand-in. */
+async function aPackage(folder: string, binary: string) {
+  const program = join(folder, 'package/vendor', target, 'bin/codex')
+  await mkdir(dirname(program), { recursive: true })
+  await writeFile(program, await readFile(binary), { mode: 0o755 })
+  const archive = join(folder, 'codex.tgz')
+  await promisify(execFile)('tar', ['-czf', archive, '-C', folder, 'package'])
+  const bytes = await readFile(archive)
+  const server = createServer((_request, response) => {
+    response.setHeader('Content-Length', bytes.length).write(bytes.subarray(0, 300))
+    setTimeout(() => response.end(bytes.subarray(300)), 1500)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const address = `http://127.0.0.1:${Object(server.address()).port}/codex.tgz`
+  await writeFile(join(folder, 'npm'), `#!/bin/sh\necho ${address}\n`, { mode: 0o755 })
+  return `sha512-${createHash('sha512').update(bytes).digest('base64')}`
+}
+
+test('the first sign-in loads the program, says how far it is, and keeps nothing that is damaged', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'codex-package-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  const codex = await installFakeCodex(join(folder, 'program'))
+  const digest = await aPackage(folder, codex.binary)
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  for (const [expected, status] of [
+    ['sha512-other', 'failed'],
+    [digest, 'signed-in'],
+  ] as const) {
+    const env = { RADAREZ_CODEX_BIN: '', PATH: `${folder}:${process.env.PATH}` }
+    const digests = { [`${process.platform}-${process.arch}`]: expected }
+    const { data, plan, reaches } = await aPlan({}, { env, digests })
+    expect(await plan.status()).toMatchObject({ available: true, signedIn: false, error: null })
+    assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: false })
+    await assert.rejects(plan.generate({ prompt: 'x' }), { code: 'CHATGPT_NOT_SIGNED_IN' })
+    expect(await plan.startLogin('device')).toMatchObject({ status: 'starting' })
+    await vi.waitFor(async () => assert.ok((await plan.status()).login.progress), 5000)
+    await reaches(status)
+    const kept = await readdir(join(data, 'ai/codex-runtime'))
+    assert.deepEqual(kept, status === 'failed' ? [] : ['0.162.1'])
+  }
+  log.mockRestore()
+})
+
 test('the program that is shipped brings its own tools', async () => {
   const { data, codex, plan } = await aPlan({}, { env: { RADAREZ_CODEX_BIN: '' } })
-  const target = process.arch === 'x64' ? 'x86_64-apple-darwin' : 'aarch64-apple-darwin'
   const vendor = join(data, 'resources/codex-runtime/vendor', target)
   await mkdir(join(vendor, 'bin'), { recursive: true })
   await writeFile(join(vendor, 'bin/codex'), await readFile(codex.binary), { mode: 0o755 })

@@ -14,6 +14,8 @@ interface ChatGPTOptions {
   /** The application's folder. */
   root: string
   env?: NodeJS.ProcessEnv
+  /** Of the program's package, by system. */
+  digests?: Readonly<Record<string, string>>
   loginTimeoutMs?: number
   /** Follow a sign-in and a sign-out; their failure changes neither. */
   onSignedIn?(): void
@@ -32,14 +34,17 @@ export function createChatGPTCodex({
   data,
   root,
   env = process.env,
+  digests,
   loginTimeoutMs = 600_000,
   onSignedIn,
   onSignedOut,
 }: ChatGPTOptions): ChatGPTCodex {
   const codexHome = join(data, 'ai/codex-home')
-  const runtime = createShippedRuntime({ env, codexHome, resources: join(root, 'resources') })
+  const runtime = createShippedRuntime({ env, data, codexHome, digests, resources: join(root, 'resources') })
   const found = createPlanStatus(runtime, codexHome)
   const signIn = createChatGPTSignIn({
+    isLoadable: runtime.isLoadable,
+    load: runtime.load,
     timeoutMs: loginTimeoutMs,
     async start(mode) {
       const { binary, env } = await runtime.require()

@@ -1,9 +1,13 @@
 import type { OutsideProgram } from '../../core/outside-program.ts'
 import type { ChatGPTLogin } from './chatgpt-plan.ts'
+import type { DownloadProgress } from './runtime-download.ts'
 
 type SignInMode = NonNullable<ChatGPTLogin['mode']>
 
 interface SignInOptions {
+  /** Whether the program must be loaded first. */
+  isLoadable(): Promise<boolean>
+  load(progress: DownloadProgress): Promise<void>
   /** Starts the program that signs in. Refuses when there is none. */
   start(mode: SignInMode): Promise<OutsideProgram>
   /** Looks whether the sign-in holds, and tells the service so. */
@@ -27,36 +31,66 @@ const idle: ChatGPTLogin = {
   mode: null,
   startedAt: null,
   expiresAt: null,
+  progress: null,
   error: null,
 }
 
 /** The one sign-in that can be under way. It lives in memory: a restart of the service forgets it. */
-export function createChatGPTSignIn({ start, confirm, timeoutMs }: SignInOptions): ChatGPTSignIn {
+export function createChatGPTSignIn({
+  isLoadable,
+  load,
+  start,
+  confirm,
+  timeoutMs,
+}: SignInOptions): ChatGPTSignIn {
   let state = idle
   let starting: Promise<ChatGPTLogin> | undefined
-  /** The program, until its end has been dealt with. */
-  let running: { program: OutsideProgram; done: Promise<void> } | undefined
+  /** The program or its download, until its end has been dealt with. */
+  let running: { stop(): void; done: Promise<void> } | undefined
 
   const isUnderWay = () => state.status === 'starting' || state.status === 'waiting'
   const end = (status: ChatGPTLogin['status'], error: string | null = null) => {
-    state = { ...state, status, error, url: null, code: null }
+    state = { ...state, status, error, url: null, code: null, progress: null }
   }
 
   async function begin(mode: SignInMode): Promise<ChatGPTLogin> {
     if (running && isUnderWay()) return state
     // One that was cancelled or has run out may still be ending.
     await running?.done
-    const program = await start(mode)
-    const now = Date.now()
-    state = {
-      ...idle,
-      status: 'starting',
-      mode,
-      startedAt: new Date(now).toISOString(),
-      expiresAt: new Date(now + timeoutMs).toISOString(),
-    }
-    running = { program, done: follow(program) }
+    if (await isLoadable()) {
+      const stopped = new AbortController()
+      state = startingState(mode, timeoutMs)
+      running = { stop: () => stopped.abort(), done: loadAndStart(mode, stopped.signal) }
+    } else watch(mode, await start(mode))
     return state
+  }
+
+  function watch(mode: SignInMode, program: OutsideProgram): Promise<void> {
+    state = startingState(mode, timeoutMs)
+    const done = follow(program)
+    running = { stop: program.stop, done }
+    return done
+  }
+
+  async function loadAndStart(mode: SignInMode, signal: AbortSignal): Promise<void> {
+    try {
+      await load({
+        signal,
+        onProgress(progress) {
+          if (isUnderWay()) state = { ...state, progress }
+        },
+      })
+      // The account may have outlived an earlier version of the program.
+      if (!signal.aborted && (await confirm().catch(() => false))) end('signed-in')
+      else if (!signal.aborted) return await watch(mode, await start(mode))
+    } catch (error) {
+      if (!signal.aborted) {
+        console.error('[chatgpt] The program could not be loaded:', String(error))
+        end('failed', 'CHATGPT_DOWNLOAD_FAILED')
+      }
+    }
+    if (state.status === 'cancelled') state = idle
+    running = undefined
   }
 
   async function follow(program: OutsideProgram): Promise<void> {
@@ -89,7 +123,7 @@ export function createChatGPTSignIn({ start, confirm, timeoutMs }: SignInOptions
     await starting?.catch(() => {})
     if (running && isUnderWay()) {
       end('cancelled')
-      running.program.stop()
+      running.stop()
     }
     return state
   }
@@ -108,6 +142,17 @@ export function createChatGPTSignIn({ start, confirm, timeoutMs }: SignInOptions
       await running?.done
       state = idle
     },
+  }
+}
+
+function startingState(mode: SignInMode, timeoutMs: number): ChatGPTLogin {
+  const now = Date.now()
+  return {
+    ...idle,
+    status: 'starting',
+    mode,
+    startedAt: new Date(now).toISOString(),
+    expiresAt: new Date(now + timeoutMs).toISOString(),
   }
 }
 

@@ -43,7 +43,10 @@ export function createPlanStatus(runtime: ShippedRuntime, codexHome: string): Pl
     try {
       program = await runtime.require()
     } catch (error) {
-      return { ...unavailable, error: error instanceof ChatGPTError ? error.code : unavailable.error }
+      const code = error instanceof ChatGPTError ? error.code : unavailable.error
+      // It comes with the first sign-in.
+      if (code === 'CHATGPT_NOT_SIGNED_IN') return { ...unavailable, available: true, error: null }
+      return { ...unavailable, error: code }
     }
     await prepareCodexHome(codexHome)
     const { binary, source, env } = program
@@ -66,10 +69,10 @@ export function createPlanStatus(runtime: ShippedRuntime, codexHome: string): Pl
       return cached ? { ...status, cached } : status
     },
     async quickStatus() {
-      const available = (await runtime.find()) !== null
+      if ((await runtime.find()) === null) return { available: await runtime.isLoadable(), signedIn: false }
       const hasSignedIn = (await fileFingerprint(authFile)) !== 'none'
       const known = await signIn.known()
-      return { available, signedIn: available && hasSignedIn && known?.signedIn !== false }
+      return { available: true, signedIn: hasSignedIn && known?.signedIn !== false }
     },
     forget: signIn.forget,
   }

@@ -2,6 +2,13 @@ import { delimiter, join } from 'node:path'
 import { readProgramOutput } from '../../core/outside-program.ts'
 import { fileFingerprint, isProgram, overrides } from '../codex/codex-exec.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
+import {
+  canDownloadRuntime,
+  type DownloadProgress,
+  downloadRuntime,
+  PINNED_VERSION,
+  RUNTIME_DIGESTS,
+} from './runtime-download.ts'
 
 /** The Codex program that belongs to this app. Its protocol changes with its version. */
 export const CODEX_VERSION = '0.162.1'
@@ -40,17 +47,24 @@ interface RuntimeOptions {
   env: NodeJS.ProcessEnv
   /** Where the app's own resources lie. */
   resources: string
+  /** The data directory, where a runtime that was loaded later lies. */
+  data: string
   codexHome: string
+  digests?: typeof RUNTIME_DIGESTS
 }
 
 export interface ShippedRuntime {
-  /** Null when this app has none. */
+  /** Null when this computer has none. */
   find(): Promise<CodexRuntime | null>
-  /** Refuses when there is none, or one of another version. */
+  /** Refuses when there is none, or one of another version. One that can still be loaded only lacks a sign-in. */
   require(): Promise<CodexRuntime>
+  /** Whether there is none yet, but the first sign-in can load it. */
+  isLoadable(): Promise<boolean>
+  load(progress: DownloadProgress): Promise<void>
 }
 
 export function createShippedRuntime(options: RuntimeOptions): ShippedRuntime {
+  const { env, digests = RUNTIME_DIGESTS } = options
   const versions = new Map<string, Promise<boolean>>()
 
   async function find(): Promise<CodexRuntime | null> {
@@ -73,11 +87,24 @@ export function createShippedRuntime(options: RuntimeOptions): ShippedRuntime {
     }
   }
 
+  const isLoadable = async () =>
+    !env.RADAREZ_CODEX_BIN && (await find()) === null && canDownloadRuntime(env, digests)
+
   return {
     find,
+    isLoadable,
+    load: (progress) =>
+      downloadRuntime({
+        folder: loadedFolder(options),
+        env: Object.fromEntries(harmlessVariables(env)),
+        digests,
+        ...progress,
+      }),
     async require() {
       const runtime = await find()
-      if (!runtime) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
+      if (!runtime) {
+        throw new ChatGPTError((await isLoadable()) ? 'CHATGPT_NOT_SIGNED_IN' : 'CHATGPT_BINARY_MISSING')
+      }
       if (!(await isPinned(runtime))) throw new ChatGPTError('CHATGPT_RUNTIME_INCOMPATIBLE')
       return runtime
     },
@@ -91,21 +118,33 @@ interface Candidate {
   source: CodexRuntime['source']
 }
 
-function candidates({ env, resources }: RuntimeOptions): Candidate[] {
+function candidates(options: RuntimeOptions): Candidate[] {
+  const { env, resources } = options
   if (env.RADAREZ_CODEX_BIN) return [{ binary: env.RADAREZ_CODEX_BIN, source: 'override' }]
-  const target = process.arch === 'x64' ? 'x86_64-apple-darwin' : 'aarch64-apple-darwin'
-  const folders = [env.RADAREZ_CODEX_RUNTIME, join(resources, 'codex-runtime')].filter((folder) => !!folder)
-  return folders.map((folder = '') => ({
-    binary: join(folder, 'vendor', target, 'bin/codex'),
-    pathFolder: join(folder, 'vendor', target, 'codex-path'),
-    source: 'bundled',
-  }))
+  const processor = process.arch === 'x64' ? 'x86_64' : 'aarch64'
+  const target = `${processor}-${process.platform === 'linux' ? 'unknown-linux-musl' : 'apple-darwin'}`
+  const folders = [env.RADAREZ_CODEX_RUNTIME, join(resources, 'codex-runtime'), loadedFolder(options)]
+  return folders
+    .filter((folder) => !!folder)
+    .map((folder = '') => ({
+      binary: join(folder, 'vendor', target, 'bin/codex'),
+      pathFolder: join(folder, 'vendor', target, 'codex-path'),
+      source: 'bundled',
+    }))
+}
+
+function loadedFolder({ data }: RuntimeOptions): string {
+  return join(data, 'ai/codex-runtime', PINNED_VERSION)
+}
+
+/** No key and no secret of ours. */
+function harmlessVariables(env: NodeJS.ProcessEnv) {
+  return Object.entries(env).filter(([name]) => !/^(?:OPENAI|CODEX|RADAREZ)_/.test(name))
 }
 
 function childEnvironment({ env, codexHome }: RuntimeOptions, pathFolder?: string): NodeJS.ProcessEnv {
-  const passed = Object.entries(env).filter(([name]) => !/^(?:OPENAI|CODEX|RADAREZ)_/.test(name))
   return {
-    ...Object.fromEntries(passed),
+    ...Object.fromEntries(harmlessVariables(env)),
     HOME: codexHome,
     USERPROFILE: codexHome,
     CODEX_HOME: codexHome,

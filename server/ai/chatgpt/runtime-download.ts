@@ -1,0 +1,105 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { delimiter, dirname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { readProgramOutput } from '../../core/outside-program.ts'
+import { isProgram } from '../codex/codex-exec.ts'
+
+/** The Codex program that belongs to this app. Its protocol changes with its version. */
+export const PINNED_VERSION = '0.162.1'
+
+/** What each system's package must be, byte for byte. */
+export const RUNTIME_DIGESTS: Readonly<Record<string, string>> = {
+  'darwin-arm64':
+    'sha512-YVXpg57itBuQxjofay3KDF5UbnZF4Y1ZmNFzUCz0ZQiQN+DndxOjN5V87rnXvPaC4qCPO2El74DzewoBP8JyPQ==',
+  'darwin-x64':
+    'sha512-0/WHRhbUnM1wAjfyCO54Q8s4vQRxLVBbqW6XuQf7rZTEMTYPKRIQU9aPeRgjG653ZCSjtBrslWQ+G9urY9CksQ==',
+  'linux-arm64':
+    'sha512-Ss7W/SrKtQFNaMtSojNoiykJgX+iDC8daM+YrcvgmJADtQPk0cd3w6Dna4CYH2CYvf9nQranj69fpcTzZ3sQIQ==',
+  'linux-x64':
+    'sha512-cjK2mdHIfEepZ1lQ1MX3aTQC+8ncIsvnacl/6vI2dIIcfP8/MrhTQ2+qRlkXFNDzJSj1d36quIszP+3/4CUJWQ==',
+}
+
+const system = `${process.platform}-${process.arch}`
+const maxBytes = 600_000_000
+
+export interface DownloadProgress {
+  signal: AbortSignal
+  /** In percent. */
+  onProgress(progress: number): void
+}
+
+interface DownloadOptions extends DownloadProgress {
+  /** Where the runtime shall lie. It appears there whole or not at all. */
+  folder: string
+  env: NodeJS.ProcessEnv
+  digests: typeof RUNTIME_DIGESTS
+}
+
+/** A clone brings npm, which knows where packages come from. A packaged program has the runtime and needs neither. */
+export async function canDownloadRuntime(
+  env: NodeJS.ProcessEnv,
+  digests: typeof RUNTIME_DIGESTS,
+): Promise<boolean> {
+  if (!digests[system]) return false
+  const places = (env.PATH ?? '').split(delimiter).filter(Boolean)
+  return (await Promise.all(places.map((place) => isProgram(join(place, 'npm'))))).includes(true)
+}
+
+export async function downloadRuntime({ folder, env, digests, ...progress }: DownloadOptions): Promise<void> {
+  const place = dirname(folder)
+  // With it goes what an earlier version or a killed download left.
+  await rm(place, { recursive: true, force: true })
+  const work = join(place, `.${randomUUID()}`)
+  await mkdir(work, { recursive: true })
+  try {
+    const archive = join(work, 'runtime.tgz')
+    const digest = await save(await packageAddress(env), archive, progress)
+    if (digest !== digests[system]) {
+      throw new AppError('Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.')
+    }
+    const limits = { timeoutMs: 120_000, maxLength: 4000 }
+    const { exitCode } = await readProgramOutput('tar', ['-xzf', archive, '-C', work], { env, ...limits })
+    if (exitCode !== 0) throw new AppError('Die ChatGPT-Verbindung konnte nicht entpackt werden.')
+    progress.signal.throwIfAborted()
+    await rename(join(work, 'package'), folder)
+  } finally {
+    await rm(work, { recursive: true, force: true })
+  }
+}
+
+async function packageAddress(env: NodeJS.ProcessEnv): Promise<string> {
+  const name = `@openai/codex@${PINNED_VERSION}-${system}`
+  const limits = { timeoutMs: 60_000, maxLength: 8000 }
+  const { text } = await readProgramOutput('npm', ['view', name, 'dist.tarball'], { env, ...limits })
+  const [address] = /https?:\/\/\S+\.tgz/.exec(text) ?? []
+  if (!address)
+    throw new AppError('Die ChatGPT-Verbindung ist gerade nicht zu laden. Prüfe deine Internetverbindung.')
+  return address
+}
+
+/** Gives the digest of what it has saved. */
+async function save(
+  address: string,
+  file: string,
+  { signal, onProgress }: DownloadProgress,
+): Promise<string> {
+  const response = await fetch(address, { signal })
+  if (!response.ok || !response.body) throw new AppError(`The package answers with ${response.status}.`)
+  const total = Number(response.headers.get('content-length')) || maxBytes
+  const hash = createHash('sha512')
+  let received = 0
+  async function* watched(chunks: AsyncIterable<Uint8Array>) {
+    for await (const chunk of chunks) {
+      received += chunk.length
+      if (received > maxBytes) throw new AppError('The package has no end.')
+      hash.update(chunk)
+      onProgress(Math.min(Math.floor((100 * received) / total), 100))
+      yield chunk
+    }
+  }
+  await pipeline(response.body, watched, createWriteStream(file), { signal })
+  return `sha512-${hash.digest('base64')}`
+}
