@@ -1,5 +1,5 @@
 import { renameSync, writeFileSync } from 'node:fs'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, open, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 
 /** Undefined when there is no such file. Fails when it can't be read, and with a SyntaxError when it is no JSON. */
@@ -33,6 +33,21 @@ export function saveJson(file: string, value: unknown): Promise<void> {
     })
   lastSaves.set(file, save)
   return save
+}
+
+/** Like `saveJson`, but done only once the disk itself has it: a power cut right afterwards loses nothing. */
+export async function saveJsonDurably(file: string, value: unknown): Promise<void> {
+  const next = `${file}.next`
+  const written = await open(next, 'w', 0o600)
+  try {
+    await written.writeFile(JSON.stringify(value))
+    await written.sync()
+  } finally {
+    await written.close()
+  }
+  await rename(next, file)
+  const folder = await open(dirname(file), 'r')
+  await folder.sync().finally(() => folder.close())
 }
 
 /** For the last moments of the program, which wait for nothing. */

@@ -1,0 +1,37 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { setTimeout as wait } from 'node:timers/promises'
+import { withinTime } from '../../bounded.ts'
+
+const POLL_MS = 500
+const cancelChecks = new AsyncLocalStorage<() => void>()
+
+/** While the work runs, every wait in it asks first whether its user has cancelled. */
+export function withCancelCheck<Result>(check: () => void, work: () => Promise<Result>): Promise<Result> {
+  return cancelChecks.run(check, work)
+}
+
+/** Fails once the running channel has been cancelled. */
+export function checkCancelled(): void {
+  cancelChecks.getStore()?.()
+}
+
+export async function pause(durationMs: number): Promise<void> {
+  if (durationMs > 0) await wait(durationMs)
+}
+
+/** The first value that is accepted. A read that fails ends the wait with its own reason. */
+export async function until<Value>(
+  read: () => Value | Promise<Value>,
+  isAccepted: (value: Value) => unknown,
+  message: string,
+  limitMs = 20_000,
+): Promise<Value> {
+  const deadline = Date.now() + limitMs
+  for (;;) {
+    checkCancelled()
+    const value = await withinTime(Promise.resolve(read()), Math.max(1, deadline - Date.now()), message)
+    if (isAccepted(value)) return value
+    await pause(Math.min(POLL_MS, deadline - Date.now()))
+    if (Date.now() >= deadline) throw new Error(message)
+  }
+}

@@ -1,0 +1,215 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WebContentsView } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import {
+  accounts,
+  aReviewedRequest,
+  openPublishingRoom,
+  type PublishingRoom,
+} from '../../tests/support/publishing.ts'
+import type { NativePublisher } from '../parts.ts'
+import type { RunChannel } from './channel-run.ts'
+import { createNativePublisher, type IdleReport, type NativePublisherOptions } from './native-publisher.ts'
+import { type AskService, RefusedRequest } from './run-requests.ts'
+
+let room: PublishingRoom
+beforeEach(async () => {
+  room = await openPublishingRoom()
+})
+afterEach(() => room.close())
+
+const view = { webContents: { isDestroyed: () => false } } as unknown as WebContentsView
+const never = new Promise<never>(() => {})
+const addresses = {
+  instagram: 'https://www.instagram.com/p/Cx1/',
+  tiktok: 'https://www.tiktok.com/@my.shop/photo/7400000000000000000',
+}
+
+/** The service itself, without the way to it. */
+const askRoom: AskService = async (request, id, body) => {
+  const { publisher } = room
+  const operations = {
+    'desktop-start': publisher.desktopStart,
+    'desktop-manifest': publisher.desktopManifest,
+    'desktop-progress': publisher.desktopProgress,
+    'desktop-abandon': publisher.abandonDesktop,
+  }
+  try {
+    return (await operations[request](id, body as JsonRecord)) as unknown as JsonRecord
+  } catch (error) {
+    const { message, code } = error as Error & { code?: unknown }
+    throw new RefusedRequest(message, { status: 400, code })
+  }
+}
+
+const clicks: string[] = []
+beforeEach(() => {
+  clicks.length = 0
+})
+/** A platform that takes every post. */
+const post: RunChannel = async ({ platform, progress }) => {
+  await progress('submitting', 'Beitrag wird gesendet')
+  clicks.push(platform)
+  return { confirmed: true, account: 'my.shop', signal: 'explicit-success', url: addresses[platform] }
+}
+
+function startShell(options: Partial<NativePublisherOptions> = {}) {
+  const idle = Promise.withResolvers<IdleReport>()
+  const publisher = createNativePublisher({
+    views: new Map([
+      ['ig-1', view],
+      ['tt-1', view],
+    ]),
+    dataRoot: room.data,
+    ask: askRoom,
+    run: post,
+    load: async () => {},
+    inspectAccount: async () => ({ status: 'connected', handle: 'my.shop' }),
+    resolveAccount: async ({ profileId }) => ({ id: String(profileId), expectedHandle: 'my.shop' }),
+    onIdle: idle.resolve,
+    terminalRecoveryDelayMs: 5,
+    terminalRecoveryAttempts: 3,
+    ...options,
+  })
+  return { publisher, idle: idle.promise }
+}
+
+interface Reviewed {
+  id: string
+  reviewToken?: string | null
+}
+function publish(publisher: NativePublisher, { id, reviewToken }: Reviewed) {
+  const confirmed = { reviewToken, confirm: CONFIRMATIONS.publish, accountTargets: accounts }
+  return publisher.publishPublication({ publicationId: id, workspaceId: 'main', ...confirmed })
+}
+const stored = () => room.publisher.history()[0]
+const statuses = () => Object.values(stored()?.channels ?? {}).map((channel) => channel?.status)
+const outbox = () => readFile(join(room.data, 'native-publication-outbox.json'), 'utf8').catch(() => '[]')
+
+test('both channels are sent in order, and what was sent is told', async () => {
+  const { publisher, idle } = startShell()
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
+  expect(await idle).toMatchObject({ completed: true, readBacks: [] })
+  expect(clicks).toEqual(['instagram', 'tiktok'])
+  expect(stored()).toMatchObject({ status: 'published', channels: { tiktok: { url: addresses.tiktok } } })
+})
+
+/** Ends without a trace once so many steps are done: nothing that it waits for ever comes. */
+function dyingShell(lastMoment: number) {
+  let moment = 0
+  const died = Promise.withResolvers<void>()
+  const step = async () => {
+    if (++moment <= lastMoment) return
+    died.resolve()
+    await never
+  }
+  const ask: AskService = async (...request) => {
+    await step()
+    const answer = await askRoom(...request)
+    await step()
+    return answer
+  }
+  const run: RunChannel = async (channel) => {
+    const receipt = await post({
+      ...channel,
+      progress: async (...report) => [await channel.progress(...report), await step()],
+    })
+    await step()
+    return receipt
+  }
+  const { publisher, idle } = startShell({ ask, run })
+  return { publisher, ended: Promise.race([idle.then(() => 'finished'), died.promise.then(() => 'died')]) }
+}
+
+test('killed at any moment and started again, nothing is sent twice and nothing stays open', async () => {
+  for (let moment = 1; ; moment++) {
+    const publication = await room.publisher.prepare(await aReviewedRequest())
+    const first = dyingShell(moment)
+    publish(first.publisher, publication).catch(() => {})
+    const ending = await first.ended
+    const sent = [...clicks]
+    if (ending === 'finished') break
+
+    room.restart()
+    const { publisher, idle } = startShell()
+    await vi.waitFor(async () => expect(await outbox()).toBe('[]'))
+    const { id, fingerprint } = stored() ?? {}
+    expect(stored()?.status, `after moment ${moment}`).not.toBe('publishing')
+    for (const platform of sent) {
+      expect(stored()?.channels[platform as 'tiktok']?.status).toMatch(/^(?:published|uncertain)$/)
+    }
+    if (statuses().some((status) => status === 'blocked' || status === 'ready')) {
+      const resume = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume }
+      const isReady = stored()?.status === 'ready'
+      const resumed = isReady ? stored() : room.publisher.desktopResume(String(id), resume)
+      // Refused where the intent to send was written down, although the click may never have come.
+      await publish(publisher, resumed as Reviewed).then(
+        () => idle,
+        () => {},
+      )
+    }
+    expect(clicks.toSorted(), `sent after moment ${moment}`).toEqual([...new Set(clicks)].toSorted())
+    expect(stored()?.status).not.toBe('publishing')
+    expect(await outbox()).toBe('[]')
+
+    await room.close()
+    room = await openPublishingRoom()
+    clicks.length = 0
+  }
+  expect(clicks).toHaveLength(2)
+}, 60_000)
+
+test('a cancel that was accepted is never followed by the click', async () => {
+  let publisher: NativePublisher
+  let answer: unknown
+  const run: RunChannel = async (channel) => {
+    answer = await publisher.cancelPublication(String(stored()?.id))
+    return post(channel)
+  }
+  const shell = startShell({ run })
+  publisher = shell.publisher
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
+  expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
+  expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
+})
+
+test('proof that the service does not believe leaves the post unclear, and blocks nothing', async () => {
+  const run: RunChannel = async (channel) => ({
+    ...(await post(channel)),
+    url: 'https://www.tiktok.com/@someone.else/photo/7400000000000000000',
+  })
+  const { publisher, idle } = startShell({ run })
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest({ channels: ['tiktok'] })))
+  expect(await idle).toMatchObject({ completed: false, readBacks: [{ platform: 'tiktok' }] })
+  expect(stored()?.channels.tiktok).toMatchObject({
+    status: 'uncertain',
+    autoConfirm: { status: 'checking' },
+  })
+  expect(await outbox()).toBe('[]')
+})
+
+test('a result that can not be told ends the run, waits, and refuses new ones until it is told', async () => {
+  let isAway = false
+  const ask: AskService = async (...request) => {
+    if (isAway) throw new TypeError('fetch failed')
+    return askRoom(...request)
+  }
+  const run: RunChannel = async (channel) => {
+    const receipt = await post(channel)
+    isAway = true
+    return receipt
+  }
+  const first = startShell({ ask, run })
+  const publication = await room.publisher.prepare(await aReviewedRequest())
+  await publish(first.publisher, publication)
+  expect(await first.idle).toMatchObject({ completed: false })
+  await expect(publish(first.publisher, publication)).rejects.toThrow('wird noch sicher gespeichert')
+  expect(clicks).toEqual(['instagram'])
+
+  startShell()
+  await vi.waitFor(() => expect(statuses().toSorted()).toEqual(['blocked', 'published']))
+  expect(stored()?.status).toBe('blocked')
+})

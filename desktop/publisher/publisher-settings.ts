@@ -1,0 +1,180 @@
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
+import type { DesktopManifest } from '../../src/models/publishing/desktop-run.ts'
+import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
+
+// What is known in advance about the composers of the platforms, and how long their steps may take. The pages belong
+// to others and change without notice: whatever has to follow them stands here and in `page/`.
+
+/** Where a post begins. */
+export const URLS: Readonly<Record<AccountPlatform, string>> = {
+  tiktok: `${ACCOUNT_ORIGINS.tiktok}/tiktokstudio/upload?lang=en&tab=photo`,
+  instagram: `${ACCOUNT_ORIGINS.instagram}/`,
+}
+
+/** Caption fields. */
+export const FIELD: Readonly<Record<AccountPlatform, string>> = {
+  tiktok: [
+    '[data-e2e="caption_container"] [contenteditable="true"]',
+    '[contenteditable="true"]',
+    'textarea[placeholder*="caption" i]',
+  ].join(', '),
+  instagram: [
+    '[role="dialog"] [contenteditable="true"][role="textbox"]',
+    '[role="dialog"] textarea[aria-label*="caption" i]',
+    '[role="dialog"] textarea[placeholder*="Beschriftung" i]',
+  ].join(', '),
+}
+
+/** TikTok's title field. */
+export const TITLE = [
+  '[data-e2e="caption_container"] input[type="text"]',
+  'input[placeholder*="title" i]',
+  'input[placeholder*="Titel"]',
+].join(', ')
+
+const accepting = (...kinds: string[]) =>
+  kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
+export const PHOTO_INPUT = accepting('image', '.png', '.jpg', '.jpeg')
+export const VIDEO_INPUT = accepting('video', '.mp4')
+
+export const SOUND_SEARCH = [
+  ...['placeholder', 'aria-label'].flatMap((name) =>
+    ['sound', 'music', 'musik'].map((word) => `input[${name}*="${word}" i]`),
+  ),
+  '[role="dialog"] input[placeholder*="search" i]',
+  '[role="dialog"] input[placeholder*="suche" i]',
+  '[role="dialog"] input[type="search"]',
+].join(', ')
+
+/** A control matches when its text or accessible label is exactly one of these. */
+export const LABELS = {
+  newPost: ['Post', 'Beitrag'],
+  next: ['Next', 'Weiter'],
+  shareSection: ['Share to', 'Teilen auf', 'Auch teilen auf'],
+  submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
+  addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
+  replaceSound: ['Replace', 'Ersetzen'],
+  turnOn: ['Turn on', 'Aktivieren'],
+} as const
+
+/** The sound picker's own lists. */
+export const RECOMMENDED_TABS = [
+  'For You',
+  'For you',
+  'Für dich',
+  'Recommended',
+  'Empfohlen',
+  'Commercial sounds',
+  'Kommerzielle Sounds',
+  'Commercial music',
+  'Trending',
+  'Beliebt',
+]
+
+export const ACCOUNT_RESOLVE_TIMEOUT_MS = 15_000
+/** How long a channel waits for its user to choose a sound. */
+export const MANUAL_MUSIC_TIMEOUT_MS = 600_000
+export const MAX_MANUAL_MUSIC_TIMEOUT_MS = 1_800_000
+/** How long the platform has to confirm a post after the final click. */
+export const RECEIPT_TIMEOUT_MS = { tiktok: 150_000, instagram: 120_000, instagramReel: 240_000 } as const
+
+export const MUSIC_TIMING = {
+  settleMs: 2500,
+  searchTimeoutMs: 8000,
+  suggestionAfterMs: 3500,
+  verifyMs: 6000,
+  pollMs: 400,
+  manualPollMs: 1000,
+  maxPicks: 4,
+  maxMoodQueries: 5,
+  moodBudgetMs: 45_000,
+  minSearchMs: 2500,
+  hoverMs: 250,
+}
+export type MusicTiming = typeof MUSIC_TIMING
+
+export const FRAME_TIMING = {
+  budgetMs: 45_000,
+  pollMs: 500,
+  callMs: 8000,
+  gateMs: 8000,
+  gateFastMs: 1500,
+  maxHashTries: 2,
+  maxPixelTries: 2,
+  captionHiddenMs: 8000,
+}
+export type FrameTiming = typeof FRAME_TIMING
+
+export const CANCELLED = 'Von dir abgebrochen. Nichts wurde gesendet.'
+export const MANUAL_MUSIC_PHASE =
+  'Braucht dich: Bitte im geöffneten TikTok-Fenster einen Sound wählen – danach geht es automatisch weiter. Nicht selbst posten.'
+export const ACCEPTED_PHASE = 'Angenommen · Prüfung läuft – wird automatisch bestätigt'
+
+/** Loads that may be tried again. */
+export const TRANSIENT_NAVIGATION =
+  /ERR_ABORTED\s*\(-3\)|navigation (?:was )?aborted|load aborted|navigation timed out|ERR_TIMED_OUT|ERR_CONNECTION_RESET/i
+/** No step that records a failure and goes on may swallow these. */
+export const FATAL_STEP = /Sicherheitsprüfung|Anmeldung|verlassen|Von dir abgebrochen/i
+
+/** What a field holds. Editable elements read a blank line back as two. */
+export function fieldValue(value: unknown): string {
+  return textForm(value)
+    .replace(/\r\n?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+export function sameField(a: unknown, b: unknown): boolean {
+  return fieldValue(a) === fieldValue(b)
+}
+
+const useLabel = /\s+(?:Use sound|Sound verwenden|Use|Verwenden|Auswählen|Select)$/i
+
+/** The title in the text of a sound's row. */
+export function soundTitle(label: unknown): string {
+  return (
+    oneLine(label)
+      .replace(useLabel, '')
+      .split(/ (?=\d{1,2}:\d{2})/)[0]
+      ?.trim() ?? ''
+  )
+}
+
+/** What tells one list of sounds from another. */
+export function listKey(rows: readonly { label: string }[]): string {
+  return JSON.stringify(rows.map(({ label }) => label))
+}
+
+/** The end of a trail of decisions, short enough to travel. */
+export function compactTrail<Entry>(list: readonly Entry[] = []): Entry[] {
+  const cut = (_key: string, value: unknown) => (typeof value === 'string' ? value.slice(0, 80) : value)
+  return JSON.parse(JSON.stringify(list.slice(-24), cut))
+}
+
+export function isReel(platform: AccountPlatform, manifest: DesktopManifest): boolean {
+  return platform === 'instagram' && 'mediaType' in manifest && manifest.mediaType === 'reel'
+}
+
+export type UploadKind = 'photo' | 'video'
+
+export function uploadKindFor(platform: AccountPlatform, manifest: DesktopManifest): UploadKind {
+  return isReel(platform, manifest) ? 'video' : 'photo'
+}
+
+/** One entry of a channel's trail: which rule decided what. */
+export interface Decision {
+  rule: string
+  outcome: string
+  [detail: string]: unknown
+}
+
+export type DecisionLog = (decision: Decision) => void
+
+export function logMusicDecision(decision: Decision): void {
+  try {
+    console.log(`[Radarez] TikTok-Musik ${JSON.stringify(decision)}`)
+  } catch {
+    // Nobody may be reading any more.
+  }
+}
