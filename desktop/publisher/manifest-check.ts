@@ -246,19 +246,20 @@ async function statusOf(path: string): Promise<{ size: number; isFile: boolean }
 }
 
 async function problemOfReel(file: ApprovedReel): Promise<string | undefined> {
-  const { fullPath, bytes } = file
+  const { fullPath, bytes, slide } = file
   const missing = 'Das freigegebene Reel fehlt oder hat eine andere Größe als freigegeben.'
   let hash: string
   try {
     const { size, isFile } = await statusOf(fullPath)
     if (!isFile || size !== bytes || size > MAX_REEL_BYTES) return missing
-    if ((await realpath(fullPath)) !== fullPath) return 'Das Veröffentlichungsbild 1 darf kein Symlink sein.'
+    if ((await realpath(fullPath)) !== fullPath)
+      return `Das Veröffentlichungsbild ${slide} darf kein Symlink sein.`
     hash = await hashOf(fullPath)
   } catch {
-    return 'Das Veröffentlichungsbild 1 ist nicht verfügbar.'
+    return `Das Veröffentlichungsbild ${slide} ist nicht verfügbar.`
   }
   if (hash !== file.sha256) {
-    return 'Der Hash des Veröffentlichungsbilds 1 stimmt nicht mit dem Manifest überein.'
+    return `Der Hash des Veröffentlichungsbilds ${slide} stimmt nicht mit dem Manifest überein.`
   }
   if (!(await isMp4(fullPath))) return 'Die Reel-Datei ist kein vollständiges MP4.'
   return problemOfStreams(file)

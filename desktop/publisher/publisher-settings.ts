@@ -1,76 +1,8 @@
 import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { DesktopManifest } from '../../src/models/publishing/desktop-run.ts'
-import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
 
-// What is known in advance about the composers of the platforms, and how long their steps may take. The pages belong
-// to others and change without notice: whatever has to follow them stands here and in `page/`.
-
-/** Where a post begins. */
-export const URLS: Readonly<Record<AccountPlatform, string>> = {
-  tiktok: `${ACCOUNT_ORIGINS.tiktok}/tiktokstudio/upload?lang=en&tab=photo`,
-  instagram: `${ACCOUNT_ORIGINS.instagram}/`,
-}
-
-/** Caption fields. */
-export const FIELD: Readonly<Record<AccountPlatform, string>> = {
-  tiktok: [
-    '[data-e2e="caption_container"] [contenteditable="true"]',
-    '[contenteditable="true"]',
-    'textarea[placeholder*="caption" i]',
-  ].join(', '),
-  instagram: [
-    '[role="dialog"] [contenteditable="true"][role="textbox"]',
-    '[role="dialog"] textarea[aria-label*="caption" i]',
-    '[role="dialog"] textarea[placeholder*="Beschriftung" i]',
-  ].join(', '),
-}
-
-/** TikTok's title field. */
-export const TITLE = [
-  '[data-e2e="caption_container"] input[type="text"]',
-  'input[placeholder*="title" i]',
-  'input[placeholder*="Titel"]',
-].join(', ')
-
-const accepting = (...kinds: string[]) =>
-  kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
-export const PHOTO_INPUT = accepting('image', '.png', '.jpg', '.jpeg')
-export const VIDEO_INPUT = accepting('video', '.mp4')
-
-export const SOUND_SEARCH = [
-  ...['placeholder', 'aria-label'].flatMap((name) =>
-    ['sound', 'music', 'musik'].map((word) => `input[${name}*="${word}" i]`),
-  ),
-  '[role="dialog"] input[placeholder*="search" i]',
-  '[role="dialog"] input[placeholder*="suche" i]',
-  '[role="dialog"] input[type="search"]',
-].join(', ')
-
-/** A control matches when its text or accessible label is exactly one of these. */
-export const LABELS = {
-  newPost: ['Post', 'Beitrag'],
-  next: ['Next', 'Weiter'],
-  shareSection: ['Share to', 'Teilen auf', 'Auch teilen auf'],
-  submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
-  addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
-  replaceSound: ['Replace', 'Ersetzen'],
-  turnOn: ['Turn on', 'Aktivieren'],
-} as const
-
-/** The sound picker's own lists. */
-export const RECOMMENDED_TABS = [
-  'For You',
-  'For you',
-  'Für dich',
-  'Recommended',
-  'Empfohlen',
-  'Commercial sounds',
-  'Kommerzielle Sounds',
-  'Commercial music',
-  'Trending',
-  'Beliebt',
-]
+// How long the steps of a publication may take, what they tell, and how they compare texts.
 
 export const ACCOUNT_RESOLVE_TIMEOUT_MS = 15_000
 /** How long a channel waits for its user to choose a sound. */

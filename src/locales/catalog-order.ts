@@ -21,6 +21,7 @@ import formatsRemix from './formats-remix.en.ts'
 import frame from './frame.en.ts'
 import general from './general.en.ts'
 import help20261023 from './help-20261023.en.ts'
+import nativePublisher from './native-publisher.en.ts'
 import onboarding22 from './onboarding-2-2.en.ts'
 import oneclick20261023 from './oneclick-20261023.en.ts'
 import pinterestLogin20261023 from './pinterest-login-20261023.en.ts'
@@ -159,6 +160,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   redesignStage6Pages,
   redesignStage7,
   frame,
+  nativePublisher,
   publisher,
   references,
   v25W,

@@ -22,6 +22,9 @@ const notShown = [
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
   'desktop/contract/contract.ts',
+  'desktop/publisher/page/',
+  'desktop/publisher/sound/sound-topics.ts',
+  'desktop/publisher/sound/tiktok-sound-plan.ts',
 ]
 
 /** Names and marks that read the same in every language. */

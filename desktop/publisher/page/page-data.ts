@@ -1,0 +1,71 @@
+import type { AccountPlatform } from '../../../src/models/bridge/account-types.ts'
+import { ACCOUNT_ORIGINS } from '../../accounts/account-platforms.ts'
+
+// Addresses, elements and labels of the platforms' composers. The pages belong to others and change without notice:
+// whatever has to follow them stands in this folder.
+
+/** Where a post begins. */
+export const URLS: Readonly<Record<AccountPlatform, string>> = {
+  tiktok: `${ACCOUNT_ORIGINS.tiktok}/tiktokstudio/upload?lang=en&tab=photo`,
+  instagram: `${ACCOUNT_ORIGINS.instagram}/`,
+}
+
+/** Caption fields. */
+export const FIELD: Readonly<Record<AccountPlatform, string>> = {
+  tiktok: [
+    '[data-e2e="caption_container"] [contenteditable="true"]',
+    '[contenteditable="true"]',
+    'textarea[placeholder*="caption" i]',
+  ].join(', '),
+  instagram: [
+    '[role="dialog"] [contenteditable="true"][role="textbox"]',
+    '[role="dialog"] textarea[aria-label*="caption" i]',
+    '[role="dialog"] textarea[placeholder*="Beschriftung" i]',
+  ].join(', '),
+}
+
+/** TikTok's title field. */
+export const TITLE = [
+  '[data-e2e="caption_container"] input[type="text"]',
+  'input[placeholder*="title" i]',
+  'input[placeholder*="Titel"]',
+].join(', ')
+
+const accepting = (...kinds: string[]) =>
+  kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(', ')
+export const PHOTO_INPUT = accepting('image', '.png', '.jpg', '.jpeg')
+export const VIDEO_INPUT = accepting('video', '.mp4')
+
+export const SOUND_SEARCH = [
+  ...['placeholder', 'aria-label'].flatMap((name) =>
+    ['sound', 'music', 'musik'].map((word) => `input[${name}*="${word}" i]`),
+  ),
+  '[role="dialog"] input[placeholder*="search" i]',
+  '[role="dialog"] input[placeholder*="suche" i]',
+  '[role="dialog"] input[type="search"]',
+].join(', ')
+
+/** A control matches when its text or accessible label is exactly one of these. */
+export const LABELS = {
+  newPost: ['Post', 'Beitrag'],
+  next: ['Next', 'Weiter'],
+  shareSection: ['Share to', 'Teilen auf', 'Auch teilen auf'],
+  submit: { tiktok: ['Post', 'Posten', 'Veröffentlichen'], instagram: ['Share', 'Teilen'] },
+  addSound: ['Add sound', 'Sound hinzufügen', 'Musik hinzufügen', 'Add music'],
+  replaceSound: ['Replace', 'Ersetzen'],
+  turnOn: ['Turn on', 'Aktivieren'],
+} as const
+
+/** The sound picker's own lists. */
+export const RECOMMENDED_TABS = [
+  'For You',
+  'For you',
+  'Für dich',
+  'Recommended',
+  'Empfohlen',
+  'Commercial sounds',
+  'Kommerzielle Sounds',
+  'Commercial music',
+  'Trending',
+  'Beliebt',
+]
