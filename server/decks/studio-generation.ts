@@ -1,4 +1,4 @@
-import type { AiRequest, GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
@@ -7,7 +7,7 @@ import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/c
 import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
-import { outline } from '../../src/models/creator/offline-outline.ts'
+import { outlineOf } from '../../src/models/creator/offline-outline.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
 import {
   type GenerationSource,
@@ -100,7 +100,7 @@ export function createStudioGeneration({
           'Für eine Vorlage ist die vollständige KI-Analyse nötig; ein Offline-Entwurf würde Original-Slides auslassen.',
         )
       }
-      const slides = outlineOf(request)
+      const slides = outlineOf(request).map((card) => ({ ...card }))
       return { slides: isFreeform ? prepare({ slides }) : slides, engine: 'offline' }
     }
     if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
@@ -128,15 +128,6 @@ function slideCountFor(wanted: unknown, source: SourceSnapshot | null): number {
     )
   }
   return count
-}
-
-/** As many cards as asked for, always with the first and the last one. */
-function outlineOf(request: AiRequest & { topic: string; slideCount: number }): JsonRecord[] {
-  const cards = outline(request)
-  if (request.slideCount > cards.length) {
-    throw new AppError(`Ohne KI sind höchstens ${cards.length} Vorlagen-Slides verfügbar.`)
-  }
-  return [...cards.slice(0, request.slideCount - 1), ...cards.slice(-1)].map((card) => ({ ...card }))
 }
 
 /** Remembers which original each new slide stands for. */

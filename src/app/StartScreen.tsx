@@ -1,8 +1,9 @@
 import './StartScreen.css'
 import type { ReactNode } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { Skeleton, SkeletonDecks } from '../kit/Skeleton.tsx'
 
-/** Shown until the brand is there. */
+/** The frame without its contents, until the brand is there. */
 export function StartScreen({
   status = 'Deine Marke wird geöffnet …',
   action,
@@ -13,11 +14,27 @@ export function StartScreen({
 }) {
   const { t } = useLocale()
   return (
-    <main className="loading-screen" aria-busy={!action}>
-      <img src="/brand/ribbon/app-icon-128.png" alt="" width={30} height={30} />
-      <h1>Radarez</h1>
-      <p role="status">{t(status)}</p>
-      {action}
-    </main>
+    <div className="start-screen">
+      <div className="start-screen-rail">
+        <Skeleton />
+        <Skeleton />
+        <Skeleton />
+        <Skeleton />
+      </div>
+      <main className="start-screen-page" aria-busy={!action}>
+        <h1 className="visually-hidden">Radarez</h1>
+        {action ? (
+          <>
+            <p role="status">{t(status)}</p>
+            {action}
+          </>
+        ) : (
+          <>
+            <Skeleton className="start-screen-title" />
+            <SkeletonDecks label={t(status)} />
+          </>
+        )}
+      </main>
+    </div>
   )
 }

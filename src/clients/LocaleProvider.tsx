@@ -7,6 +7,7 @@ import {
   type TextValues,
   translate,
 } from '../locales/translate.ts'
+import { nameComputer } from './computer-name.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { hasEnglish, loadEnglish, loadEnglishOfData, noteGerman } from './load-english.ts'
 import { whenIdle } from './when-idle.ts'
@@ -81,7 +82,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       t(german, values) {
         const text = translate(englishReady ? locale : 'de', german, values)
         if (locale === 'en' && text === german) noteGerman(german)
-        return text
+        return german.includes('Mac') ? nameComputer(text, locale) : text
       },
     }),
     [locale, englishReady, arrivals],

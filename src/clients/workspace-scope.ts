@@ -16,6 +16,10 @@ export const WORKSPACE_CHANGED = 'dividaro:workspace-changed'
 
 const SERVICE_ORIGIN = 'http://127.0.0.1:4318'
 export const UNREACHABLE = 'Radarez auf deinem Mac ist gerade nicht erreichbar'
+
+/** The service is away: nothing was refused, and nothing has arrived. */
+export const isUnreachable = (error: unknown): boolean =>
+  error instanceof AppError && error.message === UNREACHABLE
 const VIEW_KEY = 'dividaro:workspace-view'
 
 let active: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }

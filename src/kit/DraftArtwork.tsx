@@ -93,7 +93,7 @@ export const DraftArtwork = memo(function DraftArtwork({
     })
   }, [isOutOfReach])
 
-  const title = plainText(slide?.title) || draftDisplayTitle({ ...source })
+  const title = plainText(slide?.title) || (index === 0 ? draftDisplayTitle({ ...source }) : t('Leere Slide'))
   return (
     <span ref={box} className="draft-artwork" aria-busy={(wanted && !ready && !failed) || undefined}>
       <canvas

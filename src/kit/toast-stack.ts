@@ -10,6 +10,7 @@ export interface ToastInput {
   id?: string
   /** Message, title and action label are German source texts, translated when shown. */
   message: string
+  /** Fills the placeholders of message and title. */
   values?: TextValues
   title?: string
   tone?: ToastTone

@@ -75,7 +75,7 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
       </span>
       <span className="toast-text">
         {t(message, values)}
-        {title && <span className="toast-title"> · {t(title)}</span>}
+        {title && <span className="toast-title"> · {t(title, values)}</span>}
       </span>
       {action && (
         <button type="button" className="toast-action" onClick={act}>
@@ -137,7 +137,7 @@ function useTimeout({
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
   const newest = useToastStack().at(-1)
-  const text = newest && [t(newest.message, newest.values), newest.title && t(newest.title)]
+  const text = newest && [t(newest.message, newest.values), newest.title && t(newest.title, newest.values)]
   const spoken = text ? text.filter(Boolean).join(' · ') : ''
   const urgent = newest?.tone === 'error'
   return (

@@ -16,7 +16,8 @@ export function usePreviewDraft(
   source: PreviewDraft | DraftCard,
   { index, wanted, attempt }: PreviewWish,
 ): { draft: PreviewDraft | undefined; unread: boolean } {
-  const card = 'slides' in source ? null : source
+  const whole = 'slides' in source ? source : (source as DraftCard).keptHere
+  const card = whole ? null : (source as DraftCard)
   const [last, setLast] = useState<{ name: string; view: SlideView }>()
   const [unread, setUnread] = useState<DraftCard>()
   const name = `${card?.id}/${index}`
@@ -40,7 +41,7 @@ export function usePreviewDraft(
     }
   }, [card, name, wanted, attempt])
 
-  if (!card) return { draft: source as PreviewDraft, unread: false }
+  if (!card) return { draft: whole as PreviewDraft, unread: false }
   const draft = knownSlideView(card, index) ?? (last?.name === name ? last.view : undefined)
   return { draft, unread: unread === card }
 }

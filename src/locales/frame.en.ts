@@ -7,6 +7,7 @@ export default {
   'Marke umbenennen': 'Rename brand',
   'Auf Englisch umstellen': 'Switch to English',
   'Editor': 'Editor',
+  'Nur auf diesem Gerät': 'Only on this device',
   'Slide {n} von {total}': 'Slide {n} of {total}',
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.': "Your latest changes couldn't be saved or kept on this device. Leave the draft open and try again.",
   'Diese Slideshow wurde inzwischen an anderer Stelle geändert.': 'This slideshow has been changed elsewhere in the meantime.',

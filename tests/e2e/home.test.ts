@@ -19,7 +19,7 @@ test('someone who never posted opens a finished slideshow, also after a failed t
   await page.getByRole('button', { name: 'Open Red flags that turned green' }).click()
   const alert = page.getByRole('alert')
   await alert.getByText('Your drafts are safe.').waitFor()
-  expect(await alert.textContent()).toContain('Can’t reach Radarez on your Mac')
+  expect(await alert.textContent()).toContain('Can’t reach Radarez on your computer')
   await page.getByRole('button', { name: 'Try again' }).click()
   const heading = page.getByRole('textbox', { name: 'Heading' })
   expect((await heading.inputValue()).replace('\n', ' ')).toBe('Red flags that were green')

@@ -91,8 +91,9 @@ function useFinishToast(isShown: boolean): void {
     showToast({
       id: 'activity',
       message: status.label || 'Fertig',
-      values: status.values,
-      title: activityDisplayTitle(finished, t),
+      // As a value, a name that is also a text of the interface stays as it is.
+      values: { ...status.values, itsName: activityDisplayTitle(finished, t) },
+      title: '{itsName}',
       tone: FINISHED_TONES[status.state] ?? 'warn',
       duration: 7000,
       action: { label: 'Ansehen', onClick: () => activity.open(finished) },

@@ -4,11 +4,10 @@ import { type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { type ActiveWorkspace, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
-import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { PageId } from '../../models/navigation/app-pages.ts'
 import { ActivityCenterProvider } from '../activity/activity-provider.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
@@ -23,6 +22,7 @@ import {
   ResultsView,
   SettingsPage,
 } from '../navigation/pages.ts'
+import { useKeptCards } from '../open-draft/use-kept-cards.ts'
 import { DiscoverPage } from '../pages/DiscoverPage.tsx'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
@@ -71,7 +71,12 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
           <ErrorBanner
             className="app-error"
             title={t(error)}
-            action={<IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />}
+            action={
+              <>
+                {error === UNREACHABLE && <TryAgain app={app} />}
+                <IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />
+              </>
+            }
           />
         )}
         <Suspense fallback={<PageLoading />}>
@@ -88,14 +93,24 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   )
 }
 
-const NO_DRAFTS: DraftCard[] = []
+/** Asks the service for everything anew; as soon as it answers, the message is gone. */
+function TryAgain({ app }: { app: AppController }) {
+  const { t } = useLocale()
+  const tryAgain = () => app.commands.refresh().then(app.commands.clearError, () => {})
+  return (
+    <Button size="compact" onClick={() => void tryAgain()}>
+      {t('Erneut versuchen')}
+    </Button>
+  )
+}
+
 /** These show the slideshows edited last, or none. All others get every one. */
 const PAGES_WITH_FEW_DRAFTS = new Set<PageId>(['workspace', 'studio', 'settings', 'help'])
 
 /** Each page with what its screen needs from the frame. */
 function CurrentPage({ app }: { app: AppController }): ReactNode {
   const page = useAppState(app, (state) => state.page)
-  const allDrafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
+  const allDrafts = useKeptCards(app)
   const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels ?? null)
   const pendingTrash = useAppState(app, (state) => state.pendingTrash)
   const creating = useAppState(app, ({ creation }) => creation.creating)

@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { isUnreachable } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
@@ -15,10 +16,14 @@ import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
+import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
+
+const offlineTexts = loadedAhead(() => import('./offline-texts.ts'))
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 
@@ -59,10 +64,14 @@ export function createTextCommands(app: AppController): TextCommands {
     const slideCount = wantedSlideCount(state.draft, wantedCount)
     const request = textRequest(state.draft, ai, slideCount)
     const { brand, benefit, language } = draftBrand(state)
-    const answer = await apiRequest<GeneratedTexts>(
-      'studio/generate',
-      { ...request, brand, benefit, language },
-      { signal },
+    const input = { ...request, brand, benefit, language }
+    const isOutline = !ai && before.length === 0 && !state.draft.source
+    const answer = await apiRequest<GeneratedTexts>('studio/generate', input, { signal }).catch(
+      async (error): Promise<GeneratedTexts> => {
+        if (!isOutline || !isUnreachable(error)) throw error
+        const { writeOffline } = await offlineTexts().catch(() => Promise.reject(error))
+        return writeOffline({ ...input, topic: state.draft.topic, slideCount })
+      },
     )
     if (app.get().draft.editor !== editor) return false
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
@@ -242,7 +251,9 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,
-    caption: draft.caption || [draft.topic, benefit, brand && more].filter(Boolean).join('\n\n'),
+    caption:
+      draft.caption ||
+      [draft.topic, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
   }
 }
 

@@ -13,6 +13,12 @@ export interface LazyScreen<Props> {
 
 const loaders: (() => Promise<unknown>)[] = []
 
+/** For what must be there when the service is away: it comes before the screens. */
+export function loadedAhead<File>(load: () => Promise<File>): () => Promise<File> {
+  loaders.unshift(load)
+  return load
+}
+
 /** Loads every screen while nothing else is going on: each shows at once then, also while the service is away. */
 export function loadScreensWhenIdle(): void {
   whenIdle(async () => {

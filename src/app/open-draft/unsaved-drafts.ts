@@ -31,6 +31,14 @@ export interface UnsavedDraft {
 const KEY = 'radarez:unsaved-drafts:v1'
 const MAX_ENTRIES = 20
 
+const listeners = new Set<() => void>()
+
+/** Calls back when this window keeps or drops edits. */
+export function subscribeUnsaved(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
 type MaybeStorage = ScopedStorage | null | undefined
 
 /** Edits that the service could not take yet, newest first. They survive a restart of the page. */
@@ -160,8 +168,9 @@ function write(storage: MaybeStorage, entries: UnsavedDraft[]): boolean {
   if (!storage) return false
   try {
     storage.setItem(KEY, JSON.stringify(entries))
-    return true
   } catch {
     return false
   }
+  for (const listener of listeners) listener()
+  return true
 }

@@ -1,12 +1,7 @@
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { Spinner } from '../../kit/Spinner.tsx'
+import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 
 export function PageLoading() {
   const { t } = useLocale()
-  return (
-    <p className="app-page-loading" role="status">
-      <Spinner />
-      {t('Ansicht wird geladen …')}
-    </p>
-  )
+  return <SkeletonDecks className="app-page-loading" label={t('Ansicht wird geladen …')} />
 }

@@ -19,7 +19,7 @@ import { useShellCommands } from './use-shell-commands.ts'
 
 const { Screen: SearchPalette } = lazyScreen(() => import('./SearchPalette.tsx'))
 
-/** The brand and page in front. Outlives the frame, which each brand has of its own. */
+/** The brand and page in front, and whether the studio shows its brief or slides. Outlives the frame, which each brand has of its own. */
 let lastView = ''
 
 interface AppShellProps {
@@ -72,7 +72,8 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
     return () => document.body.classList.remove('native-mac-app')
   }, [])
 
-  const view = `${app.workspace.id} ${page}`
+  const step = useAppState(app, ({ draft }) => (draft.slides.length > 0 ? 'slides' : draft.step))
+  const view = `${app.workspace.id} ${page} ${page === 'studio' ? step : ''}`
   useEffect(() => {
     const isChange = lastView !== '' && lastView !== view
     lastView = view

@@ -12,6 +12,13 @@ export function DraftChip({ draft, status }: { draft: DraftCard; status: StatusR
   const { t } = useLocale()
   if (status) return <StatusChip status={status} size="sm" onPicture />
   const { kind, label } = draft.content
+  if (draft.keptHere) {
+    return (
+      <Chip size="sm" onPicture {...warning}>
+        {t('Nur auf diesem Gerät')}
+      </Chip>
+    )
+  }
   return (
     <Chip size="sm" onPicture {...(kind === 'unfinished' && warning)}>
       {t(draft.example ? 'Beispiel' : label)}

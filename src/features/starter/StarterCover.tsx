@@ -5,7 +5,7 @@ import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { coverKey, drawnCover, starterCover } from './starter-covers.ts'
 
-/** The first slide of a starter template; until it is drawn, its photo with its words. */
+/** The first slide of a starter template, shown once it is finished; if that fails, its photo with its words. */
 export function StarterCover({
   card,
   language,
@@ -18,8 +18,7 @@ export function StarterCover({
   const [box, near] = useNearViewport<HTMLSpanElement>('240px')
   const key = coverKey({ id: card.id, language, brand })
   const [drawn, setDrawn] = useState(() => ({ key, address: drawnCover(key) }))
-  const address = drawn.key === key ? drawn.address : ''
-  const [loaded, setLoaded] = useState('')
+  const address = drawn.key === key ? drawn.address : undefined
 
   useEffect(() => {
     if (!near) return
@@ -34,15 +33,13 @@ export function StarterCover({
 
   return (
     <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
-      {(!address || loaded !== address) && (
+      {address === '' && (
         <>
           {card.cover && <ThumbnailImage src={card.cover} />}
           <span className="starter-cover-hook">{card.hook}</span>
         </>
       )}
-      {address && (
-        <img src={address} alt="" decoding="sync" draggable={false} onLoad={() => setLoaded(address)} />
-      )}
+      {address && <img src={address} alt="" decoding="sync" draggable={false} />}
     </span>
   )
 }

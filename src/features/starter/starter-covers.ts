@@ -22,8 +22,8 @@ export function coverKey({ id, language, brand }: StarterCoverChoice): string {
 }
 
 /** For a page that opens again: what is drawn already shows at once. */
-export function drawnCover(key: string): string {
-  return addresses.get(key) ?? ''
+export function drawnCover(key: string): string | undefined {
+  return addresses.get(key)
 }
 
 /** The address of a template's drawn first slide, drawn once; empty when that fails. */

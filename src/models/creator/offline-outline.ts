@@ -1,6 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { textForm } from '../core/text.ts'
+import { isPlaceholderBrandName } from '../workspace/workspaces.ts'
 
 interface OutlineInput {
   topic: unknown
@@ -69,16 +70,51 @@ const mistakes: Record<'de' | 'en', Cards> = {
   ],
 }
 
+/** "Three soups for cold days" promises things, one a slide. */
+const promisesList = {
+  de: /^(\d{1,2}|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn)\s/i,
+  en: /^(\d{1,2}|two|three|four|five|six|seven|eight|nine|ten)\s/i,
+}
+
+const list: Record<'de' | 'en', Cards> = {
+  de: ({ topic, brand, benefit }) => [
+    [topic, 'Such dir deinen Favoriten aus.'],
+    ['01 / Das Einfachste zuerst', 'Was ist es, und was macht es gut?'],
+    ['02 / Die Überraschung', 'Etwas, das kaum jemand kennt.'],
+    ['03 / Der Favorit', 'Das würdest du selbst wählen. Sag auch, warum.'],
+    ['Und noch ein Tipp', benefit],
+    ['Für später speichern', `Entdecke mehr mit ${brand}.`],
+  ],
+  en: ({ topic, brand, benefit }) => [
+    [topic, 'Pick your favorite.'],
+    ['01 / The easy one', 'What is it, and what makes it good?'],
+    ['02 / The surprise', 'One that hardly anyone knows.'],
+    ['03 / The favorite', 'The one you would choose yourself. Say why.'],
+    ['One more tip', benefit],
+    ['Save this for later', `Explore more with ${brand}.`],
+  ],
+}
+
 /** Six slides to fill in by hand, for those who work without an AI. */
 export function outline({ topic, brand, benefit, format, language = 'de' }: OutlineInput): OutlineSlide[] {
   const subject = clipText(textForm(topic).trim(), 150)
   if (!subject) throw new AppError('Bitte ein Thema eingeben.')
   const spoken = language === 'de' ? 'de' : 'en'
   const named = textForm(brand)
-  const cards = (format === 'Fehler & Lösung' ? mistakes : guide)[spoken]({
+  const shape = format === 'Fehler & Lösung' ? mistakes : promisesList[spoken].test(subject) ? list : guide
+  const cards = shape[spoken]({
     topic: subject,
-    brand: named && named !== defaults.de.brand ? named : defaults[spoken].brand,
+    brand: isPlaceholderBrandName(named) ? defaults[spoken].brand : named,
     benefit: clipText(textForm(benefit), 250) || defaults[spoken].benefit,
   })
   return cards.map(([title, body]) => ({ title, body }))
+}
+
+/** As many of them as asked for, always with the first and the last one. */
+export function outlineOf(input: OutlineInput & { slideCount: number }): OutlineSlide[] {
+  const cards = outline(input)
+  if (input.slideCount > cards.length) {
+    throw new AppError(`Ohne KI sind höchstens ${cards.length} Vorlagen-Slides verfügbar.`)
+  }
+  return [...cards.slice(0, input.slideCount - 1), ...cards.slice(-1)]
 }

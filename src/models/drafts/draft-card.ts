@@ -12,6 +12,8 @@ export interface DraftCard extends Pick<Draft, SharedFields | DraftDates> {
   /** What the first slide says: a name for slideshows that have none. */
   firstTitle: string
   content: DraftContentState
+  /** The slideshow with edits that only this device has: the service could not take them yet. */
+  keptHere?: Draft
 }
 
 export function draftCard(draft: Draft): DraftCard {

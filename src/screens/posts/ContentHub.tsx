@@ -4,6 +4,7 @@ import { ChevronLeft, ChevronRight, Plus } from 'lucide'
 import { useDeferredValue, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useFoundDrafts } from '../../clients/use-found-drafts.ts'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -29,9 +30,9 @@ export default function ContentHub(props: DraftsProps) {
   const { drafts, onDraft, onCreate, onTrash, onPurge, pendingTrash } = props
   const { t } = useLocale()
   const activity = useActivityCenter()
-  const [view, setView] = useState<'active' | 'trash'>('active')
-  const [wish, setWish] = useState<DraftWish>(everyDraft)
-  const [chosenPage, setPage] = useState(1)
+  const [view, setView] = useKeptState<'active' | 'trash'>('posts view', 'active')
+  const [wish, setWish] = useKeptState<DraftWish>('posts wish', everyDraft)
+  const [chosenPage, setPage] = useKeptState('posts page', 1)
   const search = useDeferredValue(wish.search)
   const list = useRef<HTMLUListElement>(null)
 
