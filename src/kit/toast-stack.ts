@@ -10,9 +10,10 @@ export interface ToastInput {
   id?: string
   /** Message, title and action label are German source texts, translated when shown. */
   message: string
-  /** Fills the placeholders of message and title. */
   values?: TextValues
   title?: string
+  /** What the message is about, in the user's words: shown as it is, also where it equals a text of ours. */
+  name?: string
   tone?: ToastTone
   /** Milliseconds; Infinity keeps the toast until it is closed. */
   duration?: number

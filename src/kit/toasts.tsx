@@ -48,6 +48,7 @@ export function ToastHost(): JSX.Element | null {
 export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
   const { t } = useLocale()
   const { id, token, duration, tone, message, values, title, action } = toast
+  const subject = toast.name ?? (title && t(title))
   const [hovered, setHovered] = useState(false)
   const [focused, setFocused] = useState(false)
   const paused = hovered || focused
@@ -75,7 +76,7 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
       </span>
       <span className="toast-text">
         {t(message, values)}
-        {title && <span className="toast-title"> · {t(title, values)}</span>}
+        {subject && <span className="toast-title"> · {subject}</span>}
       </span>
       {action && (
         <button type="button" className="toast-action" onClick={act}>
@@ -137,7 +138,7 @@ function useTimeout({
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
   const newest = useToastStack().at(-1)
-  const text = newest && [t(newest.message, newest.values), newest.title && t(newest.title, newest.values)]
+  const text = newest && [t(newest.message, newest.values), newest.name ?? (newest.title && t(newest.title))]
   const spoken = text ? text.filter(Boolean).join(' · ') : ''
   const urgent = newest?.tone === 'error'
   return (

@@ -91,9 +91,8 @@ function useFinishToast(isShown: boolean): void {
     showToast({
       id: 'activity',
       message: status.label || 'Fertig',
-      // As a value, a name that is also a text of the interface stays as it is.
-      values: { ...status.values, itsName: activityDisplayTitle(finished, t) },
-      title: '{itsName}',
+      values: status.values,
+      name: activityDisplayTitle(finished, t),
       tone: FINISHED_TONES[status.state] ?? 'warn',
       duration: 7000,
       action: { label: 'Ansehen', onClick: () => activity.open(finished) },

@@ -283,6 +283,19 @@ test('new texts come in around what was edited meanwhile, incomplete ones not at
   expect(app.get().error).toContain('nicht alle 2 Slides')
 })
 
+test('an idea gets all its slides while the service is away, and no name that its brand never had', async () => {
+  service['studio/generate'] = () => {
+    throw new TypeError('Failed to fetch')
+  }
+  await app.commands.createPost('Three soups for cold days')
+  app.update({ brandForm: { brand: 'My brand' } as never })
+  expect(await app.commands.generate({ ai: false, slideCount: 5 })).toBe(true)
+  const { slides, caption } = app.get().draft
+  expect(slides.map(({ title, body }) => Boolean(title && body))).toEqual(Array(5).fill(true))
+  expect(titles()[0]).toBe('Three soups for cold days')
+  expect([caption, ...slides.map(({ body }) => body)].join()).not.toContain('My brand')
+})
+
 test('texts that arrive after another draft was opened are dropped', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise
