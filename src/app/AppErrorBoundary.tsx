@@ -1,6 +1,6 @@
-import { messageOf } from '../models/core/app-error.ts'
 import './AppErrorBoundary.css'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { reportClientError } from '../clients/client-errors.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from '../kit/Button.tsx'
 
@@ -19,7 +19,7 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { faile
   }
 
   override componentDidCatch(error: unknown, info: ErrorInfo): void {
-    reportClientError(error, info)
+    reportClientError(error, { page: location.hash.slice(0, 60), info })
     const now = performance.now()
     if (now - lastRetryAt <= RETRY_GAP_MS) return
     lastRetryAt = now
@@ -54,20 +54,4 @@ function ErrorCard({ onRetry }: { onRetry: () => void }) {
       </div>
     </main>
   )
-}
-
-function reportClientError(error: unknown, info: ErrorInfo): void {
-  const report = {
-    message: messageOf(error),
-    stack: (error instanceof Error && error.stack) || '',
-    componentStack: info.componentStack ?? '',
-    page: location.hash.slice(0, 60),
-  }
-  // Not by the brand's road: the report must get through whatever state the page is in.
-  fetch('/api/client-errors', {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(report),
-    keepalive: true,
-  }).catch(() => {})
 }

@@ -11,6 +11,7 @@ import creatorData from './creator-data.en.ts'
 import creatorSimple20261023 from './creator-simple-20261023.en.ts'
 import discover20261023 from './discover-20261023.en.ts'
 import discoverFix20261023 from './discover-fix-20261023.en.ts'
+import editor from './editor.en.ts'
 import editor20261025 from './editor-20261025.en.ts'
 import core from './english.en.ts'
 import englishAudit20261023 from './english-audit-20261023.en.ts'
@@ -161,6 +162,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   redesignStage7,
   frame,
   nativePublisher,
+  editor,
   publisher,
   references,
   v25W,

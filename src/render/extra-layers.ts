@@ -155,7 +155,7 @@ export function drawIconLayer(
   ctx.restore()
 }
 
-function drawLineLayer(ctx: SlideContext, layer: LineLayer, width: number, height: number): void {
+export function drawLineLayer(ctx: SlideContext, layer: LineLayer, width: number, height: number): void {
   ctx.strokeStyle = layer.color
   ctx.lineWidth = layer.strokeWidth
   ctx.lineCap = layer.cap

@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -26,13 +27,17 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
   await saveDemoDrafts(service)
   const { page, complaints } = await openPage(service.url)
   await page.getByRole('button', { name: '5 quiet habits' }).click()
-  await heading(page).fill('Five quiet habits')
+  await (await chooseText(page, 'Heading')).fill('Five quiet habits')
+  await page.getByRole('button', { name: 'More draft actions' }).click()
+  await page.getByRole('menuitem', { name: 'Post & design check' }).click()
+  await page.getByRole('button', { name: 'Description for the download' }).click()
   await page.getByRole('textbox', { name: 'Description' }).fill('Save this for tomorrow.')
   await isSaved(page)
   await expect.poll(() => savedTitles(service)).toContain('Five quiet habits')
 
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Export' }).click()
+  await page.getByRole('menuitem', { name: 'Download all slides' }).click()
   const archive = unzipSync(await readFile(await (await download).path()))
   expect(Object.keys(archive)).toEqual([
     'slide-01.png',
@@ -55,8 +60,7 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
 
 test('what was written, replaced or removed shows at once and can be undone', async () => {
   const { page } = await openPage(service.url)
-  const text = page.getByRole('textbox', { name: 'Text', exact: true })
-  const slides = page.getByRole('navigation', { name: 'Slides' }).getByRole('listitem')
+  const slides = page.getByRole('button', { name: /^Edit slide \d/ })
   const design = async () => {
     const { body } = await service.request('/api/state')
     return body.drafts.find(({ title }: { title: string }) => title === 'Gym cheat sheets')?.slides
@@ -64,25 +68,26 @@ test('what was written, replaced or removed shows at once and can be undone', as
   await page.getByRole('button', { name: 'Open Gym cheat sheets' }).click()
 
   // The template hides this text on its first slide, and the photo on its second.
-  await text.fill('A plan for the first week')
-  await slides.nth(1).getByRole('button').click()
+  await (await chooseText(page, 'Text')).fill('A plan for the first week')
+  await slides.nth(1).click()
+  await page.getByRole('button', { name: 'Image', exact: true }).last().click()
   await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
   await page.getByText('Image saved').waitFor()
   await expect.poll(async () => (await design())?.[0].design.bodyVisible).toBe(true)
   await expect.poll(async () => (await design())?.[1].design.imagePlacement).toBe('full')
 
-  await page.getByRole('button', { name: 'Delete slide' }).click()
+  await page.getByRole('button', { name: 'Remove slide' }).click()
   await expect.poll(() => slides.count()).toBe(8)
   await page.keyboard.press('Control+z')
-  await expect.poll(() => heading(page).inputValue()).toBe('Leg press: your feet')
-  expect(await slides.count()).toBe(9)
+  await expect.poll(() => slides.count()).toBe(9)
+  const title = await chooseText(page, 'Heading')
+  await expect.poll(() => title.textContent()).toBe('Leg press: your feet')
 
   // Undone is what was typed last, on the slide where it was typed.
-  await heading(page).fill('Feet')
-  await slides.nth(2).getByRole('button').click()
-  await heading(page).focus()
+  await title.fill('Feet')
+  await slides.nth(2).click()
   await page.keyboard.press('Control+z')
-  await expect.poll(() => heading(page).inputValue()).toBe('Leg press: your feet')
+  await expect.poll(() => title.textContent()).toBe('Leg press: your feet')
 })
 
 test('a slideshow begun while the service is away is still there after a reload, and saved once', async () => {
@@ -96,14 +101,15 @@ test('a slideshow begun while the service is away is still there after a reload,
   await first.kill()
   await about.fill('Bird calls')
   await page.getByRole('button', { name: 'Create slideshow without AI' }).click()
-  await heading(page).fill('Five bird calls')
+  await (await chooseText(page, 'Heading')).fill('Five bird calls')
   await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
 
   const second = await startService(again)
   await page.reload()
-  await expect.poll(() => heading(page).inputValue()).toBe('Five bird calls')
+  const title = await chooseText(page, 'Heading')
+  await expect.poll(() => title.textContent()).toBe('Five bird calls')
   await isSaved(page)
-  await heading(page).fill('Six bird calls')
+  await title.fill('Six bird calls')
   await expect.poll(() => savedTitles(second)).toEqual(['Six bird calls'])
   expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
   await second.stop()
@@ -116,7 +122,7 @@ test('a full browser asks before it closes on edits that are saved nowhere; scre
   await page.getByRole('button', { name: 'Tea' }).click()
   await heading(page).fill('Green tea')
   await isSaved(page)
-  const news = page.locator('.studio-head').getByRole('status')
+  const news = page.locator('.editor-head').getByRole('status').first()
   expect(await news.textContent()).toBe('')
 
   await page.evaluate(() => {
@@ -131,7 +137,7 @@ test('a full browser asks before it closes on edits that are saved nowhere; scre
   await page.close({ runBeforeUnload: true })
   expect((await question).type()).toBe('beforeunload')
   await (await question).dismiss()
-  expect(await heading(page).inputValue()).toBe('Green tea at dawn')
+  expect(await heading(page).textContent()).toBe('Green tea at dawn')
 })
 
 test('whoever edits is told that the disk is full, for as long as it is', async () => {
@@ -158,7 +164,7 @@ test('the search still opens while the service is away; pictures that could not 
   const { page } = await openPage(first.url)
   await page.route('**/media/**', (route) => route.abort())
   await page.getByRole('button', { name: 'Nobody tells you' }).click()
-  const slides = page.getByRole('navigation', { name: 'Slides' })
+  const slides = page.getByRole('navigation', { name: 'Your slides' })
   await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })
   await page.waitForFunction(() =>
     performance.getEntriesByType('resource').some(({ name }) => name.includes('SearchPalette')),
@@ -179,7 +185,7 @@ test('whoever edits a slideshow that was thrown away elsewhere is told, and lose
   })
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'Tea' }).click()
-  await heading(page).waitFor()
+  await chooseText(page, 'Heading')
   await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: true } })
   await heading(page).fill('Green tea')
   await page.getByRole('alert').filter({ hasText: 'in the trash' }).waitFor()

@@ -61,18 +61,18 @@ test('two windows edit one slideshow in turns, and both edits stay', async () =>
   for (const page of [first, second]) await page.getByRole('button', { name: 'Tea' }).click()
   await first.getByRole('textbox', { name: 'Heading' }).fill('Green tea')
   const heading = second.getByRole('textbox', { name: 'Heading' })
-  await expect.poll(() => heading.inputValue()).toBe('Green tea')
+  await expect.poll(() => heading.textContent()).toBe('Green tea')
 
   await second.getByRole('textbox', { name: 'Text', exact: true }).fill('At dawn')
   await expect
-    .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).inputValue())
+    .poll(() => first.getByRole('textbox', { name: 'Text', exact: true }).textContent())
     .toBe('At dawn')
-  expect(await first.getByRole('textbox', { name: 'Heading' }).inputValue()).toBe('Green tea')
+  expect(await first.getByRole('textbox', { name: 'Heading' }).textContent()).toBe('Green tea')
 
   // Undo takes back what was written here, not what came from there.
   await first.getByRole('button', { name: 'Undo' }).click()
-  await expect.poll(() => heading.inputValue()).toBe('Tea')
-  expect(await second.getByRole('textbox', { name: 'Text', exact: true }).inputValue()).toBe('At dawn')
+  await expect.poll(() => heading.textContent()).toBe('Tea')
+  expect(await second.getByRole('textbox', { name: 'Text', exact: true }).textContent()).toBe('At dawn')
 })
 
 test('two windows type in one slideshow at the same time, and nobody loses a word', async () => {
@@ -82,7 +82,7 @@ test('two windows type in one slideshow at the same time, and nobody loses a wor
   for (const page of [first, second]) await page.getByRole('button', { name: 'Coffee' }).click()
   await Promise.all([field(first, 'Heading').fill('Black coffee'), field(second, 'Text').fill('At dawn')])
   const texts = (page: typeof first) =>
-    Promise.all(['Heading', 'Text'].map((name) => field(page, name).inputValue()))
+    Promise.all(['Heading', 'Text'].map((name) => field(page, name).textContent()))
   for (const page of [first, second]) {
     await expect.poll(() => texts(page)).toEqual(['Black coffee', 'At dawn'])
   }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, openPage } from '../support/open-page.ts'
+import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -21,8 +22,8 @@ test('someone who never posted opens a finished slideshow, also after a failed t
   await alert.getByText('Your drafts are safe.').waitFor()
   expect(await alert.textContent()).toContain('Can’t reach Radarez on your computer')
   await page.getByRole('button', { name: 'Try again' }).click()
-  const heading = page.getByRole('textbox', { name: 'Heading' })
-  expect((await heading.inputValue()).replace('\n', ' ')).toBe('Red flags that were green')
+  const heading = await chooseText(page, 'Heading')
+  expect((await heading.innerText()).replace('\n', ' ')).toBe('Red flags that were green')
   const { body } = await service.request('/api/state')
   expect(body.drafts).toHaveLength(1)
 })
@@ -54,10 +55,11 @@ test('an idea becomes a finished note without any AI, with room for a photo belo
     const { body } = await service.request('/api/state')
     return body.drafts.find(({ idea }: { idea?: string }) => idea === 'Cold plunges')?.slides
   }
-  await page.getByRole('textbox', { name: 'Heading' }).waitFor()
+  await chooseText(page, 'Heading')
   await expect.poll(async () => (await slides())?.length).toBe(5)
   for (const { title, body } of await slides()) expect([title, body]).not.toContain('')
 
+  await page.getByRole('button', { name: 'Image', exact: true }).last().click()
   await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
   await expect.poll(async () => (await slides())[0].design.imagePlacement).toBe('bottom')
   expect(complaints).toEqual([])

@@ -165,7 +165,7 @@ export function EditorColorField({
   colors,
   label,
   ...field
-}: Omit<ColorFieldProps, 'label'> & { label?: string }): JSX.Element {
+}: Omit<ColorFieldProps, 'label'> & { label?: string; quick?: number }): JSX.Element {
   const { t } = useLocale()
   return <SwatchColorField {...field} label={label ?? t('Farbe')} colors={colorSwatches(colors)} />
 }

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord } from '../core/json.ts'
 import { roundTo } from '../core/numbers.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import { normalizeClientLayers } from '../slide/layers.ts'
+import { storedSlideText } from '../slide/stored-slide.ts'
 
 /** The fields of a draft that count as its content. */
 export interface SignedDraft {
@@ -71,8 +72,8 @@ function remembered(texts: WeakMap<object, string>, key: object, make: () => str
 function storedForm(slide: JsonRecord): JsonRecord {
   const image = String(slide.image ?? '')
   const form: JsonRecord = {
-    title: String(slide.title ?? '').slice(0, 150),
-    body: String(slide.body ?? '').slice(0, 600),
+    title: storedSlideText(slide.title, 'title'),
+    body: storedSlideText(slide.body, 'body'),
     image: /^\/media\/[\w.-]+$/.test(image) ? image : '',
     imagePrompt: String(slide.imagePrompt ?? '').slice(0, 3000),
     design: storedDesign(slide.design),

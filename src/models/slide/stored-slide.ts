@@ -8,13 +8,12 @@ import { migrateSlide } from './slide-schema.ts'
 import type { Slide, TextRole } from './slide-types.ts'
 import { clipTextSpans } from './text-spans.ts'
 
-/** Stored characters, colour markup included. */
+/** Visible characters; colour markup comes on top. */
 export const SLIDE_TEXT_LENGTH: Readonly<Record<TextRole, number>> = Object.freeze({ title: 150, body: 600 })
 
 /** A title or body as it is stored. Cutting never leaves half a colour mark that would show as text. */
 export function storedSlideText(value: unknown, role: TextRole): string {
-  const length = SLIDE_TEXT_LENGTH[role]
-  return clipTextSpans(value, length, length)
+  return clipTextSpans(value, SLIDE_TEXT_LENGTH[role])
 }
 
 function validOrNothing<Value>(read: () => Value): Value | undefined {

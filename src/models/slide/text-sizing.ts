@@ -51,7 +51,7 @@ export function rankTitle(title: unknown): RankTitle | null {
 }
 
 /** The largest size a text is drawn at. */
-function requestedTextSize(design: SlideDesign, role: TextRole): number {
+export function requestedTextSize(design: SlideDesign, role: TextRole): number {
   const own = design[`${role}FontSize`]
   if (isFiniteNumber(own) && own > 0) return Math.min(own, FONT_SIZE_RANGE.max)
   if (role === 'body') return BODY_SIZE

@@ -1,13 +1,14 @@
+import './CreationBrief.css'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
 import { clampSlideCount, IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { topicTitle } from '../../models/creator/topic-title.ts'
 import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import type { StudioEditorProps } from '../frame/screen-props.ts'
 
 /** Begins a slideshow from an idea. */
-export function CreateBrief({
+export function CreationBrief({
   topic,
   setTopic,
   creatorOptions,
@@ -35,7 +36,7 @@ export function CreateBrief({
   }
   return (
     <form
-      className="studio-brief"
+      className="creation-brief"
       onSubmit={(event) => {
         event.preventDefault()
         void begin()
@@ -50,7 +51,7 @@ export function CreateBrief({
         autoFocus
         onChange={setTopic}
       />
-      <div className="studio-brief-actions">
+      <div className="creation-brief-actions">
         <Button look="primary" size="main" type="submit" busy={studioBusy} disabled={!topic.trim()}>
           {t('Slideshow ohne KI erstellen')}
         </Button>

@@ -1,0 +1,5 @@
+export default {
+  'Hex': 'Hex',
+  'von {total}': 'of {total}',
+  'Bild hier ablegen': 'Drop the image here',
+}

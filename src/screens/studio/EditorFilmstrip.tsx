@@ -1,0 +1,333 @@
+import './EditorFilmstrip.css'
+import { ArrowDown, ArrowUp, Copy, Ellipsis, Plus, Trash } from 'lucide'
+import { type JSX, type KeyboardEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { shortcut } from '../../clients/platform.ts'
+import { useSettledValue } from '../../clients/use-settled-value.ts'
+import { openContextMenu } from '../../kit/context-menu.ts'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import type { MenuItem } from '../../kit/menu-items.ts'
+import { MenuButton } from '../../kit/menus.tsx'
+import { dropIndex } from '../../kit/move-item.ts'
+import type { LintResult } from '../../models/design-check/design-check.ts'
+import type { DraftTheme } from '../../models/drafts/draft-types.ts'
+import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { EditorCommands } from './editor-state.ts'
+import { CheckBadge } from './inspector/CheckBadge.tsx'
+
+const DRAG_THRESHOLD_PX = 4
+const SETTLE_MS = 250
+
+interface Artwork {
+  theme: DraftTheme
+  image: string
+  brand: string
+  language: string
+}
+
+interface FilmstripProps {
+  slides: readonly Slide[]
+  slideKeys: readonly number[]
+  selected: number
+  artwork: Artwork
+  lint: LintResult | null
+  commands: EditorCommands
+}
+
+interface FilmDrag {
+  from: number
+  slot: number | null
+  vertical: boolean
+  /** Of the insertion mark, in the list. */
+  line: number
+}
+
+/** All slides, to go to, to order and to add. */
+export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripProps): JSX.Element {
+  const { t } = useLocale()
+  const { slides, slideKeys, selected, commands } = props
+  const list = useRef<HTMLOListElement>(null)
+  const { drag, grab } = useSlideDrag(list, commands)
+  const isFull = slides.length >= EDITOR_MAX_SLIDES
+  const add = t('Neue Slide hinzufügen')
+
+  useEffect(() => {
+    list.current?.children[selected]?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [selected])
+
+  return (
+    <nav className="film" aria-label={t('Deine Slides')}>
+      <div className="film-head">
+        {t('Slides')} <span>{slides.length}</span>
+        <IconButton
+          size="compact"
+          icon={Plus}
+          label={add}
+          tipSide="right"
+          disabled={isFull}
+          onClick={commands.addSlide}
+        />
+      </div>
+      <ol ref={list} className="film-list">
+        {slides.map((slide, index) => (
+          <FilmstripItem
+            key={slideKeys[index]}
+            slide={slide}
+            index={index}
+            count={slides.length}
+            isSelected={index === selected}
+            isDragged={drag?.from === index}
+            artwork={props.artwork}
+            badge={<CheckBadge lint={props.lint} slideIndex={index} />}
+            commands={commands}
+            grab={grab}
+          />
+        ))}
+        <li className="film-add">
+          <button type="button" aria-label={add} disabled={isFull} onClick={commands.addSlide}>
+            <Icon icon={Plus} size={16} />
+          </button>
+        </li>
+        {drag?.slot != null && (
+          <li
+            className="film-mark"
+            data-vertical={drag.vertical || undefined}
+            aria-hidden="true"
+            style={drag.vertical ? { top: drag.line } : { left: drag.line }}
+          />
+        )}
+      </ol>
+    </nav>
+  )
+})
+
+function slideMenuItems(
+  t: ReturnType<typeof useLocale>['t'],
+  index: number,
+  count: number,
+  commands: EditorCommands,
+): MenuItem[] {
+  const isFull = count >= EDITOR_MAX_SLIDES
+  return [
+    { type: 'heading', label: t('Slide {v0}', { v0: index + 1 }) },
+    {
+      label: t('Slide duplizieren'),
+      icon: Copy,
+      shortcut: shortcut('D'),
+      disabled: isFull,
+      onSelect: () => commands.duplicateSlide(index),
+    },
+    {
+      label: t('Leere Slide danach einfügen'),
+      icon: Plus,
+      disabled: isFull,
+      onSelect: () => commands.insertSlideAfter(index),
+    },
+    '-',
+    {
+      label: t('Nach vorne verschieben'),
+      icon: ArrowUp,
+      shortcut: '⌥↑',
+      disabled: index === 0,
+      onSelect: () => commands.moveSlide(index, -1),
+    },
+    {
+      label: t('Nach hinten verschieben'),
+      icon: ArrowDown,
+      shortcut: '⌥↓',
+      disabled: index === count - 1,
+      onSelect: () => commands.moveSlide(index, 1),
+    },
+    '-',
+    {
+      label: t('Slide löschen'),
+      icon: Trash,
+      shortcut: '⌫',
+      danger: true,
+      disabled: count < 2,
+      onSelect: () => commands.removeSlide(index),
+    },
+  ]
+}
+
+/** After the deck has been drawn anew. */
+function focusThumbnail(index: number): void {
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>(`.film-item:nth-child(${index + 1}) .film-thumb`)?.focus(),
+  )
+}
+
+const FilmstripItem = memo(
+  function FilmstripItem({
+    slide,
+    index,
+    count,
+    isSelected,
+    isDragged,
+    artwork,
+    badge,
+    commands,
+    grab,
+  }: {
+    slide: Slide
+    index: number
+    count: number
+    isSelected: boolean
+    isDragged: boolean
+    artwork: Artwork
+    badge: JSX.Element
+    commands: EditorCommands
+    grab: (event: PointerEvent, index: number) => void
+  }): JSX.Element {
+    const { t } = useLocale()
+    const menuLabel = t('Aktionen für Slide {v0}', { v0: index + 1 })
+    const items = () => slideMenuItems(t, index, count, commands)
+
+    const keyPressed = (event: KeyboardEvent) => {
+      const { key, altKey } = event
+      const hasCommand = event.metaKey || event.ctrlKey
+      const step = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[key] as -1 | 1 | undefined
+      const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
+      if (hasCommand && !altKey && key.toLowerCase() === 'd') commands.duplicateSlide(index)
+      else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) commands.removeSlide(index)
+      else if (!hasCommand && altKey && step) {
+        commands.moveSlide(index, step)
+        if (index + step >= 0 && index + step < count) focusThumbnail(index + step)
+      } else if (!hasCommand && !altKey && step && (isVertical || isPhoneStrip())) {
+        const next = index + step
+        if (next >= 0 && next < count) {
+          commands.goTo(next)
+          focusThumbnail(next)
+        }
+      } else return
+      event.preventDefault()
+    }
+    const menuWished = (event: React.MouseEvent) => {
+      event.preventDefault()
+      openContextMenu(event.clientX, event.clientY, items(), menuLabel)
+    }
+    return (
+      <li
+        className="film-item"
+        data-dragged={isDragged || undefined}
+        onPointerDown={(event) => grab(event, index)}
+        onContextMenu={menuWished}
+      >
+        <span className="film-number" aria-hidden="true">
+          {index + 1}
+        </span>
+        <button
+          type="button"
+          className="film-thumb"
+          aria-label={t('Slide {v0} bearbeiten', { v0: index + 1 })}
+          aria-current={isSelected || undefined}
+          tabIndex={isSelected ? 0 : -1}
+          onClick={() => commands.goTo(index)}
+          onKeyDown={keyPressed}
+        >
+          <Thumbnail slide={slide} index={index} count={count} artwork={artwork} />
+          {badge}
+        </button>
+        <MenuButton items={items} label={menuLabel} className="icon-button film-menu" align="start">
+          <Icon icon={Ellipsis} size={14} />
+        </MenuButton>
+      </li>
+    )
+  },
+  (before, after) =>
+    before.slide === after.slide &&
+    before.badge.props.lint === after.badge.props.lint &&
+    (['index', 'count', 'isSelected', 'isDragged', 'artwork', 'commands', 'grab'] as const).every(
+      (key) => before[key] === after[key],
+    ),
+)
+
+const isPhoneStrip = () => matchMedia('(max-width: 760px)').matches
+
+const Thumbnail = memo(function Thumbnail({
+  slide,
+  index,
+  count,
+  artwork,
+}: {
+  slide: Slide
+  index: number
+  count: number
+  artwork: Artwork
+}): JSX.Element {
+  // Drawn after a pause, so that typing and dragging stay quick.
+  const settled = useSettledValue(slide, SETTLE_MS)
+  const slides = new Array<Slide>(count)
+  slides[index] = settled
+  return <DraftArtwork draft={{ ...artwork, slides }} slideIndex={index} maxWidth={240} />
+})
+
+/** Ordering slides by dragging them. */
+function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: EditorCommands) {
+  const [drag, setDrag] = useState<FilmDrag | null>(null)
+  const [grab] = useState(() => (event: PointerEvent, from: number) => {
+    if (event.button !== 0 || (event.target as Element).closest('.film-menu')) return
+    const { pointerId, clientX, clientY } = event
+    let current: FilmDrag | null = null
+
+    const placeAt = (next: globalThis.PointerEvent): FilmDrag | null => {
+      const root = list.current
+      const boxes = [...(root?.querySelectorAll('.film-item') ?? [])].map((item) =>
+        item.getBoundingClientRect(),
+      )
+      const [first, second] = boxes
+      if (!root || !first) return null
+      const vertical = !second || second.top - first.top >= Math.abs(second.left - first.left)
+      const slot = dropIndex(boxes, vertical ? next.clientY : next.clientX, vertical)
+      const outer = root.getBoundingClientRect()
+      const [box, gap] = slot < boxes.length ? [boxes[slot]!, -4] : [boxes.at(-1)!, 4]
+      const edge = vertical ? (gap < 0 ? box.top : box.bottom) : gap < 0 ? box.left : box.right
+      const line = vertical
+        ? edge + gap - outer.top + root.scrollTop
+        : edge + gap - outer.left + root.scrollLeft
+      return { from, slot, vertical, line }
+    }
+    const move = (next: globalThis.PointerEvent) => {
+      if (next.pointerId !== pointerId) return
+      if (!current && Math.hypot(next.clientX - clientX, next.clientY - clientY) < DRAG_THRESHOLD_PX) return
+      next.preventDefault()
+      current = placeAt(next)
+      setDrag(current)
+    }
+    const stop = () => {
+      window.removeEventListener('pointermove', move, true)
+      window.removeEventListener('pointerup', drop, true)
+      window.removeEventListener('pointercancel', stop, true)
+      window.removeEventListener('keydown', escaped, true)
+      setDrag(null)
+    }
+    const drop = (last: globalThis.PointerEvent) => {
+      if (last.pointerId !== pointerId) return
+      const placed = current && placeAt(last)
+      stop()
+      if (!placed) return
+      // The release of a drag is no click.
+      const swallow = (click: Event) => click.stopPropagation()
+      window.addEventListener('click', swallow, { capture: true, once: true })
+      setTimeout(() => window.removeEventListener('click', swallow, true))
+      const slot = placed.slot ?? from
+      if (slot === from || slot === from + 1) return
+      commands.reorderSlide(from, slot)
+      focusThumbnail(slot > from ? slot - 1 : slot)
+    }
+    const escaped = (key: globalThis.KeyboardEvent) => {
+      if (key.key !== 'Escape' || !current) return
+      key.preventDefault()
+      key.stopPropagation()
+      stop()
+    }
+    window.addEventListener('pointermove', move, true)
+    window.addEventListener('pointerup', drop, true)
+    window.addEventListener('pointercancel', stop, true)
+    window.addEventListener('keydown', escaped, true)
+  })
+  return { drag, grab }
+}

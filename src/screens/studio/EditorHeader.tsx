@@ -1,0 +1,141 @@
+import './EditorHeader.css'
+import {
+  ArrowLeft,
+  ChevronDown,
+  Clapperboard,
+  Download,
+  Ellipsis,
+  ExternalLink,
+  Eye,
+  FolderOpen,
+  Keyboard,
+  Lightbulb,
+  ListChecks,
+  Redo2,
+  Undo2,
+} from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import type { MenuItem } from '../../kit/menu-items.ts'
+import { MenuButton } from '../../kit/menus.tsx'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { useEditor } from './editor-state.ts'
+import { SaveNews, SaveStatusChip } from './editor-status.tsx'
+import { undoLabel } from './undo-label.ts'
+
+function documentTitle({ props, slide }: ReturnType<typeof useEditor>): string {
+  return (
+    [props.draftTitle, props.topic, slide.title].map((text) => plainText(text).trim()).find(Boolean) ?? ''
+  )
+}
+
+/** Title, undo, and the ways out of the editor. */
+export function EditorHeader(): JSX.Element {
+  const { t, locale } = useLocale()
+  const editor = useEditor()
+  const { props, state, history, commands } = editor
+  const title = documentTitle(editor) || t('Dein Beitrag')
+  const undoName = undoLabel(history.undoMeta, { t, locale })
+  const redoName = undoLabel(history.redoMeta, { t, locale })
+  const flash = state.historyFlash
+  const originalUrl = typeof props.source?.url === 'string' ? props.source.url : ''
+
+  const moreItems: MenuItem[] = [
+    { label: t('Entwürfe öffnen'), icon: FolderOpen, onSelect: props.onDrafts },
+    { label: t('Idee bearbeiten'), icon: Lightbulb, onSelect: () => props.setStep('brief') },
+    originalUrl !== '' && {
+      label: t('Original ansehen'),
+      icon: ExternalLink,
+      onSelect: () => void window.open(originalUrl, '_blank', 'noopener,noreferrer'),
+    },
+    '-',
+    { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: () => commands.openTab('more') },
+    {
+      label: t('Tastenkürzel'),
+      icon: Keyboard,
+      shortcut: '?',
+      onSelect: () => commands.update({ shortcutsOpen: true }),
+    },
+  ]
+  const exportItems: MenuItem[] = [
+    {
+      label: t('Video erstellen'),
+      hint: t('Für Shorts, Reels und X'),
+      icon: Clapperboard,
+      onSelect: props.onOpenVideo,
+    },
+    {
+      label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
+      icon: Download,
+      disabled: props.exporting,
+      onSelect: () => void props.exportSlides(),
+    },
+  ]
+  return (
+    <header className="editor-head">
+      <IconButton icon={ArrowLeft} label={t('Zurück')} tipSide="bottom" onClick={props.onLibrary} />
+      <button type="button" className="editor-title" title={t('Entwürfe öffnen')} onClick={props.onDrafts}>
+        <h1>{title}</h1>
+        <Icon icon={ChevronDown} size={14} />
+      </button>
+      <SaveNews status={props.autosave.status} />
+      <SaveStatusChip {...props.autosave} />
+      <span className="editor-head-gap" />
+      <span className="editor-flash" role="status" key={flash?.key}>
+        {flash?.label}
+      </span>
+      <span className="editor-head-wide">
+        <IconButton
+          icon={Undo2}
+          label={undoName ? t('Rückgängig: {action}', { action: undoName }) : t('Rückgängig')}
+          aria-keyshortcuts="Control+Z Meta+Z"
+          keys={['⌘Z']}
+          tipSide="bottom"
+          disabled={!history.canUndo}
+          onClick={commands.undo}
+        />
+        <IconButton
+          icon={Redo2}
+          label={redoName ? t('Wiederholen: {action}', { action: redoName }) : t('Wiederholen')}
+          aria-keyshortcuts="Control+Shift+Z Meta+Shift+Z"
+          keys={['⇧⌘Z']}
+          tipSide="bottom"
+          disabled={!history.canRedo}
+          onClick={commands.redo}
+        />
+        <span className="editor-head-line" />
+      </span>
+      <AssistantSlot />
+      <span className="editor-head-wide">
+        <IconButton
+          icon={Eye}
+          label={t('Vorschau öffnen')}
+          tipSide="bottom"
+          onClick={() => commands.update({ previewOpen: true })}
+        />
+      </span>
+      <MenuButton
+        items={moreItems}
+        label={t('Weitere Entwurfsaktionen')}
+        title={t('Weitere Entwurfsaktionen')}
+      >
+        <Icon icon={Ellipsis} />
+      </MenuButton>
+      <MenuButton
+        items={exportItems}
+        label={t('Exportieren')}
+        className="button button-neutral editor-export"
+      >
+        <span className="button-label">{t('Exportieren')}</span>
+        <Icon icon={ChevronDown} />
+      </MenuButton>
+      <Button look="primary" onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}>
+        {t('Veröffentlichen …')}
+      </Button>
+    </header>
+  )
+}

@@ -1,0 +1,365 @@
+import './RichTextField.css'
+import {
+  type CSSProperties,
+  type HTMLAttributes,
+  type JSX,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from 'react'
+import { graphemesOf } from '../../../models/core/graphemes.ts'
+import { clamp } from '../../../models/core/numbers.ts'
+import { clearRichSelection, setRichSelection } from '../../../models/slide/rich-selection.ts'
+import {
+  deleteRange,
+  markupFromModel,
+  modelFromMarkup,
+  type RichText,
+  rangeColor,
+  replaceRange,
+  setRangeColor,
+  sliceModel,
+} from '../../../models/slide/rich-text.ts'
+import { plainText } from '../../../models/slide/text-spans.ts'
+import {
+  offsetOf,
+  readField,
+  readSelection,
+  renderField,
+  showSelection,
+  type TextSelection,
+} from './field-content.ts'
+import { brokenPieces, flowingPieces } from './field-layout.ts'
+
+const SPANS_TYPE = 'application/x-radarez-spans'
+const TYPING_PAUSE_MS = 1200
+const MOST_STEPS = 100
+
+/** Marks controls that act on the selected words: using them doesn't end the selection. */
+export const KEEPS_SELECTION = 'data-keeps-rich-selection'
+
+type ChangeKind = 'type' | 'delete' | 'edit' | 'color'
+
+interface FieldStep {
+  value: string
+  selection: TextSelection
+}
+
+interface FieldMemory {
+  model: RichText
+  value: string
+  undo: FieldStep[]
+  redo: FieldStep[]
+  last: { kind: ChangeKind; at: number } | null
+  composing: boolean
+  /** To be shown once the content is drawn. */
+  selection: TextSelection | null
+}
+
+export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>, 'onChange'> {
+  /** With colour markup. */
+  value: string
+  onChange: (markup: string) => void
+  /** Visible characters. */
+  maxLength?: number
+  placeholder?: string
+  readOnly?: boolean
+  label: string
+  /** Names the field to colour controls. */
+  owner?: string
+  scope?: 'canvas' | 'inspector'
+  /** Where the slide breaks the text; without them the field wraps by itself. */
+  lines?: readonly string[]
+  /** Takes the focus when it appears, with the caret at this point of the window, or at the end. */
+  focusAt?: { x: number; y: number } | 'end' | null
+  style?: CSSProperties
+}
+
+export function visibleLength(text: string): number {
+  return plainText(text).length
+}
+
+/** Text with coloured words, and an undo of its own. */
+export function RichTextField({
+  value,
+  onChange,
+  maxLength = Number.POSITIVE_INFINITY,
+  placeholder,
+  readOnly = false,
+  label,
+  owner,
+  scope = 'inspector',
+  lines,
+  focusAt = null,
+  className,
+  ...attributes
+}: RichTextFieldProps): JSX.Element {
+  const ownId = useId()
+  const id = owner ?? ownId
+  const element = useRef<HTMLDivElement>(null)
+  const memory = useRef<FieldMemory>(null)
+  memory.current ??= {
+    model: modelFromMarkup(value),
+    value,
+    undo: [],
+    redo: [],
+    last: null,
+    composing: false,
+    selection: null,
+  }
+  const field = memory.current
+
+  const hasFocus = () => element.current?.contains(document.activeElement) === true
+
+  const publish = useEffectEvent(() => {
+    const root = element.current
+    const selection = root && !readOnly ? readSelection(root) : null
+    if (selection && selection.start !== selection.end) {
+      const { start, end } = selection
+      setRichSelection({
+        ...{ owner: id, scope, start, end },
+        color: rangeColor(field.model, start, end),
+        apply: (color) => applyColor(start, end, color),
+      })
+    } else if (selection || !document.activeElement?.closest(`[${KEEPS_SELECTION}]`)) clearRichSelection(id)
+  })
+
+  const draw = useEffectEvent(() => {
+    const root = element.current
+    if (!root || field.composing) return
+    const shown = field.selection ?? (hasFocus() ? readSelection(root) : null)
+    field.selection = null
+    renderField(root, lines ? brokenPieces(field.model, lines) : flowingPieces(field.model))
+    root.toggleAttribute('data-empty', field.model.text === '')
+    if (!shown || !hasFocus()) return
+    const { length } = field.model.text
+    showSelection(root, { start: clamp(shown.start, 0, length), end: clamp(shown.end, 0, length) })
+  })
+
+  function hold(next: RichText, selection: TextSelection | null): void {
+    field.model = next
+    field.value = markupFromModel(next)
+    field.selection = selection
+    onChange(field.value)
+    // The slide may answer with other lines, which draws once more.
+    draw()
+    publish()
+  }
+
+  function commit(next: RichText, selection: TextSelection | null, kind: ChangeKind): void {
+    const root = element.current
+    if (markupFromModel(next) === field.value && next.text === field.model.text) {
+      if (root && selection) showSelection(root, selection)
+      return
+    }
+    const now = performance.now()
+    const { last } = field
+    const joins =
+      (kind === 'type' || kind === 'delete') && last?.kind === kind && now - last.at < TYPING_PAUSE_MS
+    if (!joins) {
+      const end = field.model.text.length
+      const before = (root && readSelection(root)) ?? { start: end, end }
+      field.undo = [...field.undo, { value: field.value, selection: before }].slice(-MOST_STEPS)
+    }
+    field.redo = []
+    field.last = { kind, at: now }
+    hold(next, selection)
+  }
+
+  /** Answers whether there was a step. */
+  function travel(from: 'undo' | 'redo', to: 'undo' | 'redo'): boolean {
+    const step = field[from].at(-1)
+    if (!step || readOnly) return false
+    const end = field.model.text.length
+    const selection = (element.current && readSelection(element.current)) ?? { start: end, end }
+    field[from] = field[from].slice(0, -1)
+    field[to] = [...field[to], { value: field.value, selection }]
+    field.last = null
+    hold(modelFromMarkup(step.value), step.selection)
+    return true
+  }
+
+  function applyColor(start: number, end: number, color: string | null): void {
+    if (!hasFocus()) element.current?.focus({ preventScroll: true })
+    commit(setRangeColor(field.model, start, end, color), { start, end }, 'color')
+  }
+
+  function insert({ start, end }: TextSelection, text: string, kind: ChangeKind, snippet?: RichText): void {
+    const next = replaceRange(field.model, start, end, text, { maxLength, insertModel: snippet })
+    const caret = start + next.text.length - (field.model.text.length - (end - start))
+    commit(next, { start: caret, end: caret }, kind)
+  }
+
+  function remove({ start, end }: TextSelection): void {
+    commit(deleteRange(field.model, start, end), { start, end: start }, 'delete')
+  }
+
+  const readBack = useEffectEvent(() => {
+    const root = element.current
+    if (root) commit(readField(root), readSelection(root), 'edit')
+  })
+
+  const inputWished = useEffectEvent((event: InputEvent) => {
+    const root = element.current
+    if (!root || event.isComposing || field.composing) return
+    const { inputType } = event
+    const [target] = event.getTargetRanges()
+    const end = field.model.text.length
+    const range: TextSelection = target
+      ? {
+          start: offsetOf(root, target.startContainer, target.startOffset),
+          end: offsetOf(root, target.endContainer, target.endOffset),
+        }
+      : (readSelection(root) ?? { start: end, end })
+    if (inputType === 'insertText' || inputType === 'insertReplacementText') {
+      event.preventDefault()
+      const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? ''
+      const isTyped = inputType === 'insertText' && range.start === range.end
+      insert(range, text, isTyped ? 'type' : 'edit')
+    } else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
+      event.preventDefault()
+      insert(range, '\n', 'edit')
+    } else if (inputType === 'historyUndo' || inputType === 'historyRedo') {
+      event.preventDefault()
+      if (inputType === 'historyUndo') travel('undo', 'redo')
+      else travel('redo', 'undo')
+    } else if (inputType.startsWith('delete') && inputType !== 'deleteByDrag') {
+      const wished = range.start === range.end ? neighbourOf(field.model.text, range.start, inputType) : range
+      if (!wished) return
+      event.preventDefault()
+      remove(wished)
+    } else if (!inputType.startsWith('insertComposition') && !inputType.startsWith('insertFromComposition')) {
+      // Formats, drags and the browser's own pasting.
+      event.preventDefault()
+    }
+  })
+  const inputDone = useEffectEvent((event: Event) => {
+    if (!field.composing && !(event as InputEvent).isComposing) readBack()
+  })
+  const copied = useEffectEvent((event: ClipboardEvent) => {
+    const selection = element.current && readSelection(element.current)
+    if (!selection || selection.start === selection.end) return
+    event.preventDefault()
+    event.stopPropagation()
+    const part = sliceModel(field.model, selection.start, selection.end)
+    event.clipboardData?.setData('text/plain', part.text)
+    event.clipboardData?.setData(SPANS_TYPE, markupFromModel(part))
+    if (event.type === 'cut' && !readOnly) remove(selection)
+  })
+  const pasted = useEffectEvent((event: ClipboardEvent) => {
+    event.preventDefault()
+    const selection = element.current && readSelection(element.current)
+    if (readOnly || !selection) return
+    const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
+    const markup = event.clipboardData?.getData(SPANS_TYPE) ?? ''
+    const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
+    if (text) insert(selection, snippet ? snippet.text : plainText(text), 'edit', snippet)
+  })
+  const composed = useEffectEvent(() => {
+    field.composing = false
+    readBack()
+  })
+
+  useEffect(() => {
+    const root = element.current!
+    const begin = () => {
+      field.composing = true
+    }
+    // The browser has not written the result yet.
+    const end = () => setTimeout(composed)
+    const refuse = (event: Event) => event.preventDefault()
+    const published = () => publish()
+    const listeners: [EventTarget, string, (event: never) => void][] = [
+      [root, 'beforeinput', inputWished],
+      [root, 'input', inputDone],
+      [root, 'compositionstart', begin],
+      [root, 'compositionend', end],
+      [root, 'copy', copied],
+      [root, 'cut', copied],
+      [root, 'paste', pasted],
+      [root, 'dragstart', refuse],
+      [root, 'drop', refuse],
+      [document, 'selectionchange', published],
+    ]
+    for (const [target, type, listener] of listeners) target.addEventListener(type, listener as EventListener)
+    return () => {
+      for (const [target, type, listener] of listeners) {
+        target.removeEventListener(type, listener as EventListener)
+      }
+      clearRichSelection(id)
+    }
+  }, [field, id])
+
+  const linesKey = lines?.join('\n')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other lines are other breaks
+  useLayoutEffect(() => {
+    if (value !== field.value) {
+      Object.assign(field, { model: modelFromMarkup(value), value, undo: [], redo: [], last: null })
+    }
+    draw()
+  }, [field, value, linesKey])
+
+  useEffect(() => {
+    if (readOnly) clearRichSelection(id)
+  }, [readOnly, id])
+
+  const appeared = useEffectEvent(() => {
+    const root = element.current
+    if (!root || !focusAt) return
+    root.focus({ preventScroll: true })
+    const end = field.model.text.length
+    const place = focusAt === 'end' ? null : document.caretPositionFromPoint(focusAt.x, focusAt.y)
+    const offset =
+      place && root.contains(place.offsetNode) ? offsetOf(root, place.offsetNode, place.offset) : end
+    showSelection(root, { start: offset, end: offset })
+  })
+  useLayoutEffect(() => appeared(), [])
+
+  return (
+    // biome-ignore lint/a11y/useFocusableInteractive: what can be edited can be focused
+    <div
+      {...attributes}
+      ref={element}
+      className={className ? `rich-text ${className}` : 'rich-text'}
+      role="textbox"
+      aria-multiline="true"
+      aria-label={label}
+      aria-readonly={readOnly || undefined}
+      contentEditable={!readOnly}
+      suppressContentEditableWarning
+      data-broken={lines ? '' : undefined}
+      data-rich-text=""
+      data-placeholder={placeholder}
+      translate="no"
+      onKeyDown={(event) => {
+        attributes.onKeyDown?.(event)
+        if (!(event.metaKey || event.ctrlKey) || event.altKey) return
+        const key = event.key.toLowerCase()
+        const isRedo = key === 'y' || (key === 'z' && event.shiftKey)
+        // Without a step of its own, the key is the editor's.
+        const travelled = isRedo ? travel('redo', 'undo') : key === 'z' && travel('undo', 'redo')
+        if (travelled) event.stopPropagation()
+        if (travelled || ['b', 'i', 'u'].includes(key)) event.preventDefault()
+      }}
+      onBlur={(event) => {
+        attributes.onBlur?.(event)
+        setTimeout(publish)
+      }}
+    />
+  )
+}
+
+/** Beside a break inside a word the browser names no character to delete. */
+function neighbourOf(text: string, caret: number, inputType: string): TextSelection | null {
+  if (inputType.endsWith('Backward') && caret > 0) {
+    const before = graphemesOf(text).containing(caret - 1)
+    return { start: before?.index ?? caret - 1, end: caret }
+  }
+  if (inputType.endsWith('Forward') && caret < text.length) {
+    const after = graphemesOf(text).containing(caret)
+    return { start: caret, end: caret + (after?.segment.length ?? 1) }
+  }
+  return null
+}

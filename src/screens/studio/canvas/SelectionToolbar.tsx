@@ -1,0 +1,737 @@
+import './SelectionToolbar.css'
+import {
+  AlignCenterHorizontal,
+  AlignCenterVertical,
+  AlignEndHorizontal,
+  AlignEndVertical,
+  AlignHorizontalDistributeCenter,
+  AlignStartHorizontal,
+  AlignStartVertical,
+  AlignVerticalDistributeCenter,
+  BringToFront,
+  ClipboardPaste,
+  Contrast,
+  Copy,
+  CopyPlus,
+  Crop,
+  Ellipsis,
+  FlipHorizontal2,
+  FlipVertical2,
+  Group,
+  History,
+  type IconNode,
+  Image,
+  Layers,
+  Lock,
+  LockOpen,
+  Paintbrush,
+  Palette,
+  Pencil,
+  Scan,
+  SendToBack,
+  Smile,
+  Trash,
+  Type,
+  Ungroup,
+} from 'lucide'
+import {
+  type ComponentProps,
+  type JSX,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { shortcut } from '../../../clients/platform.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { Popover } from '../../../kit/floating/Popover.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { FontSizeField } from '../../../kit/inspector/FontFields.tsx'
+import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
+import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
+import type { MenuItem } from '../../../kit/menu-items.ts'
+import { MenuButton } from '../../../kit/menus.tsx'
+import { Tooltip } from '../../../kit/Tooltip.tsx'
+import { isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
+import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-operations.ts'
+import { CROP_ZOOM } from '../../../models/slide/photo-crop.ts'
+import type { ImageLayer, SlideLayer } from '../../../models/slide/slide-types.ts'
+import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/stickers.ts'
+import { textColor } from '../../../models/slide/text-sizing.ts'
+import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
+import { elementLook } from '../deck-operations.ts'
+import { useEditor } from '../editor-state.ts'
+import { elementClipboard } from '../element-clipboard.ts'
+import { drawnElementSize, resizeText } from '../element-texts.ts'
+import { StickerOutlineControl } from '../inspector/StickerOutlineControl.tsx'
+import { TextLookPicker } from '../inspector/TextLookPicker.tsx'
+import { slideVersionsFor, versionTimeLabel } from '../slide-versions.ts'
+import { SpanColorBar } from './SpanColorBar.tsx'
+import type { HorizontalAlign, VerticalAlign } from './snapping.ts'
+import { type ToolbarPlace, toolbarPlacement } from './toolbar-placement.ts'
+
+const ALIGN_ACTIONS: readonly [string, IconNode, HorizontalAlign | null, VerticalAlign | null][] = [
+  ['Links ausrichten', AlignStartVertical, 'left', null],
+  ['Horizontal zentrieren', AlignCenterVertical, 'center', null],
+  ['Rechts ausrichten', AlignEndVertical, 'right', null],
+  ['Oben ausrichten', AlignStartHorizontal, null, 'top'],
+  ['Vertikal zentrieren', AlignCenterHorizontal, null, 'middle'],
+  ['Unten ausrichten', AlignEndHorizontal, null, 'bottom'],
+]
+
+const SHOWN_VERSIONS = 6
+
+/** The bar beside what is selected, with what is done most. */
+export function SelectionToolbar({ area }: { area: RefObject<HTMLElement | null> }): JSX.Element | null {
+  const { t } = useLocale()
+  const editor = useEditor()
+  const { state, selectedId, multi, layer } = editor
+  const bar = useRef<HTMLDivElement>(null)
+  const place = useToolbarPlace(area, bar)
+  const kind = state.cropDraft
+    ? 'crop'
+    : multi.length > 0
+      ? 'multi'
+      : !selectedId
+        ? 'slide'
+        : isBaseId(selectedId) || layer?.type === 'text'
+          ? 'text'
+          : layer?.type === 'image'
+            ? 'sticker'
+            : 'shape'
+  const name = isBaseId(selectedId)
+    ? ROLE_LABELS[selectedId]
+    : layer
+      ? LAYER_TYPE_LABELS[layer.type]
+      : 'Auswahl'
+  return (
+    <div
+      ref={bar}
+      className="selection-toolbar on-picture"
+      role="toolbar"
+      aria-label={kind === 'slide' ? t('Slide-Aktionen') : t('{v0} bearbeiten', { v0: t(name) })}
+      data-side={place?.side}
+      hidden={state.gestureActive}
+      style={place ? { left: place.left, top: place.top } : { opacity: 0 }}
+      key={`${kind}-${selectedId}`}
+    >
+      {kind === 'crop' && <CropTools />}
+      {kind === 'multi' && <MultiTools />}
+      {kind === 'slide' && <SlideTools />}
+      {kind === 'text' && <TextTools id={selectedId!} />}
+      {kind === 'sticker' && <StickerTools layer={layer as ImageLayer} />}
+      {kind === 'shape' && <ShapeTools layer={layer!} />}
+    </div>
+  )
+}
+
+function useToolbarPlace(
+  area: RefObject<HTMLElement | null>,
+  bar: RefObject<HTMLElement | null>,
+): ToolbarPlace | null {
+  const { selectedId, multi, state } = useEditor()
+  const [place, setPlace] = useState<ToolbarPlace | null>(null)
+  const update = useEffectEvent(() => {
+    const [container, element] = [area.current, bar.current]
+    const viewport = container?.querySelector('.canvas-viewport')
+    if (!container || !viewport || !element || state.gestureActive) return
+    const ids = state.cropDraft ? [] : multi.length > 0 ? multi : selectedId ? [selectedId] : []
+    const elements = ids
+      .map((id) => container.querySelector(`[data-sel-id="${CSS.escape(id)}"]`))
+      .filter((found) => found !== null)
+    const fallback = container.querySelector('.crop-frame') ?? container.querySelector('.slide-stage')
+    const targets = elements.length > 0 ? elements : fallback ? [fallback] : []
+    if (targets.length === 0) return
+    const next = toolbarPlacement({
+      target: unionOf(targets.map((target) => target.getBoundingClientRect())),
+      isElement: elements.length > 0,
+      container: container.getBoundingClientRect(),
+      viewport: viewport.getBoundingClientRect(),
+      bar: { width: element.offsetWidth, height: element.offsetHeight },
+    })
+    setPlace((known) => (known && isSamePlace(known, next) ? known : next))
+  })
+  useLayoutEffect(() => update())
+  useEffect(() => {
+    const container = area.current
+    const viewport = container?.querySelector('.canvas-viewport')
+    if (!container || !viewport) return
+    const moved = () => update()
+    const observer = new ResizeObserver(moved)
+    observer.observe(container)
+    viewport.addEventListener('scroll', moved, { passive: true })
+    return () => {
+      observer.disconnect()
+      viewport.removeEventListener('scroll', moved)
+    }
+  }, [area])
+  return place
+}
+
+function unionOf(rects: DOMRect[]): DOMRect {
+  const left = Math.min(...rects.map((rect) => rect.left))
+  const top = Math.min(...rects.map((rect) => rect.top))
+  const right = Math.max(...rects.map((rect) => rect.right))
+  const bottom = Math.max(...rects.map((rect) => rect.bottom))
+  return new DOMRect(left, top, right - left, bottom - top)
+}
+
+function isSamePlace(one: ToolbarPlace, other: ToolbarPlace): boolean {
+  return (
+    one.side === other.side && Math.abs(one.left - other.left) < 0.5 && Math.abs(one.top - other.top) < 0.5
+  )
+}
+
+/*
+ * Parts
+ */
+
+function ToolButton({
+  icon,
+  label,
+  text,
+  keys,
+  ...rest
+}: ComponentProps<'button'> & {
+  icon: IconNode
+  label: string
+  /** Shown beside the icon. */
+  text?: string
+  keys?: string[]
+}): JSX.Element {
+  return (
+    <Tooltip label={label} keys={keys}>
+      <button type="button" className="toolbar-button" aria-label={text ? undefined : label} {...rest}>
+        <Icon icon={icon} size={15} />
+        {text && <span>{text}</span>}
+      </button>
+    </Tooltip>
+  )
+}
+
+/** A button of the bar that opens a small window. */
+function ToolPopover({
+  label,
+  className = 'toolbar-button',
+  button,
+  children,
+}: {
+  label: string
+  className?: string
+  button: ReactNode
+  children: (close: () => void) => ReactNode
+}): JSX.Element {
+  const opener = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  const isAbove = opener.current?.closest<HTMLElement>('[data-side]')?.dataset.side === 'above'
+  const close = () => setOpen(false)
+  return (
+    <>
+      <Tooltip label={label} disabled={open}>
+        <button
+          ref={opener}
+          type="button"
+          className={className}
+          aria-haspopup="dialog"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          {button}
+        </button>
+      </Tooltip>
+      <Popover
+        open={open}
+        anchor={opener}
+        side={isAbove ? 'top' : 'bottom'}
+        align="center"
+        offset={10}
+        label={label}
+        exclusive
+        className="toolbar-popover"
+        onClose={close}
+      >
+        {children(close)}
+      </Popover>
+    </>
+  )
+}
+
+const Divider = () => <span className="toolbar-divider" />
+
+function CropTools(): JSX.Element {
+  const { t } = useLocale()
+  const { state, commands } = useEditor()
+  const crop = state.cropDraft!
+  const { min, max } = CROP_ZOOM
+  return (
+    <>
+      <span className="toolbar-title">{t('Bildausschnitt')}</span>
+      <input
+        type="range"
+        className="slider-field-range"
+        aria-label={t('Zoomen')}
+        min={min * 100}
+        max={max * 100}
+        step={5}
+        value={crop.zoom * 100}
+        style={{ '--slider-filled': `${((crop.zoom - min) / (max - min)) * 100}%` } as React.CSSProperties}
+        onChange={(event) =>
+          commands.update({ cropDraft: { ...crop, zoom: event.target.valueAsNumber / 100 } })
+        }
+      />
+      <Button
+        look="plain"
+        size="compact"
+        onClick={() => commands.update({ cropDraft: { x: 0.5, y: 0.5, zoom: 1 } })}
+      >
+        {t('Zurücksetzen')}
+      </Button>
+      <Button look="plain" size="compact" onClick={() => commands.update({ cropDraft: null })}>
+        {t('Abbrechen')}
+      </Button>
+      <Button look="primary" size="compact" onClick={commands.finishCrop}>
+        {t('Fertig')}
+      </Button>
+    </>
+  )
+}
+
+function MultiTools(): JSX.Element {
+  const { t } = useLocale()
+  const { slide, multi, commands } = useEditor()
+  const layers = slide.layers.filter((layer) => multi.includes(layer.id))
+  const isGrouped = layers.some((layer) => layer.groupId)
+  return (
+    <>
+      <span className="toolbar-title">{t('{count} ausgewählt', { count: multi.length })}</span>
+      <Divider />
+      <span role="group" aria-label={t('Ausrichten')} className="toolbar-group">
+        {ALIGN_ACTIONS.map(([label, icon, horizontal, vertical]) => (
+          <ToolButton
+            key={label}
+            icon={icon}
+            label={t(label)}
+            onClick={() => commands.align(horizontal, vertical)}
+          />
+        ))}
+      </span>
+      <Divider />
+      <ToolButton
+        icon={AlignHorizontalDistributeCenter}
+        label={t('Horizontal verteilen')}
+        disabled={multi.length < 3}
+        onClick={() => commands.distribute('x')}
+      />
+      <ToolButton
+        icon={AlignVerticalDistributeCenter}
+        label={t('Vertikal verteilen')}
+        disabled={multi.length < 3}
+        onClick={() => commands.distribute('y')}
+      />
+      <Divider />
+      {isGrouped ? (
+        <ToolButton
+          icon={Ungroup}
+          label={t('Gruppierung aufheben')}
+          text={t('Gruppierung aufheben')}
+          keys={[shortcut('⇧G')]}
+          onClick={commands.ungroup}
+        />
+      ) : (
+        <ToolButton
+          icon={Group}
+          label={t('Gruppieren')}
+          text={t('Gruppieren')}
+          keys={[shortcut('G')]}
+          disabled={layers.length < 2}
+          onClick={commands.group}
+        />
+      )}
+      <ToolButton icon={Trash} label={t('Löschen')} keys={['⌫']} onClick={commands.removeSelection} />
+    </>
+  )
+}
+
+function SlideTools(): JSX.Element {
+  const { t } = useLocale()
+  const { props, slide, canAddLayer, canCrop, canApplyTextDesign, commands } = useEditor()
+  const { length } = props.slides
+  return (
+    <>
+      <ToolButton
+        icon={Type}
+        label={t('Text hinzufügen')}
+        text={t('Text')}
+        keys={['T']}
+        disabled={!canAddLayer}
+        onClick={() => commands.addText()}
+      />
+      <ToolButton
+        icon={Smile}
+        label={t('Sticker hinzufügen')}
+        text={t('Sticker')}
+        keys={['S']}
+        disabled={!canAddLayer}
+        onClick={() => commands.run({ command: 'add-sticker' })}
+      />
+      {canCrop && <ToolButton icon={Crop} label={t('Zuschneiden')} onClick={commands.startCrop} />}
+      <ToolButton
+        icon={Image}
+        label={t(canCrop ? 'Bild ersetzen' : 'Bild')}
+        text={slide.image ? undefined : t('Bild')}
+        onClick={() => commands.openTab('image')}
+      />
+      {canApplyTextDesign && (
+        <ToolButton
+          icon={Paintbrush}
+          label={t('Textdesign auf alle Slides')}
+          onClick={commands.applyTextDesign}
+        />
+      )}
+      <Divider />
+      <VersionsButton />
+      <ToolButton
+        icon={CopyPlus}
+        label={t('Slide duplizieren')}
+        keys={[shortcut('D')]}
+        disabled={length >= EDITOR_MAX_SLIDES}
+        onClick={() => commands.duplicateSlide()}
+      />
+      <ToolButton
+        icon={Trash}
+        label={t('Slide entfernen')}
+        disabled={length < 2}
+        onClick={() => commands.removeSlide()}
+      />
+    </>
+  )
+}
+
+function VersionsButton(): JSX.Element | null {
+  const { t } = useLocale()
+  const { props, slide, slideKey, commands } = useEditor()
+  const { draftId, slides, slideIndex, theme, brand, studioImage } = props
+  const versions = slideVersionsFor(draftId, slideKey, slide)
+  if (versions.length === 0) return null
+  return (
+    <ToolPopover label={t('Version wiederherstellen')} button={<Icon icon={History} size={15} />}>
+      {(close) => (
+        <div className="toolbar-versions">
+          <h4>{t('Gespeicherte Versionen')}</h4>
+          <div>
+            {versions.slice(0, SHOWN_VERSIONS).map((version) => (
+              <button
+                key={version.at}
+                type="button"
+                title={t('Diese Version wiederherstellen')}
+                onClick={() => {
+                  close()
+                  commands.seal()
+                  commands.changeSlide(() => version.slide)
+                  commands.select(null)
+                  props.notify(t('Slide {n} wiederhergestellt', { n: slideIndex + 1 }))
+                }}
+              >
+                <SlideCanvas
+                  t={t}
+                  thumbnail
+                  slide={version.slide}
+                  index={slideIndex}
+                  total={slides.length}
+                  theme={theme}
+                  brand={brand.brand}
+                  language={brand.language}
+                  image={version.slide.image || studioImage}
+                />
+                {t(...versionTimeLabel(version.at))}
+              </button>
+            ))}
+          </div>
+        </div>
+      )}
+    </ToolPopover>
+  )
+}
+
+function TextTools({ id }: { id: string }): JSX.Element {
+  const { t } = useLocale()
+  const { slide, layer, colors, state, commands } = useEditor()
+  const { seal, gesture } = commands
+  const look = elementLook(slide, id)
+  const color = isBaseId(id)
+    ? textColor(slide.design ?? {}, id)
+    : layer?.type === 'text'
+      ? layer.color
+      : '#ffffff'
+  const setColor = (next: string) =>
+    isBaseId(id) ? commands.updateDesign({ [`${id}Color`]: next }) : commands.updateLayer(id, { color: next })
+  return (
+    <>
+      {state.editingId !== id && (
+        <ToolButton
+          icon={Pencil}
+          label={t('Bearbeiten')}
+          text={t('Bearbeiten')}
+          keys={['↩']}
+          onClick={() => commands.startEditing(id)}
+        />
+      )}
+      <SpanColorBar scope="canvas" colors={colors.words} />
+      <ToolPopover
+        label={t('Look')}
+        button={
+          <>
+            <Icon icon={Type} size={15} />
+            <span>{t('Look')}</span>
+          </>
+        }
+      >
+        {() => (
+          <TextLookPicker
+            value={look?.look ?? null}
+            boxColor={look?.boxColor}
+            amount={look?.lookAmount}
+            image={slide.image}
+            gesture={gesture}
+            onChange={(chosen, options) => commands.setLook({ look: chosen, ...options })}
+            onAmount={commands.setLookAmount}
+          />
+        )}
+      </ToolPopover>
+      <Divider />
+      <ColorButton color={color} onChange={setColor} />
+      <FontSizeField
+        label={t('Schriftgröße')}
+        max={id === 'body' ? 96 : 160}
+        value={drawnElementSize(slide, id)}
+        seal={seal}
+        gesture={gesture}
+        onChange={(size) => commands.changeSlide((current) => resizeText(current, id, size))}
+      />
+      <SelectionTail />
+    </>
+  )
+}
+
+function ColorButton({ color, onChange }: { color: string; onChange: (color: string) => void }): JSX.Element {
+  const { t } = useLocale()
+  const { colors, commands } = useEditor()
+  return (
+    <ToolPopover
+      label={t('Farbe wählen')}
+      button={<span className="toolbar-swatch" style={{ background: color }} />}
+    >
+      {() => (
+        <EditorColorField
+          value={color}
+          colors={colors.slide}
+          seal={commands.seal}
+          gesture={commands.gesture}
+          onChange={onChange}
+        />
+      )}
+    </ToolPopover>
+  )
+}
+
+function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { colors, commands } = useEditor()
+  const style = normalizeStickerStyle(layer)
+  const change = (changes: object) => commands.updateLayer(layer.id, stickerStylePatch(layer, changes))
+  const toggle = (changes: object) => {
+    commands.seal()
+    change(changes)
+  }
+  return (
+    <>
+      <ToolButton
+        icon={FlipHorizontal2}
+        label={t('Horizontal spiegeln')}
+        aria-pressed={style.flipX === true}
+        onClick={() => toggle({ flipX: !style.flipX })}
+      />
+      <ToolPopover label={t('Sticker-Rand')} button={<span>{t('Rand')}</span>}>
+        {() => (
+          <StickerOutlineControl
+            layer={layer}
+            custom={false}
+            colors={colors.slide}
+            seal={commands.seal}
+            gesture={commands.gesture}
+            onChange={change}
+          />
+        )}
+      </ToolPopover>
+      <button
+        type="button"
+        className="toolbar-button"
+        aria-pressed={style.shadow === true}
+        onClick={() => toggle({ shadow: !style.shadow })}
+      >
+        {t('Schatten')}
+      </button>
+      <ToolPopover label={t('Deckkraft')} button={<span>{t('Deckkraft')}</span>}>
+        {() => (
+          <RangeRow
+            label={t('Deckkraft')}
+            ariaLabel={t('Sticker-Deckkraft')}
+            display="%"
+            min={5}
+            max={100}
+            step={5}
+            value={Math.round(layer.opacity * 100)}
+            seal={commands.seal}
+            gesture={commands.gesture}
+            onChange={(percent) => commands.updateLayer(layer.id, { opacity: percent / 100 })}
+          />
+        )}
+      </ToolPopover>
+      <button
+        type="button"
+        className="toolbar-button"
+        title={t('Sticker ersetzen')}
+        onClick={() => commands.openTab('text')}
+      >
+        {t('Ersetzen')}
+      </button>
+      <SelectionTail />
+    </>
+  )
+}
+
+function ShapeTools({ layer }: { layer: SlideLayer }): JSX.Element {
+  const { commands } = useEditor()
+  const color = layer.type === 'image' ? '#ffffff' : layer.color
+  return (
+    <>
+      <ColorButton color={color} onChange={(next) => commands.updateLayer(layer.id, { color: next })} />
+      <SelectionTail />
+    </>
+  )
+}
+
+/** What every element has at its end of the bar. */
+function SelectionTail(): JSX.Element {
+  const { t } = useLocale()
+  const editor = useEditor()
+  const { slide, selectedId, checks, props, commands } = editor
+  const isLocked = isElementLocked(slide, selectedId!)
+  const contrast = checks.lint?.issues.find(
+    (issue) =>
+      issue.rule === 'contrast' &&
+      issue.slideIndex === props.slideIndex &&
+      issue.target === selectedId &&
+      issue.fix,
+  )
+  return (
+    <>
+      {contrast?.fix && (
+        <ToolButton
+          icon={Contrast}
+          label={t('Kontrast zu niedrig ({ratio}:1)', contrast.values)}
+          text={t(contrast.fix.label)}
+          onClick={() => commands.applyFix(contrast, contrast.fix!)}
+        />
+      )}
+      <Divider />
+      {isLocked && (
+        <Tooltip label={t('Position gesperrt')}>
+          <span className="toolbar-lock" role="img">
+            <Icon icon={Lock} size={14} />
+          </span>
+        </Tooltip>
+      )}
+      <MenuButton
+        items={() => selectionMenu(editor, t)}
+        label={t('Weitere Aktionen')}
+        className="toolbar-button"
+        align="end"
+        width={248}
+      >
+        <Icon icon={Ellipsis} size={15} />
+      </MenuButton>
+    </>
+  )
+}
+
+/** Also opens by right-click on the element. */
+export function selectionMenu(
+  { slide, selectedId, layer, canAddLayer, commands }: ReturnType<typeof useEditor>,
+  t: ReturnType<typeof useLocale>['t'],
+): MenuItem[] {
+  const isLocked = selectedId !== null && isElementLocked(slide, selectedId)
+  const sticker = layer?.type === 'image' ? layer : null
+  const place = layer ? slide.layers.indexOf(layer) : -1
+  const toggle = (changes: object) => {
+    commands.seal()
+    if (sticker) commands.updateLayer(sticker.id, stickerStylePatch(sticker, changes))
+  }
+  return [
+    {
+      label: t('Duplizieren'),
+      icon: CopyPlus,
+      shortcut: shortcut('D'),
+      disabled: !canAddLayer,
+      onSelect: commands.duplicateSelection,
+    },
+    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
+    { label: t('Stil kopieren'), icon: Palette, shortcut: `⌥${shortcut('C')}`, onSelect: commands.copyStyle },
+    {
+      label: t('Stil einfügen'),
+      icon: ClipboardPaste,
+      shortcut: `⌥${shortcut('V')}`,
+      disabled: !elementClipboard.style,
+      onSelect: commands.pasteStyle,
+    },
+    {
+      label: t(isLocked ? 'Position entsperren' : 'Position sperren'),
+      icon: isLocked ? LockOpen : Lock,
+      shortcut: '⌥⇧L',
+      onSelect: () => commands.toggleLock(),
+    },
+    sticker && {
+      label: t('Vertikal spiegeln'),
+      icon: FlipVertical2,
+      onSelect: () => toggle({ flipY: !sticker.flipY }),
+    },
+    sticker && {
+      label: t(sticker.behindText ? 'Vor den Text' : 'Hinter den Text'),
+      icon: Layers,
+      onSelect: () => toggle({ behindText: !sticker.behindText }),
+    },
+    layer && {
+      label: t('Nach vorne'),
+      icon: BringToFront,
+      shortcut: shortcut(']'),
+      disabled: place === slide.layers.length - 1,
+      onSelect: () => commands.moveLayer(1),
+    },
+    layer && {
+      label: t('Nach hinten'),
+      icon: SendToBack,
+      shortcut: shortcut('['),
+      disabled: place === 0,
+      onSelect: () => commands.moveLayer(-1),
+    },
+    '-',
+    {
+      label: t('An der Slide ausrichten'),
+      icon: Scan,
+      disabled: isLocked,
+      submenu: ALIGN_ACTIONS.map(([label, icon, horizontal, vertical]) => ({
+        label: t(label),
+        icon,
+        keepOpen: true,
+        onSelect: () => commands.align(horizontal, vertical),
+      })),
+    },
+    '-',
+    { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
+  ]
+}

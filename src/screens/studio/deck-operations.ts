@@ -1,0 +1,302 @@
+import { deepEqual } from '../../models/core/deep-values.ts'
+import { roundTo } from '../../models/core/numbers.ts'
+import { isBaseId, layerOf, patchLayer } from '../../models/editor/slide-elements.ts'
+import { repairDesign } from '../../models/slide/design-contract.ts'
+import { createLayerId, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
+import { referenceTextGeometry } from '../../models/slide/readability.ts'
+import type {
+  FontStyleId,
+  Frame,
+  ImageLayer,
+  Slide,
+  SlideDesign,
+  SlideLayer,
+  TextLook,
+} from '../../models/slide/slide-types.ts'
+import {
+  insertBelowText,
+  placeSticker,
+  type StickerPayload,
+  stickerSize,
+} from '../../models/slide/stickers.ts'
+import { autoFitTextFrames } from '../../models/slide/text-auto-fit.ts'
+import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
+import type { MeasureContext } from '../../models/slide/text-measure.ts'
+import { placeTextLayer } from '../../models/slide/text-placement.ts'
+
+/*
+ * What the editor does to a slide. Every result can be stored: a single value out of range would make the service
+ * refuse the whole slideshow.
+ */
+
+/** `null` or `undefined` takes a key away. */
+export type DesignPatch = { [Key in keyof SlideDesign]?: SlideDesign[Key] | null }
+
+/** Layers that did not change stay the same objects, so that only the others are drawn again. */
+function storableLayers(layers: SlideLayer[]): SlideLayer[] {
+  return normalizeClientLayers(layers).map((layer) => {
+    const given = layers.find(({ id }) => id === layer.id)
+    return given && deepEqual(layer, given) ? given : layer
+  })
+}
+
+/** Brings what has changed within the limits of stored slides. */
+export function storable(before: Slide, after: Slide): Slide {
+  if (after === before) return before
+  return {
+    ...after,
+    design: after.design === before.design ? before.design : repairDesign(after.design),
+    layers: after.layers === before.layers ? before.layers : storableLayers(after.layers),
+  }
+}
+
+export function withTexts(slide: Slide, patch: Partial<Slide>, context: MeasureContext | null): Slide {
+  const changed = storable(slide, { ...slide, ...patch })
+  return autoFitTextFrames(changed, { textKeys: Object.keys(patch) }, { context })
+}
+
+export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {
+  const design = { ...slide.design, ...patch } as SlideDesign
+  const changed = storable(slide, { ...slide, design })
+  return autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context })
+}
+
+export function withLayer(slide: Slide, id: string, patch: object): Slide {
+  return storable(slide, patchLayer(slide, id, patch))
+}
+
+/*
+ * New elements
+ */
+
+const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
+
+/** At a point, or where the slide has room. */
+export function newTextLayer(
+  slide: Slide,
+  { text, theme, at }: { text: string; theme: string; at?: { x: number; y: number } },
+): SlideLayer {
+  const size = at ? { width: 0.62, height: 0.09 } : { width: 0.36, height: 0.07 }
+  const onSlide = (value: number, length: number) =>
+    roundTo(Math.min(Math.max(0, value - length / 2), 1 - length), 4)
+  const place = at
+    ? { x: onSlide(at.x, size.width), y: onSlide(at.y, size.height) }
+    : placeTextLayer(slide.layers, referenceTextGeometry({ ...slide, layers: [] }), size)
+  const isDarkTheme = theme === 'dark' || theme === 'blue'
+  return {
+    id: createLayerId(),
+    type: 'text',
+    ...VISIBLE,
+    ...place,
+    ...size,
+    text,
+    font: 'classic',
+    weight: 400,
+    size: 36,
+    color: slide.design?.ink ?? (isDarkTheme ? '#ffffff' : '#20214e'),
+    align: 'left',
+    shadow: false,
+  }
+}
+
+export function newLineLayer(): SlideLayer {
+  return {
+    id: createLayerId(),
+    type: 'line',
+    ...VISIBLE,
+    ...{ x: 0.12, y: 0.58, width: 0.76, height: 0.02 },
+    color: '#cbb8f4',
+    strokeWidth: 8,
+    cap: 'round',
+  }
+}
+
+export function addLayer(slide: Slide, layer: SlideLayer): Slide {
+  if (slide.layers.length >= MAX_LAYERS) return slide
+  return storable(slide, { ...slide, layers: [...slide.layers, layer] })
+}
+
+export interface StickerPlace {
+  /** Width by height. */
+  aspect: number
+  drop?: { x: number; y: number } | null
+  /** Controls of the platform that the sticker keeps clear of. */
+  zones: readonly Frame[]
+}
+
+export function addSticker(
+  slide: Slide,
+  item: StickerPayload,
+  { aspect, drop, zones }: StickerPlace,
+): { slide: Slide; id: string } | null {
+  if (slide.layers.length >= MAX_LAYERS) return null
+  const id = createLayerId()
+  const frame = placeSticker({
+    aspect,
+    drop,
+    zones,
+    text: referenceTextGeometry(slide),
+    layers: slide.layers.filter((layer) => layer.type !== 'text' && layer.visible && layer.opacity > 0),
+  })
+  const layer =
+    item.kind === 'icon'
+      ? { id, type: 'icon', ...VISIBLE, ...frame, name: item.name, color: slide.design?.ink ?? '#6c48ff' }
+      : { id, type: 'image', ...VISIBLE, ...frame, src: item.url, behindText: true }
+  const layers = insertBelowText(slide.layers, layer as unknown as SlideLayer)
+  return { slide: storable(slide, { ...slide, layers }), id }
+}
+
+/** Another picture at the same place. */
+export function replaceSticker(slide: Slide, id: string, src: string, aspect: number): Slide {
+  const layer = layerOf(slide, id)
+  if (layer?.type !== 'image') return slide
+  const { width, height } = stickerSize(aspect, layer.width)
+  const changed: Partial<ImageLayer> = {
+    src,
+    width,
+    height,
+    x: Math.max(0, layer.x + (layer.width - width) / 2),
+    y: Math.max(0, layer.y + (layer.height - height) / 2),
+  }
+  return withLayer(slide, id, changed)
+}
+
+/** A title or body can't be deleted: it is emptied and hidden. */
+export function removeElements(slide: Slide, ids: readonly string[]): Slide {
+  const roles = ids.filter(isBaseId)
+  const texts = Object.fromEntries(roles.map((role) => [role, '']))
+  const hidden = Object.fromEntries(roles.map((role) => [`${role}Visible`, false]))
+  const layers = slide.layers.filter((layer) => !ids.includes(layer.id))
+  return {
+    ...slide,
+    ...texts,
+    design: roles.length > 0 && slide.design ? { ...slide.design, ...hidden } : slide.design,
+    layers: layers.length < slide.layers.length ? layers : slide.layers,
+  }
+}
+
+/*
+ * Fonts and looks
+ */
+
+const isWhite = (color: unknown) => typeof color === 'string' && /^#(fff|ffffff)$/i.test(color)
+
+/** A text that loses its look may not stay white on white. */
+function readableColor(design: SlideDesign | null): string {
+  const { ink, background } = design ?? {}
+  if (ink && !isWhite(ink)) return ink
+  const channels = /^#(..)(..)(..)$/
+    .exec(background ?? '')
+    ?.slice(1)
+    .map((hex) => Number.parseInt(hex, 16))
+  const [red = 0, green = 0, blue = 0] = channels ?? []
+  return (299 * red + 587 * green + 114 * blue) / 1000 > 185 ? '#20214e' : '#ffffff'
+}
+
+/** One font for all texts of the slide. */
+export function changeFont(
+  slide: Slide,
+  font: FontStyleId,
+  weight: number,
+  context: MeasureContext | null,
+): Slide {
+  const { design } = slide
+  const color = readableColor(design)
+  const fonts = { titleFontStyle: font, bodyFontStyle: font, titleFontWeight: weight, bodyFontWeight: weight }
+  const layers = slide.layers.map((layer): SlideLayer => {
+    if (layer.type !== 'text') return layer
+    const { look, boxColor, ...rest } = layer
+    return { ...rest, font, weight, color: look && isWhite(layer.color) ? color : layer.color }
+  })
+  const lettered = storable(slide, { ...slide, layers })
+  if (!design) return { ...lettered, nativeTypography: { ...slide.nativeTypography, ...fonts } }
+  const patch: DesignPatch = {
+    ...fonts,
+    ...{ titleTextLook: null, titleBoxColor: null, bodyTextLook: null, bodyBoxColor: null },
+    ...(design.titleTextLook && isWhite(design.titleColor) && { titleColor: color }),
+    ...(design.bodyTextLook && isWhite(design.bodyColor) && { bodyColor: color }),
+  }
+  return withDesign(lettered, patch, context)
+}
+
+export interface ElementLook {
+  look: TextLook | null
+  boxColor?: string
+  lookAmount?: number
+}
+
+export function elementLook(slide: Slide, id: string): ElementLook | null {
+  const { design } = slide
+  const layer = layerOf(slide, id)
+  const source = isBaseId(id)
+    ? design && {
+        look: design[`${id}TextLook`],
+        boxColor: design[`${id}BoxColor`],
+        lookAmount: design[`${id}LookAmount`],
+      }
+    : layer?.type === 'text'
+      ? layer
+      : null
+  return source && { look: source.look ?? null, boxColor: source.boxColor, lookAmount: source.lookAmount }
+}
+
+export function setElementLook(
+  slide: Slide,
+  id: string,
+  { look, boxColor, lookAmount }: ElementLook,
+  context: MeasureContext | null,
+): Slide {
+  if (isBaseId(id)) {
+    if (!slide.design) return slide
+    const patch: DesignPatch = {
+      ...tiktokDesignChanges(id, look, { boxColor }),
+      ...(look && lookAmount !== undefined && { [`${id}LookAmount`]: lookAmount }),
+    }
+    return withDesign(slide, patch, context)
+  }
+  const layers = slide.layers.map((layer) =>
+    layer.id === id
+      ? { ...applyTikTokLookToLayer(layer, look, { boxColor }), ...(look && lookAmount && { lookAmount }) }
+      : layer,
+  )
+  return storable(slide, { ...slide, layers })
+}
+
+/** The same look for the same text of every slide; a layer's look for all text layers. */
+export function setLookOnAll(
+  slides: Slide[],
+  id: string,
+  look: ElementLook,
+  context: MeasureContext | null,
+): Slide[] {
+  return slides.map((slide) => {
+    if (isBaseId(id)) {
+      return slide.design && slide[id].trim() ? setElementLook(slide, id, look, context) : slide
+    }
+    const texts = slide.layers.filter((layer) => layer.type === 'text')
+    return texts.reduce((changed, layer) => setElementLook(changed, layer.id, look, context), slide)
+  })
+}
+
+/** Without its frames, a slide's texts stand where its layout puts them. */
+export const TEXT_BOX_KEYS = [
+  'textX',
+  'textY',
+  'textWidth',
+  'textHeight',
+  'titleX',
+  'titleY',
+  'titleWidth',
+  'titleHeight',
+  'bodyX',
+  'bodyY',
+  'bodyWidth',
+  'bodyHeight',
+] as const satisfies readonly (keyof SlideDesign)[]
+
+/** Shows the photo of a slide whose design leaves it out: below the text of a note, else behind the text. */
+export function showPhoto(slide: Slide): Slide {
+  if (slide.design?.imagePlacement !== 'none') return slide
+  const isNote = slide.layers.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
+  return { ...slide, design: { ...slide.design, imagePlacement: isNote ? 'bottom' : 'full' } }
+}

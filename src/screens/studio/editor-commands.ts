@@ -1,0 +1,122 @@
+import { deepEqual } from '../../models/core/deep-values.ts'
+import { elementBox, nudgeElement, patchElementBox } from '../../models/editor/slide-elements.ts'
+import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { measureContext } from '../../render/page-fonts.ts'
+import { withDesign, withLayer, withTexts } from './deck-operations.ts'
+import type { EditorCommandName } from './editor-shortcuts.ts'
+import type { EditorCommands } from './editor-state.ts'
+import { createElementCommands } from './element-commands.ts'
+import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { createSelectionCommands } from './selection-commands.ts'
+import { createSlideCommands } from './slide-commands.ts'
+import { createStyleCommands } from './style-commands.ts'
+
+export function isCroppable({ design, image }: Slide): boolean {
+  return design !== null && image !== '' && design.imagePlacement !== 'none'
+}
+
+/** Everything that can be done in the editor, for buttons, panels and keys alike. */
+export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCommands {
+  const selection = createSelectionCommands(host, deck)
+  const elements = createElementCommands(host, deck)
+  const history = host.history
+
+  const commands: EditorCommands = {
+    update: host.update,
+    undo: () => history().undo(),
+    redo: () => history().redo(),
+    seal: deck.seal,
+    gesture: {
+      begin: () => history().beginGesture(),
+      end: () => history().endGesture(),
+      cancel: () => history().cancelGesture(),
+    },
+    goTo: deck.goTo,
+    changeSlides: deck.changeSlides,
+    changeSlide: (change) => deck.changeSlide(change),
+    updateSlide: (patch, index) =>
+      deck.changeSlide((slide) => withTexts(slide, patch, measureContext()), index),
+    updateDesign: (patch) => deck.changeSlide((slide) => withDesign(slide, patch, measureContext())),
+    updateLayer: (id, patch) => deck.changeSlide((slide) => withLayer(slide, id, patch)),
+    openTab: (tab) => host.update({ tab, sheetOpen: true }),
+
+    ...createSlideCommands(host, deck),
+    ...selection,
+    ...elements,
+    ...createStyleCommands(host, deck),
+
+    startCrop() {
+      const slide = deck.slide()
+      if (!slide || !isCroppable(slide)) return
+      const { imageCrop, imageFocal } = slide.design ?? {}
+      const cropDraft = normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)
+      host.update({ selectedId: null, multi: [], editingId: null, cropDraft })
+    },
+    finishCrop() {
+      const imageCrop = normalizeCrop(host.state().cropDraft)
+      host.update({ cropDraft: null })
+      if (!imageCrop || deepEqual(imageCrop, normalizeCrop(deck.slide()?.design?.imageCrop))) return
+      deck.seal()
+      commands.updateDesign({ imageCrop })
+    },
+    run: ({ command, dx = 0, dy = 0 }) => {
+      if (!deck.slide()) return false
+      if (command !== 'nudge') return byKey[command]()
+      const id = deck.selectedId()
+      const box = elementBox(deck.slide(), id)
+      if (!id || !box) return false
+      if (!box.locked) deck.changeSlide((slide) => patchElementBox(slide, id, nudgeElement(box, dx, dy, id)))
+      return true
+    },
+  }
+
+  const hasSelection = () => deck.selectedId() !== null || deck.multi().length > 0
+  /** For one selected element. */
+  const onSelected = (act: (id: string) => void) => () => {
+    const id = deck.selectedId()
+    if (id) act(id)
+    return id !== null
+  }
+  const when = (isPossible: () => boolean, act: () => void) => () => {
+    const possible = isPossible()
+    if (possible) act()
+    return possible
+  }
+  const always = (act: () => void) => when(() => true, act)
+  const inView = (act: 'fit' | 'actual' | 'zoomIn' | 'zoomOut') => always(() => host.viewport()?.[act]())
+
+  const byKey: Record<Exclude<EditorCommandName, 'nudge'>, () => boolean> = {
+    undo: always(commands.undo),
+    redo: always(commands.redo),
+    delete: when(hasSelection, commands.removeSelection),
+    duplicate: when(hasSelection, commands.duplicateSelection),
+    'select-all': selection.selectAll,
+    group: when(() => deck.multi().length > 0, commands.group),
+    ungroup: when(hasSelection, commands.ungroup),
+    'copy-style': onSelected(commands.copyStyle),
+    'paste-style': onSelected(commands.pasteStyle),
+    lock: onSelected((id) => commands.toggleLock(id)),
+    forward: onSelected(() => commands.moveLayer(1)),
+    backward: onSelected(() => commands.moveLayer(-1)),
+    edit: onSelected((id) => commands.startEditing(id)),
+    deselect: selection.deselect,
+    next: () => selection.selectNext(1),
+    previous: () => selection.selectNext(-1),
+    'add-text': when(
+      () => (deck.slide()?.layers.length ?? MAX_LAYERS) < MAX_LAYERS,
+      () => commands.addText(),
+    ),
+    'add-sticker': always(() => {
+      host.update({ multi: [] })
+      commands.openTab('stickers')
+    }),
+    help: always(() => host.update({ shortcutsOpen: true })),
+    'zoom-fit': inView('fit'),
+    'zoom-100': inView('actual'),
+    'zoom-in': inView('zoomIn'),
+    'zoom-out': inView('zoomOut'),
+  }
+  return commands
+}

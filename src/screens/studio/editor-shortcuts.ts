@@ -1,0 +1,217 @@
+import { useEffect, useEffectEvent } from 'react'
+import { isModalOpen } from '../../kit/modal-stack.ts'
+import type { ShortcutGroup } from '../../kit/ShortcutSheet.tsx'
+
+export type EditorCommandName =
+  | 'undo'
+  | 'redo'
+  | 'copy-style'
+  | 'paste-style'
+  | 'duplicate'
+  | 'select-all'
+  | 'group'
+  | 'ungroup'
+  | 'backward'
+  | 'forward'
+  | 'zoom-fit'
+  | 'zoom-100'
+  | 'zoom-in'
+  | 'zoom-out'
+  | 'lock'
+  | 'delete'
+  | 'deselect'
+  | 'edit'
+  | 'next'
+  | 'previous'
+  | 'nudge'
+  | 'add-text'
+  | 'add-sticker'
+  | 'help'
+
+export interface EditorCommand {
+  command: EditorCommandName
+  /** Pixels of the slide, for "nudge". */
+  dx?: number
+  dy?: number
+}
+
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'> & {
+  isComposing?: boolean
+}
+
+interface KeyState {
+  /** Inside the desktop program, whose menu has some of the keys. */
+  native: boolean
+  hasSelection: boolean
+}
+
+type Shortcut = [
+  command: EditorCommandName,
+  matches: (press: KeyPress, key: string, state: KeyState) => boolean,
+]
+
+/** The first that matches counts. Some keyboards give another letter with ⌥, so the place of the key counts too. */
+const WITH_COMMAND: readonly Shortcut[] = [
+  ['redo', ({ shiftKey }, key) => key === 'z' && shiftKey],
+  ['undo', (_, key) => key === 'z'],
+  ['redo', (_press, key, { native }) => key === 'y' && !native],
+  ['copy-style', ({ altKey, code }, key) => altKey && (key === 'c' || code === 'KeyC')],
+  ['paste-style', ({ altKey, code }, key) => altKey && (key === 'v' || code === 'KeyV')],
+  ['duplicate', ({ altKey }, key) => key === 'd' && !altKey],
+  ['select-all', ({ altKey }, key) => key === 'a' && !altKey],
+  ['ungroup', ({ altKey, shiftKey }, key) => key === 'g' && !altKey && shiftKey],
+  ['group', ({ altKey }, key) => key === 'g' && !altKey],
+  ['backward', ({ code }, key) => key === '[' || code === 'BracketLeft'],
+  ['forward', ({ code }, key) => key === ']' || code === 'BracketRight'],
+  [
+    'zoom-fit',
+    ({ shiftKey, code }, key, { native }) => (key === '0' || code === 'Digit0') && !shiftKey && !native,
+  ],
+  ['zoom-in', ({ code }, key) => key === '+' || key === '=' || code === 'Equal'],
+  ['zoom-out', ({ code }, key) => key === '-' || code === 'Minus'],
+]
+
+const PLAIN: readonly Shortcut[] = [
+  ['zoom-fit', ({ code, shiftKey, altKey }) => code === 'Digit1' && shiftKey && !altKey],
+  ['zoom-100', ({ code, shiftKey, altKey }) => code === 'Digit0' && shiftKey && !altKey],
+  ['lock', ({ code, shiftKey, altKey }, key) => altKey && shiftKey && (key === 'l' || code === 'KeyL')],
+  ['delete', (_, key, { hasSelection }) => hasSelection && (key === 'delete' || key === 'backspace')],
+  ['deselect', (_, key) => key === 'escape'],
+  ['edit', (_, key, { hasSelection }) => hasSelection && (key === 'enter' || key === 'f2')],
+  ['previous', ({ shiftKey }, key) => key === 'tab' && shiftKey],
+  ['next', (_, key) => key === 'tab'],
+  ['add-text', ({ altKey, shiftKey }, key) => key === 't' && !altKey && !shiftKey],
+  ['add-sticker', ({ altKey, shiftKey }, key) => key === 's' && !altKey && !shiftKey],
+  ['help', ({ code, shiftKey }, key) => key === '?' || (shiftKey && code === 'Slash')],
+]
+
+const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
+  arrowleft: [-1, 0],
+  arrowright: [1, 0],
+  arrowup: [0, -1],
+  arrowdown: [0, 1],
+}
+
+export function shortcutCommand(press: KeyPress, state: KeyState): EditorCommand | null {
+  if (press.isComposing) return null
+  const key = press.key.toLowerCase()
+  const hasCommand = press.metaKey || press.ctrlKey
+  const arrow = ARROWS[key]
+  if (arrow && !hasCommand && !press.altKey && state.hasSelection) {
+    const distance = press.shiftKey ? 10 : 1
+    return { command: 'nudge', dx: arrow[0] * distance, dy: arrow[1] * distance }
+  }
+  const found = (hasCommand ? WITH_COMMAND : PLAIN).find(([, matches]) => matches(press, key, state))
+  return found ? { command: found[0] } : null
+}
+
+const BUTTON_INPUTS = ['checkbox', 'radio', 'button', 'submit', 'reset']
+
+/** Whether an element takes typed text, so that keys belong to it. */
+export function isTextEntry(element: EventTarget | null): boolean {
+  if (!(element instanceof HTMLElement)) return false
+  if (element.isContentEditable || element instanceof HTMLSelectElement) return true
+  if (element instanceof HTMLTextAreaElement) return !element.readOnly
+  return element instanceof HTMLInputElement && !BUTTON_INPUTS.includes(element.type)
+}
+
+function isInside(target: EventTarget | null, selector: string): boolean {
+  return target instanceof Element && target.closest(selector) !== null
+}
+
+const belongsElsewhere = (target: EventTarget | null) =>
+  isTextEntry(target) || isInside(target, '[role="dialog"], dialog, [role="menu"]') || isModalOpen()
+
+export type ClipboardKind = 'copy' | 'cut' | 'paste'
+
+export interface ShortcutInput extends KeyState {
+  enabled: boolean
+  /** Both answer whether they did anything; otherwise the key goes its usual way. */
+  onCommand: (command: EditorCommand) => boolean
+  onClipboard: (kind: ClipboardKind, event: ClipboardEvent) => boolean
+}
+
+export const CANVAS_AREA = '.editor-canvas'
+
+/** The keys of the whole editor. A control that uses a key itself prevents its default. */
+export function useEditorShortcuts(input: ShortcutInput): void {
+  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
+    const { target } = event
+    if (!input.enabled || event.defaultPrevented || belongsElsewhere(target)) return
+    const command = shortcutCommand(event, input)
+    if (!command) return
+    if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
+    const isCycling = command.command === 'next' || command.command === 'previous'
+    if (isCycling && !isInside(target, CANVAS_AREA)) return
+    if (input.onCommand(command)) event.preventDefault()
+  })
+  const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
+    if (!input.enabled || belongsElsewhere(event.target) || isTextEntry(document.activeElement)) return
+    const kind = event.type as ClipboardKind
+    if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return
+    if (input.onClipboard(kind, event)) event.preventDefault()
+  })
+  useEffect(() => {
+    const kinds: ClipboardKind[] = ['copy', 'cut', 'paste']
+    window.addEventListener('keydown', keyPressed)
+    for (const kind of kinds) document.addEventListener(kind, clipboardUsed)
+    return () => {
+      window.removeEventListener('keydown', keyPressed)
+      for (const kind of kinds) document.removeEventListener(kind, clipboardUsed)
+    }
+  }, [])
+}
+
+export function editorShortcutGroups(native: boolean): ShortcutGroup[] {
+  return [
+    {
+      title: 'Auswahl',
+      shortcuts: [
+        ['Nächste Ebene', ['Tab']],
+        ['Bearbeiten', ['↩']],
+        ['Auswahl aufheben', ['Esc']],
+        ['Alles auswählen', ['⌘', 'A']],
+        ['Verschieben', ['←', '→', '↑', '↓']],
+        ['10 px verschieben', ['⇧', '←']],
+        ['Gerade verschieben', ['⇧', 'Ziehen']],
+        ['In 15°-Schritten drehen', ['⇧', 'Drehen']],
+      ],
+    },
+    {
+      title: 'Ebenen',
+      shortcuts: [
+        ['Text hinzufügen', ['T']],
+        ['Sticker hinzufügen', ['S']],
+        ['Duplizieren', ['⌘', 'D']],
+        ['Kopieren und einfügen', ['⌘', 'C', 'V']],
+        ['Stil kopieren', ['⌥', '⌘', 'C']],
+        ['Stil einfügen', ['⌥', '⌘', 'V']],
+        ['Löschen', ['⌫']],
+        ['Vor · zurück', ['⌘', ']', '⌘', '[']],
+        ['Position sperren', ['⌥', '⇧', 'L']],
+        ['Gruppieren', ['⌘', 'G']],
+      ],
+    },
+    {
+      title: 'Slides & Werte',
+      shortcuts: [
+        ['Slide wechseln (Leiste)', ['↑', '↓']],
+        ['Slide verschieben (Leiste)', ['⌥', '↑', '↓']],
+        ['Zahl ändern: Beschriftung ziehen', ['⇧', 'Ziehen']],
+        ['Ziehen abbrechen', ['Esc']],
+      ],
+    },
+    {
+      title: 'Ansicht',
+      shortcuts: [
+        ['Einpassen', native ? ['⇧', '1'] : ['⌘', '0']],
+        ['100 %', ['⇧', '0']],
+        ['Zoomen', ['⌘', 'Scrollen']],
+        ['Schwenken', ['Leertaste', 'Ziehen']],
+        ['Hilfslinien aus', ['⌘', 'Ziehen']],
+        ['Abstände zeigen', ['⌥']],
+        ['Rückgängig', ['⌘', 'Z']],
+      ],
+    },
+  ]
+}

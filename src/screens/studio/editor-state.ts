@@ -1,0 +1,171 @@
+import { type ChangeEvent, createContext, useContext } from 'react'
+import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { EditSteps } from '../../kit/inspector/edit-steps.ts'
+import type { LintIssue } from '../../models/design-check/issues.ts'
+import type { LintFix } from '../../models/design-check/repairs.ts'
+import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
+import type { FontStyleId, PhotoCrop, Slide, SlideLayer } from '../../models/slide/slide-types.ts'
+import type { StickerPayload } from '../../models/slide/stickers.ts'
+import type { HorizontalAlign, VerticalAlign } from './canvas/snapping.ts'
+import type { ChangeDescription } from './change-descriptions.ts'
+import type { DesignPatch, ElementLook } from './deck-operations.ts'
+import type { ClipboardKind, EditorCommand } from './editor-shortcuts.ts'
+import type { DeckChecks } from './use-deck-checks.ts'
+
+/*
+ * What the parts of the editor share. The deck itself belongs to the frame and changes only through the commands:
+ * so every change can be undone and stored.
+ */
+
+export type EditorTab = 'text' | 'image' | 'stickers' | 'look' | 'layers' | 'more' | 'elements'
+export type PublishChannel = 'tiktok' | 'instagram' | 'youtube'
+export type SafeZoneChoice = SafeZonePlatform | 'off'
+
+/** Offers to repeat the last change of font or look on every slide. */
+export interface ApplyToAllOffer {
+  /** New for every offer. */
+  key: number
+  /** The slides that it was made for: any other change withdraws it. */
+  deck: readonly Slide[]
+  done: boolean
+  repeat: (slides: Slide[]) => Slide[]
+}
+
+export interface EditorState {
+  /** "title", "body" or the id of a layer. Counts only while the slide has that element. */
+  selectedId: string | null
+  /** Empty, or two and more. */
+  multi: readonly string[]
+  /** The selected text that is being typed on the slide. */
+  editingId: string | null
+  /** Where the caret goes first, in the window. */
+  caretAt: { x: number; y: number } | null
+  tab: EditorTab
+  /** On phones the inspector is a sheet. */
+  sheetOpen: boolean
+  sheetExpanded: boolean
+  /** 1 fits the slide into the stage. */
+  zoom: number
+  cropDraft: PhotoCrop | null
+  safeZone: SafeZoneChoice
+  /** In the order of the type. */
+  publishChannels: readonly PublishChannel[]
+  applyAllOffer: ApplyToAllOffer | null
+  /** Names the running AI text assist; empty without one. */
+  assistBusy: string
+  gestureActive: boolean
+  historyFlash: { label: string; key: number } | null
+  previewOpen: boolean
+  shortcutsOpen: boolean
+  /** Rises with every wish to publish; the panel opens each time. */
+  publishRequest: number
+}
+
+export interface EditorCommands {
+  update(patch: Partial<EditorState>): void
+  undo(): void
+  redo(): void
+  /** Closes the open undo step: the next change starts one of its own. */
+  seal(): void
+  /** Everything between begin and end is one step. */
+  gesture: Required<NonNullable<EditSteps['gesture']>>
+
+  /** Shows a slide, with an element of it selected. */
+  goTo(index: number, selectedId?: string | null): void
+  addSlide(): void
+  insertSlideAfter(index: number): void
+  duplicateSlide(index?: number): void
+  removeSlide(index?: number): void
+  /** One place earlier or later. */
+  moveSlide(index: number, by: -1 | 1): void
+  reorderSlide(from: number, slot: number): void
+  changeSlides(change: (slides: Slide[]) => Slide[]): void
+  /** A title or body that changes takes its frame along. */
+  updateSlide(patch: Partial<Slide>, index?: number): void
+  updateDesign(patch: DesignPatch): void
+  updateLayer(id: string, patch: object): void
+  /** Any other change of the current slide. */
+  changeSlide(change: (slide: Slide) => Slide): void
+
+  select(id: string | null): void
+  selectMany(ids: readonly string[]): void
+  toggleSelect(id: string): void
+  /** Selects, and takes the keyboard to the element on the slide. */
+  focusElement(id: string): void
+  startEditing(id: string, caretAt?: { x: number; y: number }): void
+  stopEditing(): void
+  openTab(tab: EditorTab): void
+
+  addText(at?: { x: number; y: number }): void
+  addLine(): void
+  insertSticker(item: StickerPayload, drop?: { x: number; y: number } | null): Promise<void>
+  replaceSticker(id: string, item: StickerPayload): Promise<void>
+  /** Puts a chosen picture file on the slide, and shows it where the design has no photo. */
+  uploadImage(event: ChangeEvent<HTMLInputElement>): Promise<void>
+  duplicateSelection(): void
+  removeSelection(): void
+  copySelection(): void
+  copyStyle(): void
+  pasteStyle(): void
+  toggleLock(id?: string): void
+  setVisible(id: string, visible: boolean): void
+  reorderLayers(layers: SlideLayer[]): void
+  moveLayer(by: -1 | 1): void
+  align(horizontal: HorizontalAlign | null, vertical: VerticalAlign | null): void
+  distribute(axis: 'x' | 'y'): void
+  group(): void
+  ungroup(): void
+
+  /** Repeats the offered change on every slide. */
+  applyToAll(): void
+  /** For all texts of the slide; offers the same for all slides. */
+  changeFont(font: FontStyleId, weight: number): void
+  setSlideLook(look: ElementLook): void
+  /** Of the selected text. */
+  setLook(look: ElementLook): void
+  setLookAmount(amount: number): void
+  applyTextDesign(): void
+  resetTextBox(): void
+
+  startCrop(): void
+  finishCrop(): void
+
+  /** What the design check proposes. */
+  applyFix(issue: LintIssue, fix: LintFix): void
+  applyFixes(fixes: readonly (readonly [LintIssue, LintFix])[]): void
+
+  run(command: EditorCommand): boolean
+  useClipboard(kind: ClipboardKind, event: ClipboardEvent): boolean
+}
+
+export interface Editor {
+  /** The draft and what the frame does with it. */
+  props: StudioEditorProps
+  state: EditorState
+  slide: Slide
+  /** Stands for the slide while the editor is open, wherever it moves. */
+  slideKey: number
+  selectedId: string | null
+  /** The selected layer, when it is one. */
+  layer: SlideLayer | null
+  multi: readonly string[]
+  /** Inside the desktop program. */
+  native: boolean
+  canAddLayer: boolean
+  canCrop: boolean
+  canApplyTextDesign: boolean
+  /** Of the brand, of the slide, and for coloured words. */
+  colors: { brand: readonly string[]; slide: readonly string[]; words: readonly string[] }
+  history: EditorHistoryBinding<ChangeDescription>
+  checks: DeckChecks
+  commands: EditorCommands
+}
+
+export const EditorContext = createContext<Editor | null>(null)
+
+export function useEditor(): Editor {
+  const editor = useContext(EditorContext)
+  if (!editor) throw new Error('There is no editor around this component.')
+  return editor
+}

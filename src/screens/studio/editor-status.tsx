@@ -1,0 +1,50 @@
+import { Check, CloudOff } from 'lucide'
+import { type JSX, useState } from 'react'
+import type { AutosaveControl } from '../../clients/draft-autosave.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+
+const OFFLINE = 'Offline – wird gespeichert'
+const SAVED = 'Gespeichert'
+
+/** Whether the slideshow is saved, and a way to try again. */
+export function SaveStatusChip({
+  status,
+  saveNow,
+  compact = false,
+}: AutosaveControl & { compact?: boolean }): JSX.Element | null {
+  const { t } = useLocale()
+  if (status === 'off') return null
+  const saved = t(status === 'saving' ? 'Speichert …' : SAVED)
+  return status === 'failed' ? (
+    <Button
+      look="plain"
+      size="compact"
+      icon={CloudOff}
+      title={t('Jetzt erneut speichern')}
+      onClick={() => void saveNow()}
+    >
+      {t(OFFLINE)}
+    </Button>
+  ) : (
+    <span className="editor-saved" title={compact ? saved : undefined}>
+      {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
+      <span className={compact ? 'visually-hidden' : undefined}>{saved}</span>
+    </span>
+  )
+}
+
+/** Screen readers hear when saving fails and when it works again, not of every pause in typing. */
+export function SaveNews({ status }: Pick<AutosaveControl, 'status'>): JSX.Element {
+  const { t } = useLocale()
+  const [news, setNews] = useState('')
+  if (status === 'failed' && news !== OFFLINE) setNews(OFFLINE)
+  if (status === 'saved' && news === OFFLINE) setNews(SAVED)
+  return (
+    <span className="visually-hidden" role="status">
+      {news && t(news)}
+    </span>
+  )
+}

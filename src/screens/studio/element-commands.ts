@@ -1,0 +1,228 @@
+import { t } from '../../locales/translate.ts'
+import {
+  createGroupId,
+  elementBox,
+  elementBoxes,
+  groupElements,
+  isBaseId,
+  isElementLocked,
+  patchElementBoxes,
+  setElementLocked,
+  swapLayerOrder,
+  ungroupElements,
+} from '../../models/editor/slide-elements.ts'
+import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { safeZoneRects } from '../../models/slide/safe-zones.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { StickerPayload } from '../../models/slide/stickers.ts'
+import { loadRenderImage } from '../../render/render-images.ts'
+import { alignElement, alignElements, distributeElements } from './canvas/snapping.ts'
+import {
+  addLayer,
+  addSticker,
+  newLineLayer,
+  newTextLayer,
+  removeElements,
+  replaceSticker,
+  showPhoto,
+  withLayer,
+} from './deck-operations.ts'
+import type { EditorCommands } from './editor-state.ts'
+import {
+  elementClipboard,
+  elementsPayload,
+  parseElementsPayload,
+  pasteElements,
+} from './element-clipboard.ts'
+import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
+import { checkedPlatform } from './use-deck-checks.ts'
+
+type ElementCommands = Pick<
+  EditorCommands,
+  | 'addText'
+  | 'addLine'
+  | 'insertSticker'
+  | 'replaceSticker'
+  | 'uploadImage'
+  | 'duplicateSelection'
+  | 'removeSelection'
+  | 'copySelection'
+  | 'copyStyle'
+  | 'pasteStyle'
+  | 'toggleLock'
+  | 'setVisible'
+  | 'reorderLayers'
+  | 'moveLayer'
+  | 'align'
+  | 'distribute'
+  | 'group'
+  | 'ungroup'
+  | 'useClipboard'
+>
+
+async function aspectOf(item: StickerPayload): Promise<number> {
+  if (item.kind === 'icon') return 1
+  if (item.width > 0 && item.height > 0) return item.width / item.height
+  const picture = await loadRenderImage(item.url).catch(() => null)
+  return (picture?.naturalWidth || 1) / (picture?.naturalHeight || 1)
+}
+
+/** Adds, copies, places and removes what lies on a slide. Each is an undo step of its own. */
+export function createElementCommands(host: EditorHost, deck: OpenDeck): ElementCommands {
+  const replaceSlide = (change: (slide: Slide) => Slide) => {
+    deck.seal()
+    deck.changeSlide(change)
+  }
+  const hasRoom = () => (deck.slide()?.layers.length ?? MAX_LAYERS) < MAX_LAYERS
+  /** All that is selected, one or several. */
+  const selection = () => {
+    const multi = deck.multi()
+    const single = deck.selectedId()
+    return multi.length > 0 ? multi : single ? [single] : []
+  }
+  const showAdded = (ids: string[]) =>
+    host.update({ selectedId: ids.at(-1) ?? null, multi: ids.length > 1 ? ids : [], editingId: null })
+
+  function paste(payload: typeof elementClipboard.elements): boolean {
+    const slide = deck.slide()
+    const pasted = slide && pasteElements(slide, payload)
+    if (!pasted || pasted.ids.length === 0) return false
+    replaceSlide(() => pasted.slide)
+    showAdded(pasted.ids)
+    return true
+  }
+
+  const commands: ElementCommands = {
+    addText(at) {
+      const slide = deck.slide()
+      if (!slide || !hasRoom()) return
+      const layer = newTextLayer(slide, { text: t('Neue Textebene'), theme: host.props().theme, at })
+      replaceSlide((current) => addLayer(current, layer))
+      host.update({
+        selectedId: layer.id,
+        multi: [],
+        editingId: at ? layer.id : null,
+        caretAt: null,
+        tab: 'text',
+      })
+    },
+    addLine() {
+      if (!hasRoom()) return
+      const layer = newLineLayer()
+      replaceSlide((slide) => addLayer(slide, layer))
+      showAdded([layer.id])
+    },
+    async insertSticker(item, drop = null) {
+      const index = deck.index()
+      if (!hasRoom()) return
+      const aspect = await aspectOf(item)
+      const slide = deck.slide()
+      // Meanwhile the user may have gone to another slide.
+      if (!slide || deck.index() !== index) return
+      const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
+      const added = addSticker(slide, item, { aspect, drop, zones })
+      if (!added) return
+      replaceSlide(() => added.slide)
+      showAdded([added.id])
+    },
+    async replaceSticker(id, item) {
+      if (item.kind !== 'image') return
+      const index = deck.index()
+      const aspect = await aspectOf(item)
+      if (deck.index() === index) replaceSlide((slide) => replaceSticker(slide, id, item.url, aspect))
+    },
+    async uploadImage(event) {
+      const before = deck.slide()?.image
+      const index = deck.index()
+      await host.props().uploadImage(event)
+      deck.changeSlide((slide) => (slide.image && slide.image !== before ? showPhoto(slide) : slide), index)
+    },
+    duplicateSelection() {
+      const slide = deck.slide()
+      if (slide) paste(elementsPayload(slide, selection()))
+    },
+    removeSelection() {
+      const ids = selection()
+      if (ids.length === 0) return
+      replaceSlide((slide) => removeElements(slide, ids))
+      showAdded([])
+    },
+    copySelection() {
+      const slide = deck.slide()
+      const payload = slide && elementsPayload(slide, selection(), deck.index())
+      if (payload) elementClipboard.elements = payload
+    },
+    copyStyle() {
+      const [slide, id] = [deck.slide(), deck.selectedId()]
+      const style = slide && id ? copyElementStyle(slide, id) : null
+      if (!style) return
+      elementClipboard.style = style
+      // Pasting is possible from now on.
+      host.update({ multi: [...host.state().multi] })
+    },
+    pasteStyle() {
+      const id = deck.selectedId()
+      const { style } = elementClipboard
+      if (id && style) replaceSlide((slide) => pasteElementStyle(slide, id, style))
+    },
+    toggleLock(id = deck.selectedId() ?? undefined) {
+      if (id) replaceSlide((slide) => setElementLocked(slide, id, !isElementLocked(slide, id)))
+    },
+    setVisible(id, visible) {
+      replaceSlide((slide) =>
+        isBaseId(id)
+          ? { ...slide, design: { ...slide.design, [`${id}Visible`]: visible } }
+          : withLayer(slide, id, { visible }),
+      )
+      if (!visible && host.state().selectedId === id) showAdded([])
+    },
+    reorderLayers: (layers) => replaceSlide((slide) => ({ ...slide, layers })),
+    moveLayer(by) {
+      const id = deck.selectedId()
+      if (id) replaceSlide((slide) => ({ ...slide, layers: swapLayerOrder(slide.layers, id, by) }))
+    },
+    align(horizontal, vertical) {
+      const several = deck.multi()
+      replaceSlide((slide) => {
+        const boxes = elementBoxes(slide, several).filter((box) => !box.locked)
+        if (several.length > 0) return patchElementBoxes(slide, alignElements(boxes, horizontal, vertical))
+        const box = elementBox(slide, deck.selectedId())
+        return !box || box.locked
+          ? slide
+          : patchElementBoxes(slide, [alignElement(box, box.id, horizontal, vertical)])
+      })
+    },
+    distribute(axis) {
+      const several = deck.multi()
+      replaceSlide((slide) => {
+        const boxes = elementBoxes(slide, several).filter((box) => !box.locked)
+        return boxes.length < 3 ? slide : patchElementBoxes(slide, distributeElements(boxes, axis))
+      })
+    },
+    group() {
+      const ids = deck.multi()
+      replaceSlide((slide) => groupElements(slide, ids, createGroupId()))
+    },
+    ungroup() {
+      const ids = selection()
+      replaceSlide((slide) => ungroupElements(slide, ids))
+    },
+    useClipboard(kind, { clipboardData }) {
+      if (!deck.slide()) return false
+      if (kind === 'paste') {
+        return paste(
+          parseElementsPayload(clipboardData?.getData('text/plain') ?? '') ?? elementClipboard.elements,
+        )
+      }
+      const before = elementClipboard.elements
+      commands.copySelection()
+      const payload = elementClipboard.elements
+      if (!payload || payload === before) return false
+      clipboardData?.setData('text/plain', JSON.stringify(payload))
+      if (kind === 'cut') commands.removeSelection()
+      return true
+    },
+  }
+  return commands
+}

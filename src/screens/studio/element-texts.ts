@@ -1,0 +1,60 @@
+import {
+  fittedBaseFrameHeight,
+  fittedLayerHeight,
+  keepFrameInside,
+} from '../../models/editor/frame-fitting.ts'
+import { elementBounds, elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
+import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { repairTextFrames } from '../../models/slide/text-frames.ts'
+import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
+import { measureContext } from '../../render/page-fonts.ts'
+import { storable, withDesign, withLayer, withTexts } from './deck-operations.ts'
+
+/** Smaller differences are rounding. */
+const SMALLEST_CHANGE = 0.001
+
+/** Lets a frame follow its text; it moves up where it would leave the slide. */
+export function fitElementFrame(slide: Slide, id: string, frame = elementBox(slide, id)): Slide {
+  const ctx = measureContext()
+  if (!frame) return slide
+  const wanted = isBaseId(id)
+    ? fittedBaseFrameHeight(ctx, slide, id)
+    : fittedLayerHeight(ctx, layerOf(slide, id))
+  if (wanted === null || Math.abs(wanted - frame.height) < SMALLEST_CHANGE) return slide
+  const { top, bottom } = elementBounds(id)
+  const { y, height } = keepFrameInside(frame, wanted, { yMin: top, yMax: bottom })
+  if (!isBaseId(id)) return withLayer(slide, id, { y, height })
+  return storable(slide, { ...slide, design: { ...slide.design, [`${id}Y`]: y, [`${id}Height`]: height } })
+}
+
+/** What was typed on the slide. A text that its design hides is shown. */
+export function writeElementText(slide: Slide, id: string, text: string): Slide {
+  const frame = elementBox(slide, id)
+  if (!isBaseId(id)) return fitElementFrame(withLayer(slide, id, { text }), id, frame)
+  const written = withTexts(slide, { [id]: text }, measureContext())
+  if (!text.trim() || slide.design?.[`${id}Visible`] !== false) return fitElementFrame(written, id, frame)
+  const shown = withDesign(written, { [`${id}Visible`]: true }, measureContext())
+  return storable(shown, { ...shown, design: repairTextFrames(shown).design })
+}
+
+/** The size that a text is drawn at, which its frame may limit. */
+export function drawnElementSize(slide: Slide, id: string): number {
+  const ctx = measureContext()
+  if (isBaseId(id)) {
+    const design = slide.design ?? {}
+    return ctx ? drawnTextSizing(ctx, slide, id).fit.size : requestedTextSize(design, id)
+  }
+  const layer = layerOf(slide, id)
+  if (layer?.type !== 'text') return 0
+  return ctx ? layerTextSizing(ctx, layer).size : layer.size
+}
+
+/** Another font size; the frame gets the height that the text then needs. */
+export function resizeText(slide: Slide, id: string, size: number): Slide {
+  const frame = elementBox(slide, id)
+  const resized = isBaseId(id)
+    ? storable(slide, { ...slide, design: { ...slide.design, [`${id}FontSize`]: size } })
+    : withLayer(slide, id, { size })
+  return fitElementFrame(resized, id, frame)
+}

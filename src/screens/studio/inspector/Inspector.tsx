@@ -1,0 +1,141 @@
+import './Inspector.css'
+import { ChevronLeft, ChevronRight, X } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { IconButton } from '../../../kit/IconButton.tsx'
+import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
+import { isBaseId } from '../../../models/editor/slide-elements.ts'
+import { slideHasLookText, slideTikTokBoxColor, slideTikTokLook } from '../../../models/slide/text-looks.ts'
+import { type EditorTab, useEditor } from '../editor-state.ts'
+import { LayersPanel } from '../LayersPanel.tsx'
+import { AddElements } from './AddElements.tsx'
+import { HookLab } from './HookLab.tsx'
+import { ImagePanel } from './ImagePanel.tsx'
+import { LayerInspector } from './LayerInspector.tsx'
+import { LegacyTexts } from './LegacyTexts.tsx'
+import { LookTab } from './LookTab.tsx'
+import { PostTab } from './PostTab.tsx'
+import { RewriteButton } from './RewriteButton.tsx'
+import { SlideChecks } from './SlideChecks.tsx'
+import { SlideElementList } from './SlideElementList.tsx'
+import { StickerTab } from './StickerTab.tsx'
+import { TextInspector } from './TextInspector.tsx'
+import { TextLookPicker } from './TextLookPicker.tsx'
+
+const TABS: readonly [EditorTab, string][] = [
+  ['text', 'Text'],
+  ['image', 'Bild'],
+  ['stickers', 'Sticker'],
+  ['look', 'Look'],
+  ['layers', 'Ebenen'],
+]
+
+/** What can be changed about the slide and its selection. One file per panel; each takes what it needs from the editor. */
+export function Inspector(): JSX.Element {
+  const { state, commands } = useEditor()
+  const { tab } = state
+  return (
+    <>
+      <InspectorHead />
+      <div className="inspector-body" key={tab}>
+        {tab !== 'more' && <SlideChecks />}
+        {tab === 'text' && <TextTab />}
+        {tab === 'image' && <ImagePanel />}
+        {tab === 'stickers' && <StickerTab />}
+        {tab === 'look' && <LookTab />}
+        {tab === 'layers' && <LayersPanel />}
+        {tab === 'elements' && <AddElements onImage={() => commands.update({ tab: 'image' })} />}
+        {tab === 'more' && <PostTab />}
+      </div>
+    </>
+  )
+}
+
+function InspectorHead(): JSX.Element {
+  const { t } = useLocale()
+  const { props, state, commands } = useEditor()
+  const { slides, slideIndex } = props
+  const isPost = state.tab === 'more'
+  const isShown = (tab: EditorTab) => tab === state.tab || (tab === 'layers' && state.tab === 'elements')
+  return (
+    <div className="inspector-head">
+      <div className="inspector-bar">
+        <h2>{t(isPost ? 'Beitrag' : 'Slide bearbeiten')}</h2>
+        <IconButton
+          icon={X}
+          label={t('Werkzeuge schließen')}
+          onClick={() => commands.update({ sheetOpen: false, sheetExpanded: false })}
+        />
+      </div>
+      {!isPost && (
+        <div className="inspector-slide">
+          <span aria-live="polite">
+            <b>{t('Slide {v0}', { v0: slideIndex + 1 })}</b> {t('von {total}', { total: slides.length })}
+          </span>
+          <IconButton
+            size="compact"
+            icon={ChevronLeft}
+            label={t('Vorherige Slide')}
+            disabled={slideIndex === 0}
+            onClick={() => commands.goTo(slideIndex - 1)}
+          />
+          <IconButton
+            size="compact"
+            icon={ChevronRight}
+            label={t('Nächste Slide')}
+            disabled={slideIndex >= slides.length - 1}
+            onClick={() => commands.goTo(slideIndex + 1)}
+          />
+        </div>
+      )}
+      <div className="inspector-tabs" role="group" aria-label={t('Bearbeitungswerkzeuge')}>
+        {isPost ? (
+          <button type="button" onClick={() => commands.openTab('text')}>
+            {t('Slide bearbeiten')}
+          </button>
+        ) : (
+          TABS.map(([tab, label]) => (
+            <button key={tab} type="button" aria-pressed={isShown(tab)} onClick={() => commands.openTab(tab)}>
+              {t(label)}
+            </button>
+          ))
+        )}
+      </div>
+    </div>
+  )
+}
+
+function TextTab(): JSX.Element {
+  const { t } = useLocale()
+  const { props, slide, selectedId, layer, commands } = useEditor()
+  const look = slideTikTokLook(slide)
+  return (
+    <>
+      {props.slideIndex === 0 && (
+        <CollapsibleSection title={t('Hook Lab')} remember="ed.hooklab" defaultOpen={false}>
+          <HookLab />
+        </CollapsibleSection>
+      )}
+      {!selectedId && slideHasLookText(slide) && (
+        <CollapsibleSection title={t('Look')} remember="ed.slide-look">
+          <TextLookPicker
+            value={look}
+            boxColor={slideTikTokBoxColor(slide)}
+            image={slide.image}
+            onChange={(chosen, { boxColor }) => commands.setSlideLook({ look: chosen, boxColor })}
+          />
+        </CollapsibleSection>
+      )}
+      {layer ? (
+        <LayerInspector key={layer.id} layer={layer} />
+      ) : !slide.design ? (
+        <LegacyTexts />
+      ) : isBaseId(selectedId) ? (
+        <TextInspector role={selectedId} />
+      ) : (
+        <SlideElementList />
+      )}
+      <RewriteButton />
+    </>
+  )
+}

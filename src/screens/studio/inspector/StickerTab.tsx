@@ -1,0 +1,20 @@
+import { type JSX, lazy, Suspense } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { useEditor } from '../editor-state.ts'
+
+export const loadStickerPanel = () => import('./StickerPanel.tsx')
+const StickerPanel = lazy(loadStickerPanel)
+
+/** The sticker panel, which loads when it is first needed. */
+export function StickerTab(): JSX.Element {
+  const { t } = useLocale()
+  const { canAddLayer, commands } = useEditor()
+  return (
+    <section aria-label={t('Sticker')}>
+      {!canAddLayer && <p className="inspector-note">{t('Diese Slide hat schon 20 Ebenen.')}</p>}
+      <Suspense fallback={null}>
+        <StickerPanel disabled={!canAddLayer} onInsert={(item) => void commands.insertSticker(item)} />
+      </Suspense>
+    </section>
+  )
+}

@@ -1,0 +1,80 @@
+import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { elementBox } from '../../models/editor/slide-elements.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { ViewportCommands } from './canvas/canvas-viewport.ts'
+import type { ChangeDescription } from './change-descriptions.ts'
+import { storable } from './deck-operations.ts'
+import type { EditorState } from './editor-state.ts'
+
+/** What the commands reach of the mounted editor, always the newest of it. */
+export interface EditorHost {
+  props(): StudioEditorProps
+  state(): EditorState
+  update(patch: Partial<EditorState>): void
+  history(): EditorHistoryBinding<ChangeDescription>
+  viewport(): ViewportCommands | null
+}
+
+/** The deck as the commands see it: with what they have just changed, before it is drawn. */
+export interface OpenDeck {
+  slides(): Slide[]
+  index(): number
+  slide(): Slide | undefined
+  /** The selection, if the slide has it. */
+  selectedId(): string | null
+  multi(): string[]
+  changeSlides(change: (slides: Slide[]) => Slide[]): void
+  /** Only what can be stored reaches the slide. */
+  changeSlide(change: (slide: Slide) => Slide, index?: number): void
+  goTo(index: number, selectedId?: string | null): void
+  /** The slide that the editor itself went to last. */
+  lastIndex(): number | null
+  seal(): void
+  /** The editor has drawn what was changed. */
+  drawn(): void
+}
+
+export function createOpenDeck(host: EditorHost): OpenDeck {
+  let written: { slides?: Slide[]; index?: number } = {}
+  let lastIndex: number | null = null
+
+  const deck: OpenDeck = {
+    slides: () => written.slides ?? host.props().slides,
+    index: () => written.index ?? host.props().slideIndex,
+    slide: () => deck.slides()[deck.index()],
+    selectedId() {
+      const { selectedId } = host.state()
+      return elementBox(deck.slide(), selectedId) ? selectedId : null
+    },
+    multi() {
+      const ids = host.state().multi.filter((id) => elementBox(deck.slide(), id))
+      return ids.length > 1 ? ids : []
+    },
+    changeSlides(change) {
+      host.props().setSlides((current) => {
+        written.slides = change(current)
+        return written.slides
+      })
+    },
+    changeSlide(change, index = deck.index()) {
+      deck.changeSlides((slides) => {
+        const slide = slides[index]
+        const changed = slide && storable(slide, change(slide))
+        return changed && changed !== slide ? slides.with(index, changed) : slides
+      })
+    },
+    goTo(index, selectedId = null) {
+      written.index = index
+      lastIndex = index
+      host.update({ selectedId, multi: [], editingId: null, cropDraft: null })
+      host.props().setSlideIndex(index)
+    },
+    lastIndex: () => lastIndex,
+    seal: () => host.history().endGesture(),
+    drawn() {
+      written = {}
+    },
+  }
+  return deck
+}

@@ -1,0 +1,154 @@
+import { deepCopy } from '../../models/core/deep-values.ts'
+import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
+import { isBaseId } from '../../models/editor/slide-elements.ts'
+import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { applyTikTokLookToSlide, normalizeLookAmount } from '../../models/slide/text-looks.ts'
+import { typography } from '../../models/slide/typography.ts'
+import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
+import {
+  changeFont,
+  elementLook,
+  setElementLook,
+  setLookOnAll,
+  storable,
+  TEXT_BOX_KEYS,
+  withTexts,
+} from './deck-operations.ts'
+import type { EditorCommands } from './editor-state.ts'
+import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { applyTextDesignToAll } from './style-copy.ts'
+
+type StyleCommands = Pick<
+  EditorCommands,
+  | 'applyToAll'
+  | 'changeFont'
+  | 'setSlideLook'
+  | 'setLook'
+  | 'setLookAmount'
+  | 'applyTextDesign'
+  | 'resetTextBox'
+  | 'applyFix'
+  | 'applyFixes'
+>
+
+let offers = 0
+
+/** Fonts, looks and what the design check mends. */
+export function createStyleCommands(host: EditorHost, deck: OpenDeck): StyleCommands {
+  const offer = (repeat: (slides: Slide[]) => Slide[]) =>
+    host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat } })
+
+  /** A fix that mends the slide by itself. */
+  const mended = (slide: Slide, fix: LintFix): Slide => {
+    const repaired = storable(slide, applyLintFix(slide, null, fix))
+    const texts = 'patch' in fix ? (fix.patch.text ?? {}) : {}
+    return Object.keys(texts).length > 0 ? withTexts(repaired, texts, measureContext()) : repaired
+  }
+
+  function splitSlide(index: number): void {
+    const parts = splitBodyInTwo(deck.slides()[index]?.body)
+    if (!parts || deck.slides().length >= EDITOR_MAX_SLIDES) return
+    deck.seal()
+    deck.changeSlides((slides) => {
+      const slide = slides[index]!
+      const [first, second] = parts.map((body) => withTexts(slide, { body }, measureContext()))
+      return slides.toSpliced(index, 1, first!, { ...deepCopy(second!), title: '' })
+    })
+    deck.goTo(index + 1)
+    host.props().notify('Auf 2 Slides aufgeteilt')
+  }
+
+  return {
+    applyToAll() {
+      const { applyAllOffer } = host.state()
+      if (!applyAllOffer || applyAllOffer.done) return
+      host.update({ applyAllOffer: { ...applyAllOffer, done: true } })
+      deck.seal()
+      deck.changeSlides((slides) =>
+        applyAllOffer.repeat(slides).map((slide, index) => storable(slides[index]!, slide)),
+      )
+    },
+    changeFont(font, weight) {
+      const index = deck.index()
+      const change = (slide: Slide) => changeFont(slide, font, weight, measureContext())
+      const faces = (['title', 'body'] as const).map((role) =>
+        typography(font, role, { titleFontWeight: weight, bodyFontWeight: weight }),
+      )
+      // Frames follow their texts, so the font must be there to measure with.
+      void loadTypographyFonts(...faces).then(() => {
+        if (deck.index() !== index) return
+        deck.seal()
+        deck.changeSlide(change)
+        offer((slides) => slides.map(change))
+      })
+    },
+    setSlideLook({ look, boxColor }) {
+      const change = (slide: Slide) => applyTikTokLookToSlide(slide, look, { boxColor })
+      deck.seal()
+      deck.changeSlide(change)
+      offer((slides) => slides.map(change))
+    },
+    setLook(look) {
+      const id = deck.selectedId()
+      if (!id) return
+      deck.seal()
+      deck.changeSlide((slide) => setElementLook(slide, id, look, measureContext()))
+      const index = deck.index()
+      offer((slides) => {
+        const shown = slides[index] && elementLook(slides[index], id)
+        return shown ? setLookOnAll(slides, id, shown, measureContext()) : slides
+      })
+    },
+    setLookAmount(amount) {
+      const id = deck.selectedId()
+      const lookAmount = normalizeLookAmount(amount) ?? undefined
+      if (!id) return
+      deck.changeSlide((slide) =>
+        isBaseId(id)
+          ? { ...slide, design: { ...slide.design, [`${id}LookAmount`]: lookAmount } }
+          : {
+              ...slide,
+              layers: slide.layers.map((layer) => (layer.id === id ? { ...layer, lookAmount } : layer)),
+            },
+      )
+    },
+    applyTextDesign() {
+      const { length } = deck.slides().filter((slide) => slide.design)
+      if (!deck.slide()?.design || length < 2) return
+      deck.seal()
+      const index = deck.index()
+      deck.changeSlides((slides) =>
+        applyTextDesignToAll(slides, index, { context: measureContext() }).map((slide, position) =>
+          storable(slides[position]!, slide),
+        ),
+      )
+      host.props().notify('Textdesign auf alle Slides übertragen · mit ⌘Z rückgängig')
+    },
+    resetTextBox() {
+      const unset = Object.fromEntries(TEXT_BOX_KEYS.map((key) => [key, undefined]))
+      deck.changeSlide((slide) => ({ ...slide, design: { ...slide.design, ...unset } }))
+    },
+    applyFix(issue, fix) {
+      if ('patch' in fix) {
+        deck.seal()
+        deck.changeSlide((slide) => mended(slide, fix), issue.slideIndex)
+      } else if ('split' in fix) splitSlide(issue.slideIndex)
+      else if ('select' in fix) {
+        deck.goTo(issue.slideIndex, fix.select)
+        host.update({ tab: 'text' })
+      }
+    },
+    applyFixes(fixes) {
+      if (fixes.length === 0) return
+      deck.seal()
+      deck.changeSlides((slides) =>
+        slides.map((slide, index) =>
+          fixes
+            .filter(([issue]) => issue.slideIndex === index)
+            .reduce((changed, [, fix]) => mended(changed, fix), slide),
+        ),
+      )
+    },
+  }
+}

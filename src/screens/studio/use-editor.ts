@@ -1,0 +1,188 @@
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useEditorHistory } from '../../clients/use-editor-history.ts'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
+import { clamp } from '../../models/core/numbers.ts'
+import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
+import { elementBox, layerOf } from '../../models/editor/slide-elements.ts'
+import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { lowerCaseColor } from '../../models/slide/colors.ts'
+import { MAX_LAYERS } from '../../models/slide/layers.ts'
+import { spanSwatches } from '../../models/slide/rich-text.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { ViewportCommands } from './canvas/canvas-viewport.ts'
+import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
+import { createEditorCommands, isCroppable } from './editor-commands.ts'
+import type { Editor, EditorState } from './editor-state.ts'
+import { createOpenDeck, type EditorHost } from './open-deck.ts'
+import { readPublishChannels, savePublishChannels } from './publish-channels.ts'
+import { readSafeZone } from './safe-zone-choice.ts'
+import { recordSlideVersion } from './slide-versions.ts'
+import { undoLabel } from './undo-label.ts'
+import { useDeckChecks } from './use-deck-checks.ts'
+
+function initialState({ openPublication }: StudioEditorProps): EditorState {
+  return {
+    selectedId: null,
+    multi: [],
+    editingId: null,
+    caretAt: null,
+    tab: 'text',
+    sheetOpen: false,
+    sheetExpanded: false,
+    zoom: 1,
+    cropDraft: null,
+    safeZone: readSafeZone(),
+    publishChannels: readPublishChannels(),
+    applyAllOffer: null,
+    assistBusy: '',
+    gestureActive: false,
+    historyFlash: null,
+    previewOpen: false,
+    shortcutsOpen: false,
+    publishRequest: openPublication ? 1 : 0,
+  }
+}
+
+const FLASH_MS = 1800
+
+/** Puts the open draft, what is selected in it and what can be done with it together. */
+export function useEditorOf(
+  props: StudioEditorProps,
+  viewport: RefObject<ViewportCommands | null>,
+): Editor & { slideKeys: readonly number[] } {
+  const { slides, slideIndex, theme, studioImage, joins, draftId } = props
+  const { t, locale } = useLocale()
+  const [state, setState] = useState(() => initialState(props))
+  const newest = useRef({ props, state })
+
+  const [keys] = useState(createSlideKeys)
+  const slideKeys = keys.follow(slides)
+
+  const flash = (change: ChangeDescription | null) => {
+    const label = undoLabel(change, { t, locale })
+    if (label) update({ historyFlash: { label, key: Date.now() } })
+  }
+  const restore = (restored: EditorSnapshot, change: ChangeDescription | null) => {
+    // What is the same stays the same object, so that only the rest is drawn again.
+    const next = restored.slides.map(
+      (slide, index) =>
+        [slides[index], ...slides].find((other) => other !== undefined && deepEqual(other, slide)) ?? slide,
+    )
+    props.setSlides(next)
+    props.setTheme((current) => (restored.theme as typeof current | undefined) ?? current)
+    props.setStudioImage(restored.studioImage ?? '')
+    const index = clamp(change?.slideIndex ?? slideIndex, 0, next.length - 1)
+    const isSelectable = elementBox(next[index], change?.selection) !== null
+    if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
+    else if (index !== slideIndex) deck.goTo(index)
+    flash(change)
+  }
+  const history = useEditorHistory<ChangeDescription>({
+    slides,
+    theme,
+    studioImage,
+    joins,
+    // Every draft that is opened gets an editor of its own.
+    contextKey: '',
+    describe: describeEditorChange,
+    onRestore: restore,
+  })
+
+  const newestHistory = useRef(history)
+  const [{ deck, commands, update }] = useState(() => {
+    const host: EditorHost = {
+      props: () => newest.current.props,
+      state: () => newest.current.state,
+      update(patch) {
+        newest.current.state = { ...newest.current.state, ...patch }
+        setState(newest.current.state)
+      },
+      history: () => newestHistory.current,
+      viewport: () => viewport.current,
+    }
+    const opened = createOpenDeck(host)
+    return { deck: opened, commands: createEditorCommands(host, opened), update: host.update }
+  })
+  useLayoutEffect(() => {
+    newest.current.props = props
+    newestHistory.current = history
+    deck.drawn()
+  })
+
+  // A slide that the frame shows by itself, after another window has saved.
+  const shownIndex = useRef(slideIndex)
+  useLayoutEffect(() => {
+    if (shownIndex.current !== slideIndex && deck.lastIndex() !== slideIndex) deck.goTo(slideIndex)
+    shownIndex.current = slideIndex
+  }, [slideIndex, deck])
+
+  const { applyAllOffer, historyFlash, publishChannels } = state
+  useEffect(() => {
+    if (applyAllOffer && !applyAllOffer.done && applyAllOffer.deck !== slides) update({ applyAllOffer: null })
+  }, [applyAllOffer, slides, update])
+  useEffect(() => {
+    if (!historyFlash) return
+    const timer = setTimeout(() => update({ historyFlash: null }), FLASH_MS)
+    return () => clearTimeout(timer)
+  }, [historyFlash, update])
+
+  // Its first save gives a new draft its id: the choice made before stays.
+  const firstDraftId = useRef(draftId)
+  const draftSaved = useEffectEvent(() => savePublishChannels(publishChannels))
+  useEffect(() => {
+    if (firstDraftId.current !== draftId) draftSaved()
+    firstDraftId.current = draftId
+  }, [draftId])
+
+  const { status } = props.autosave
+  const record = useEffectEvent(() => recordSlideVersion(draftId, slides, slideKeys))
+  useEffect(() => {
+    if (status === 'saved') record()
+  }, [status])
+
+  useEffect(
+    () =>
+      desktopBridge()?.onAppCommand?.((command) => {
+        if (command === 'undo') commands.undo()
+        if (command === 'redo') commands.redo()
+      }),
+    [commands],
+  )
+
+  const slide = slides[Math.min(slideIndex, slides.length - 1)]!
+  const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null
+  const multi = state.multi.filter((id) => elementBox(slide, id))
+  const checks = useDeckChecks(props, publishChannels)
+  const colors = useMemo(() => colorsOf(slide, props.brand.colors), [slide, props.brand.colors])
+  return {
+    props,
+    state,
+    slide,
+    slideKey: slideKeys[slides.indexOf(slide)]!,
+    slideKeys,
+    selectedId,
+    layer: layerOf(slide, selectedId),
+    multi: multi.length > 1 ? multi : [],
+    native: runsInDesktop(),
+    canAddLayer: slide.layers.length < MAX_LAYERS,
+    canCrop: isCroppable(slide),
+    canApplyTextDesign: slide.design !== null && slides.filter((other) => other.design).length > 1,
+    colors,
+    history,
+    checks,
+    commands,
+  }
+}
+
+function colorsOf({ design }: Slide, brandColors: unknown): Editor['colors'] {
+  const valid = (colors: readonly unknown[]) => [
+    ...new Set(colors.map(lowerCaseColor).filter((color) => color !== null)),
+  ]
+  const brand = valid(Array.isArray(brandColors) ? brandColors : [])
+  const { accent, ink, background, underlineColor, imageStyle } = design ?? {}
+  const slide = valid([accent, ink, background, underlineColor, ...(imageStyle?.palette ?? [])])
+  return { brand, slide, words: spanSwatches({ brand, extra: slide }) }
+}
