@@ -108,11 +108,7 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
     try {
       return await Promise.race([readMedia(path), late.promise])
     } catch (cause) {
-      if (signal.aborted) throw analysisCancelled()
-      throw new AppError(
-        `Originalbild ${index} ist auf diesem Mac gerade nicht lesbar. Bitte die Originale lokal verfügbar machen und erneut versuchen. Gespeicherte Analyseschritte bleiben erhalten.`,
-        { cause },
-      )
+      throw signal.aborted ? analysisCancelled() : unreadable(index, cause)
     } finally {
       clearTimeout(timer)
       signal.removeEventListener('abort', giveUp)
@@ -143,7 +139,11 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
       onBatch: (timing) => tell(postId, ({ onBatch }) => onBatch?.(timing)),
       async analyzeBatch({ originals: batch, positions }) {
         const images = await Promise.all(
-          batch.map((original) => analysisInput({ ...original, data, signal })),
+          batch.map((original) =>
+            analysisInput({ ...original, data, signal }).catch((cause) => {
+              throw signal.aborted ? analysisCancelled() : unreadable(original.index, cause)
+            }),
+          ),
         )
         return generate(
           {
@@ -183,6 +183,13 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
       if (audience.listeners.size === 0) audiences.delete(postId)
     }
   }
+}
+
+function unreadable(index: number, cause: unknown): AppError {
+  return new AppError(
+    `Originalbild ${index} ist auf diesem Mac gerade nicht lesbar. Bitte die Originale lokal verfügbar machen und erneut versuchen. Gespeicherte Analyseschritte bleiben erhalten.`,
+    { cause },
+  )
 }
 
 function hasSameOriginals(left: ReferencePost, right: ReferencePost): boolean {

@@ -2,6 +2,7 @@ import { basename, join } from 'node:path'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { RemixDetails } from '../../src/models/remix/remix-details.ts'
 import type { StickerItem } from '../../src/models/remix/sticker-plan.ts'
@@ -48,7 +49,7 @@ interface RemixOptions
 export type Remix = typeof engine & {
   makeSticker: MakeSticker
   /** What a screen is told about a creation that is an own version. */
-  publicRemix(job: JsonRecord): RemixDetails | null
+  publicRemix(job: CreationJob): RemixDetails | null
   routes: RouteHandler
 }
 

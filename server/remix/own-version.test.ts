@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -262,6 +262,36 @@ test('slides that come out like the template are written again, once, and named 
   })
 })
 
+test('a close version says the same in its own words; wishes win over the template', async () => {
+  const post = await references.analyzePost(TEMPLATE_ID)
+  const wish = {
+    kind: 'source',
+    sourceIndex: 6,
+    textInstruction: 'Name the paint',
+    imageDirection: '',
+  } as const
+  const request = buildRemixTextRequest({
+    job: {
+      remix: { mode: 'faithful', keepHook: false },
+      remixDeck: [wish],
+      remixInstructions: { textDirection: 'Address the reader directly' },
+    },
+    source: post,
+    blueprint: post.blueprint!,
+    breakdown: null,
+    indices: [6, 0],
+    settings: { brand: 'Backstube', language: 'en' },
+  })
+  replies.texts = () => ({ variants: [{ slides: ownSlides('English').slice(0, 2) }] })
+  await generateRemixText({ request, generate })
+  const [{ prompt } = { prompt: '' }] = questions('texts')
+  expect(prompt).toContain(`copy): ${JSON.stringify(TEMPLATE_TEXTS[6])}`)
+  expect(prompt).toMatch(/wish for this slide .*"Name the paint"/)
+  expect(prompt).toContain('"Address the reader directly"')
+  expect(prompt).not.toMatch(/Backstube|hook formula/)
+  expect(request.textBudgets?.[0]?.slideWords).toBeGreaterThan(request.textBudgets?.[1]?.slideWords ?? 99)
+})
+
 test('a failed rewrite costs no text', async () => {
   replies.texts = () => ({
     variants: [{ slides: ownSlides('English').with(0, { title: 'Bread', body: '', imageSubject: 'x' }) }],
@@ -311,6 +341,12 @@ for (const { name, answer, says } of badAnalyses) {
     expect(asked.map(({ prompt }) => positionsIn(prompt))).toEqual([[5, 6]])
   })
 }
+
+test('a picture that can not be read is named before anyone is paid for it', async () => {
+  await writeFile(join(data, 'media', `${TEMPLATE_ID}-8.jpg`), 'no picture')
+  await expect(references.analyzePost(TEMPLATE_ID)).rejects.toThrow('Originalbild 8 ist auf diesem Mac')
+  expect(questions('reference').flatMap(({ prompt }) => positionsIn(prompt))).not.toContain(8)
+})
 
 test('what a model was never told to keep short is cut, not paid for twice', async () => {
   const wordy = 'light '.repeat(60)

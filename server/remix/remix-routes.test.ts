@@ -121,3 +121,20 @@ test('a post is explained only when somebody asks for it', async () => {
   const refused = await service.request(path, { body: {}, locale: 'de' })
   expect(refused).toMatchObject({ status: 422, body: { code: 'AI_STUB' } })
 })
+
+test('a storyboard of an own version shows the originals, and the slide that was wished for', async () => {
+  await start()
+  const brief = { sourceId: TEMPLATE_ID, language: 'de' }
+  const options = { mode: 'topic', instructions: 'Füge eine neue Folie mit dem Logo hinzu' }
+  await service.request('/api/settings', { body: { brand: 'Backstube' } })
+  const { status, body } = await service.request('/api/storyboards', {
+    body: { kind: 'remix', brief, options },
+  })
+  expect(status).toBe(201)
+  expect(body.storyboard.slides).toMatchObject([
+    { title: '3 Ecken, die dein Zuhause größer wirken lassen', still: `/media/${TEMPLATE_ID}-1.jpg` },
+    { still: `/media/${TEMPLATE_ID}-2.jpg` },
+    { still: `/media/${TEMPLATE_ID}-3.jpg` },
+    { title: 'Backstube' },
+  ])
+})

@@ -2,19 +2,22 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import {
+  type CreationJob,
+  isOpenCreation,
+  type RemixJobFields,
+} from '../../src/models/creation/creation-job.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { positionOfText, showsVariant, withVariant } from '../../src/models/remix/deck-texts.ts'
-import type { RemixTextRequest, TextVariant } from '../../src/models/remix/remix-text.ts'
+import type { TextVariant } from '../../src/models/remix/remix-text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { publicSimilarity, publicVariants } from './remix-details.ts'
 import { rewriteRemixSlides } from './remix-text.ts'
-
-type Job = JsonRecord & { id: string }
 
 /** Makes the picture of one slide anew. */
 export type RegenerateImage = (request: {
@@ -39,25 +42,24 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
   const { store, now, generate } = options
   const rewriting = new Set<string>()
 
-  const findDraft = (job: Job) =>
-    typeof job.draftId === 'string' ? store.get<Draft>('draft', job.draftId) : null
+  const findDraft = ({ draftId }: CreationJob) => (draftId ? store.get<Draft>('draft', draftId) : null)
 
-  function findJob(input: JsonRecord, workspaceId: string): Job {
+  function findJob(input: JsonRecord, workspaceId: string): CreationJob {
     const { jobId } = input
     const isId = typeof jobId === 'string' && /^[\w-]{1,80}$/.test(jobId)
-    const job = isId ? store.get<Job>('adaptation-job', jobId) : null
+    const job = isId ? store.get<CreationJob>('adaptation-job', jobId) : null
     if (job && belongsToWorkspace(job, workspaceId)) return job
     throw new AppError('Remix nicht gefunden.', { status: 404 })
   }
 
   /** The service works in one thread: what was read before can have changed after every wait. */
-  const change = (job: Job, fields: JsonRecord) =>
-    store.put<Job>('adaptation-job', {
-      ...(store.get<Job>('adaptation-job', job.id) ?? job),
+  const change = (job: CreationJob, fields: RemixJobFields) =>
+    store.put<CreationJob>('adaptation-job', {
+      ...(store.get<CreationJob>('adaptation-job', job.id) ?? job),
       ...fields,
     })
 
-  function saveTexts(draft: Draft, job: Job, variant: unknown): Draft {
+  function saveTexts(draft: Draft, job: CreationJob, variant: TextVariant): Draft {
     const slides = withVariant(draft.slides, job, variant)
     return store.put('draft', { ...draft, slides, updatedAt: changeTime(now(), draft.updatedAt) })
   }
@@ -71,14 +73,14 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       return { draft: null, variant, pending: true }
     }
     if (!draft || !hasEnded(job)) throw new AppError(notReady, { status: 409 })
-    const variants = recordsOf(job.textVariants)
-    if (!variants.some((known) => showsVariant(draft.slides, job, known))) {
+    const { textVariants = [] } = job
+    if (!textVariants.some((known) => showsVariant(draft.slides, job, known))) {
       throw new AppError('Der Entwurf wurde schon bearbeitet. Deine Änderungen bleiben erhalten.', {
         status: 409,
         code: 'draft-edited',
       })
     }
-    const chosen = variants[variant]
+    const chosen = textVariants[variant]!
     const saved = showsVariant(draft.slides, job, chosen) ? draft : saveTexts(draft, job, chosen)
     change(job, { chosenVariant: variant })
     return { draft: saved, variant }
@@ -87,14 +89,13 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
   async function rewrite(input: JsonRecord, workspaceId: string): Promise<JsonRecord> {
     const job = findJob(input, workspaceId)
     const variant = variantOf(job, input.variant ?? 0)
-    // Written with the request for these texts.
-    const variants = recordsOf(job.textVariants) as unknown as TextVariant[]
-    const count = variants[variant]?.slides.length ?? 0
+    const { textVariants: variants = [], remixRequest: request } = job
+    const before = variants[variant]!
     const slides = listOf(input.slides)
       .map(Number)
-      .filter((index) => Number.isInteger(index) && index >= 0 && index < count)
+      .filter((index) => Number.isInteger(index) && index >= 0 && index < before.slides.length)
     if (slides.length === 0) throw new AppError('Wähle mindestens eine freie Slide.')
-    if (!isRecord(job.remixRequest) || !(hasEnded(job) || areTextsReady(job))) {
+    if (!request || !(hasEnded(job) || areTextsReady(job))) {
       throw new AppError(notReady, { status: 409 })
     }
     if (rewriting.has(job.id)) {
@@ -102,7 +103,6 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     }
     rewriting.add(job.id)
     try {
-      const request = job.remixRequest as unknown as RemixTextRequest
       const written = await rewriteRemixSlides({ request, generate, variants, variant, slides }).catch(
         (error: unknown) => {
           throw new AppError(
@@ -111,13 +111,13 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
           )
         },
       )
-      const current = store.get<Job>('adaptation-job', job.id) ?? job
+      const current = store.get<CreationJob>('adaptation-job', job.id) ?? job
       const draft = findDraft(current)
-      const follows = draft !== null && showsVariant(draft.slides, current, variants[variant])
-      const saved = follows ? saveTexts(draft, current, written.variants[variant]) : draft
+      const follows = draft !== null && showsVariant(draft.slides, current, before)
+      const saved = follows ? saveTexts(draft, current, written.variants[variant]!) : draft
       change(current, {
         textVariants: written.variants,
-        textSlides: written.variants[0]?.slides,
+        textSlides: written.variants[0]!.slides,
         similarity: written.similarity,
         ...(follows && { chosenVariant: variant }),
       })
@@ -189,23 +189,23 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
   }
 }
 
-function variantOf(job: Job, value: unknown): number {
+function variantOf(job: CreationJob, value: unknown): number {
   const variant = Number(value)
-  const count = recordsOf(job.textVariants).length
+  const count = job.textVariants?.length ?? 0
   if (Number.isInteger(variant) && variant >= 0 && variant < count) return variant
   throw new AppError('Diese Variante gibt es nicht.')
 }
 
-function hasEnded({ status }: Job): boolean {
+function hasEnded({ status }: CreationJob): boolean {
   return status === 'completed' || status === 'needsReview'
 }
 
 /** The words are there, the pictures aren't yet: what is chosen now is what the draft will say. */
-function areTextsReady(job: Job): boolean {
+function areTextsReady(job: CreationJob): boolean {
   return (
-    ['pendingNative', 'running', 'preparing'].includes(String(job.status)) &&
+    isOpenCreation(job) &&
     job.textGenerationStatus === 'complete' &&
-    recordsOf(job.textVariants).length > 0 &&
+    (job.textVariants ?? []).length > 0 &&
     !job.draftId
   )
 }

@@ -1,5 +1,10 @@
 import type { JsonRecord } from '../core/json.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
+import type { SlideRole } from '../references/breakdown-taxonomy.ts'
+import type { DeckSlot, InsertPurpose, InterpretedPlan } from '../remix/edit-plan.ts'
+import type { RemixOptions } from '../remix/remix-options.ts'
+import type { RemixSlideText, RemixTextRequest, SimilaritySummary, TextVariant } from '../remix/remix-text.ts'
+import type { StickerPlan, StickerRecord } from '../remix/sticker-plan.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
 /** States in which a creation waits for its turn or is being made. */
@@ -36,8 +41,15 @@ export type PreparedSlide = Slide & {
   /** One-based slide of the template. */
   sourceSlide?: number | null
   visual?: JsonRecord
-  textIndex?: number
-  inserted?: boolean
+  /** Words on the template's slide, for a faithful own version. */
+  sourceWords?: number
+  /** Zero-based text of the variants that it shows; null for a slide with words of its own. */
+  textIndex?: number | null
+  /** Why the user's wishes put it in. */
+  inserted?: InsertPurpose
+  /** Zero-based slide of the template whose photos an inserted slide resembles. */
+  styleSourceIndex?: number
+  stickerWish?: string
 }
 
 /** Texts, prompts and pictures wait for the image step under this record. */
@@ -49,13 +61,40 @@ export interface CreationPreparation extends JsonRecord {
   slides: PreparedSlide[]
   sourceId: string | null
   stylePolicyVersion: number
+  stickers?: StickerPlan | null
+}
+
+/** What only an own version of a captured post has. */
+export interface RemixJobFields {
+  remix?: RemixOptions | null
+  remixInstructions?: InterpretedPlan | null
+  /** The places of the finished slideshow, when wishes change them. */
+  remixDeck?: DeckSlot[] | null
+  remixRequest?: RemixTextRequest | null
+  /** The roles of the written slides. */
+  remixRoles?: SlideRole[]
+  /** Whether the texts follow the explained structure. */
+  breakdownUsed?: boolean
+  breakdownError?: string | null
+  textGenerationStatus?: 'running' | 'complete' | 'failed' | null
+  textVariants?: TextVariant[]
+  /** Those of the first variant. */
+  textSlides?: RemixSlideText[]
+  /** Zero-based. */
+  chosenVariant?: number
+  /** Null while slides that came out too close to the template are still written again. */
+  similarity?: SimilaritySummary | null
+  textGuard?: { status: 'pending' | 'complete' | 'skipped' } | null
+  musicMood?: string | null
+  stickerTotal?: number
+  remixStickers?: StickerRecord
 }
 
 /**
  * One slideshow on its way, from an idea or a captured post to a draft: the only state of a creation. It outlives
  * restarts, every step reads and writes it, and the interface follows it.
  */
-export interface CreationJob extends JsonRecord {
+export interface CreationJob extends JsonRecord, RemixJobFields {
   id: string
   workspaceId: string
   status: CreationStatus
@@ -78,7 +117,6 @@ export interface CreationJob extends JsonRecord {
   approvedPlan?: JsonRecord
   automation?: { id: string; runId: string; name: string; creatorOptions?: CreatorOptions }
   imageDirection?: string
-  remix?: JsonRecord | null
   stylePolicyVersion?: number
   execution?: string
   preparationRequested?: boolean

@@ -1,26 +1,24 @@
-import { type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
+import type { CreationJob } from '../creation/creation-job.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
-import { budgetSlideText, type TextBudget } from '../slide/text-budget.ts'
+import { budgetSlideText } from '../slide/text-budget.ts'
 import type { SlideCopy } from './remix-details.ts'
+import type { TextVariant } from './remix-text.ts'
 
 // Wishes can move slides and put new ones between them. So the place of a slide and the place of its words in a
 // text variant are two numbers, and both begin at 0.
 
-function preparedSlides(job: JsonRecord): JsonRecord[] {
-  return recordsOf(recordOf(job.preparation).slides)
-}
+type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest'>
 
 /** Which text of a variant a slide shows; null for a slide with words of its own. */
-export function textIndexAt(job: JsonRecord, position: number): number | null {
-  const { textIndex } = preparedSlides(job)[position] ?? {}
-  if (textIndex === undefined) return position
-  return Number.isInteger(textIndex) ? Number(textIndex) : null
+export function textIndexAt({ preparation }: PreparedJob, position: number): number | null {
+  const textIndex = preparation?.slides[position]?.textIndex
+  return textIndex === undefined ? position : textIndex
 }
 
 /** The slide that shows a text of the variants. */
-export function positionOfText(job: JsonRecord, textIndex: number): number {
-  const position = preparedSlides(job).findIndex((slide) => slide.textIndex === textIndex)
+export function positionOfText({ preparation }: PreparedJob, textIndex: number): number {
+  const position = preparation?.slides.findIndex((slide) => slide.textIndex === textIndex) ?? -1
   return position < 0 ? textIndex : position
 }
 
@@ -28,36 +26,32 @@ export function positionOfText(job: JsonRecord, textIndex: number): number {
  * The words that a variant gives to every slide, as a draft stores them: cut to what can be read, the first slide
  * as a hook. Null where a slide keeps its own.
  */
-export function deckTexts(job: JsonRecord, variant: unknown): (SlideCopy | null)[] {
-  const texts = listOf(recordOf(variant).slides)
-  const budgets = listOf(recordOf(job.remixRequest).textBudgets)
-  return Array.from({ length: preparedSlides(job).length || texts.length }, (_, position) => {
+export function deckTexts(job: PreparedJob, variant: TextVariant): (SlideCopy | null)[] {
+  const { preparation, language, remixRequest } = job
+  const count = preparation?.slides.length ?? variant.slides.length
+  return Array.from({ length: count }, (_, position) => {
     const index = textIndexAt(job, position)
-    const text = index === null ? undefined : texts[index]
-    if (index === null || text === undefined) return null
-    const { title, body } = budgetSlideText(recordOf(text), {
-      hook: position === 0,
-      language: textForm(job.language),
-      // Written by the request for these texts.
-      base: budgets[index] as TextBudget | undefined,
-    })
+    const text = index === null ? undefined : variant.slides[index]
+    if (index === null || !text) return null
+    const base = remixRequest?.textBudgets?.[index]
+    const { title, body } = budgetSlideText(text, { hook: position === 0, language, base })
     return { title: storedSlideText(title, 'title'), body: storedSlideText(body, 'body') }
   })
 }
 
+interface ShownSlide {
+  title?: unknown
+  body?: unknown
+}
+
 /** Whether nobody has changed a word since the draft took its texts from this variant. */
-export function showsVariant(
-  slides: readonly { title?: unknown; body?: unknown }[],
-  job: JsonRecord,
-  variant: unknown,
-): boolean {
+export function showsVariant(slides: readonly ShownSlide[], job: PreparedJob, variant: TextVariant): boolean {
   const texts = deckTexts(job, variant)
   return (
     texts.length === slides.length &&
     texts.every((text, position) => {
-      if (!text) return true
       const { title, body } = slides[position] ?? {}
-      return textForm(title) === text.title && textForm(body) === text.body
+      return !text || (textForm(title) === text.title && textForm(body) === text.body)
     })
   )
 }
@@ -65,8 +59,8 @@ export function showsVariant(
 /** The slides with the words of a variant. Those with words of their own keep them. */
 export function withVariant<Slide extends object>(
   slides: readonly Slide[],
-  job: JsonRecord,
-  variant: unknown,
+  job: PreparedJob,
+  variant: TextVariant,
 ): Slide[] {
   const texts = deckTexts(job, variant)
   return slides.map((slide, position) => ({ ...slide, ...texts[position] }))
