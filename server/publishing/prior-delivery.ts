@@ -114,45 +114,74 @@ export function isAncestor(
   return false
 }
 
+/**
+ * The posts that a republish repeats, with what is known of them. The person asked for it with these in mind; one that
+ * turns up later, or turns out to be live after all, is not covered.
+ */
+export function repeatedDeliveries(
+  deliveries: readonly Delivery[],
+  candidate: Candidate,
+  channels: readonly SlideshowChannelId[],
+): string[] {
+  return deliveries.flatMap((delivery) =>
+    channels
+      .filter((channel) => findDelivery([delivery], candidate, [channel]))
+      .map((channel) => `${delivery.id}:${channel}:${delivery.channels[channel]?.status}`),
+  )
+}
+
+/** Whether the slides of a republish went out, or may have, since the person asked for it. */
+export function isOvertaken(
+  deliveries: readonly Delivery[],
+  publication: StoredPublication,
+  channels: readonly SlideshowChannelId[],
+): boolean {
+  const { id, republishRepeats } = publication
+  const others = deliveries.filter((delivery) => delivery.id !== id)
+  return (
+    republishRepeats !== undefined &&
+    repeatedDeliveries(others, publication, channels).some((post) => !republishRepeats.includes(post))
+  )
+}
+
 /** Runs before a claim, for the channels that it will send. */
 export function assertNoPriorDelivery(
   publications: PublicationStore,
   publication: StoredPublication,
   channels: readonly SlideshowChannelId[],
 ): void {
-  if (publication.republishOf && publication.republishRequestId) {
-    const running = publications
+  const deliveries = publications.deliveries()
+  const isRepublish = Boolean(publication.republishOf && publication.republishRequestId)
+  if (isRepublish) {
+    const isRunning = publications
       .all()
       .some((other) => other.id !== publication.id && isSending(other, publication, channels))
-    if (!running) return
-    throw new AppError(
-      'Für diesen Kanal läuft bereits ein anderer Veröffentlichungsversuch. Bitte zuerst seinen Status prüfen.',
-    )
+    if (isRunning) {
+      throw new AppError(
+        'Für diesen Kanal läuft bereits ein anderer Veröffentlichungsversuch. Bitte zuerst seinen Status prüfen.',
+      )
+    }
   }
-  const deliveries = publications.deliveries()
   const others = deliveries.filter(({ id }) => id !== publication.id)
   const isDeletedOrigin = (delivery: Delivery, channel: SlideshowChannelId) =>
     isAncestor(deliveries, publication, delivery, channel)
-  if (findDelivery(others, publication, channels, isDeletedOrigin)) {
+  const isRepeated = isRepublish
+    ? isOvertaken(deliveries, publication, channels)
+    : findDelivery(others, publication, channels, isDeletedOrigin)
+  if (isRepeated) {
     throw new AppError('Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.')
   }
 }
 
-/** Posting again is what a republish is for, but never beside another attempt that may still send. */
+/** Another attempt that sends, or will by itself. A preview that merely waits is checked when it is claimed. */
 function isSending(
   other: StoredPublication,
   publication: StoredPublication,
   channels: readonly SlideshowChannelId[],
 ): boolean {
-  const { status } = other
-  const isRunning = ['preparing', 'scheduled', 'publishing'].includes(status)
-  const isStopped = status === 'blocked' || status === 'uncertain'
   return (
+    ['preparing', 'scheduled', 'publishing'].includes(other.status) &&
     sameSlides(other, publication) &&
-    channels.some((channel) => {
-      const state = other.channels?.[channel]?.status
-      const isOpen = !isStopped && (state === 'ready' || state === 'submitting')
-      return state !== undefined && (isRunning || isOpen) && sameChannelAccount(other, publication, channel)
-    })
+    channels.some((channel) => other.channels?.[channel] && sameChannelAccount(other, publication, channel))
   )
 }

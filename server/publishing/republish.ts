@@ -18,6 +18,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256 } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
+import { isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -122,6 +123,12 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const overlaps = (publication: StoredPublication) =>
       social.some((channel) => publication.channels?.[channel]) ||
       (channels.includes('youtube') && publication.youtubeEnabled === true)
+    const deliveries = publications.deliveries()
+    // One that can't be claimed any more must not stand in the way of the next.
+    const isOpen = (other: StoredPublication) =>
+      other.status === 'ready'
+        ? !isOvertaken(deliveries, other, social)
+        : ['scheduled', 'preparing', 'publishing'].includes(other.status)
     const isRunning = publications
       .all()
       .some(
@@ -129,7 +136,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
           other.republishOf === source.id &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
-          (['ready', 'scheduled', 'preparing', 'publishing'].includes(other.status) || hasVideoWork(other)),
+          (isOpen(other) || hasVideoWork(other)),
       )
     if (isRunning) {
       throw new AppError(
@@ -185,7 +192,9 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     }
     const record = republished(id, request, accountTargets, publications.now())
     const images = await copyImages({ source, folder, masters, request, data })
-    return commit({ ...record, imagePaths: masters, ...images })
+    const prepared = { ...record, imagePaths: masters, ...images }
+    const republishRepeats = repeatedDeliveries(publications.deliveries(), prepared, social)
+    return commit({ ...prepared, republishRepeats })
   }
 
   return {

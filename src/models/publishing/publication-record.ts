@@ -116,6 +116,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   republishSourceFingerprint?: string
   republishChannels?: ChannelId[]
   republishAvailableChannels?: ChannelId[]
+  /** The posts that it repeats: id, channel and state of each when the person asked for it. */
+  republishRepeats?: string[]
   /** Social channels that go to another account than in the source. */
   republishReboundChannels?: SlideshowChannelId[]
 }

@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { accounts, aDraft, aReviewedRequest } from '../../tests/support/publishing.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+  await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
+})
+afterAll(() => service.stop())
+
+async function prepare(draftId: string) {
+  await service.request('/api/drafts', { body: aDraft({ id: draftId }) })
+  return service.request('/api/publications', { body: await aReviewedRequest({ draftId }) })
+}
+const act = (path: string, body: object, workspace = 'main') =>
+  service.request(`/api/publications/${path}`, { body, workspace, locale: 'de' })
+const listed = async () => (await service.request('/api/publications')).body.publications
+
+test('a slideshow is prepared, listed without its secrets, planned, and sent from the desktop program', async () => {
+  const prepared = await prepare('walk')
+  expect(prepared).toMatchObject({ status: 201, body: { status: 'ready' } })
+  const { id, reviewToken } = prepared.body
+  const [shown] = await listed()
+  expect(shown).toMatchObject({ id, reviewToken, platformPreviews: { instagram: { height: 1350 } } })
+  expect(shown).not.toHaveProperty('manifest')
+
+  const at = new Date(Date.now() + 3_600_000).toISOString()
+  const planned = await act(`${id}/schedule`, { reviewToken, scheduledAt: at })
+  expect(planned.body).toMatchObject({ status: 'scheduled', scheduledAt: at })
+  expect(planned.body).not.toHaveProperty('reviewToken')
+  expect((await act(`${id}/cancel`, {})).body.status).toBe('ready')
+
+  const picture = await fetch(service.url + shown.platformPreviews.tiktok.images[0])
+  expect(picture.headers.get('content-type')).toMatch(/^image\//)
+
+  const claim = await act(`${id}/desktop-start`, {
+    reviewToken,
+    confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+    accountTargets: accounts,
+  })
+  expect(claim.body).toMatchObject({ channels: ['instagram', 'tiktok'] })
+  expect((await listed())[0]).not.toHaveProperty('desktopToken')
+  expect((await act('trash', { ids: [id], trashed: true })).body.code).toBe('publication-active')
+  expect((await act(`${id}/desktop-abandon`, {})).body.status).toBe('blocked')
+})
+
+test('the list costs nothing while nothing changes', async () => {
+  const first = await fetch(`${service.url}/api/publications`)
+  const etag = String(first.headers.get('etag'))
+  const again = (tag: string) =>
+    fetch(`${service.url}/api/publications`, { headers: { 'If-None-Match': tag } })
+  expect((await again(etag)).status).toBe(304)
+  await prepare('news')
+  expect((await again(etag)).status).toBe(200)
+})
+
+test('another brand sees nothing of a publication', async () => {
+  const { id } = (await prepare('private')).body
+  const answer = { status: 404, body: { error: 'Veröffentlichung nicht gefunden.' } }
+  expect(await act(`${id}/desktop-start`, {}, 'acme')).toMatchObject(answer)
+  expect(await act(`${id}/nonsense`, {}, 'acme')).toMatchObject(answer)
+})
+
+test('only what lies in the trash is removed for good, and stays removed', async () => {
+  const { id } = (await prepare('old')).body
+  const purge = () => act('purge', { ids: [id], confirm: 'PURGE_TRASHED_PUBLICATIONS' })
+  expect((await purge()).body.code).toBe('publication-not-trashed')
+  expect((await act('trash', { ids: [id, id], trashed: true })).body.publications).toHaveLength(1)
+  expect((await purge()).body).toEqual({ removedPublicationIds: [id] })
+  expect((await purge()).status).toBe(404)
+  expect((await listed()).map((publication: { id: string }) => publication.id)).not.toContain(id)
+})

@@ -1,0 +1,35 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { PublisherWorld } from '../../tests/support/publisher-world.ts'
+import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+
+/** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again. */
+const { PUBLISHER_RUNS = '60', PUBLISHER_SEED = '' } = process.env
+const seeds = PUBLISHER_SEED
+  ? [Number(PUBLISHER_SEED)]
+  : Array.from({ length: Number(PUBLISHER_RUNS) }, (_run, index) => index + 1)
+
+let room: PublishingRoom
+let prepared: StoredPublication
+beforeAll(async () => {
+  room = await openPublishingRoom()
+  const { id } = await room.publisher.prepare(await aReviewedRequest())
+  prepared = room.store.get<StoredPublication>('publication', id) as StoredPublication
+})
+afterAll(() => room.close())
+
+test('killed at any step, with results late, lost and repeated, no platform gets a post twice', {
+  timeout: 3_600_000,
+}, async () => {
+  const failures: string[] = []
+  for (const seed of seeds) {
+    const world = new PublisherWorld({ seed, data: room.data, prepared })
+    try {
+      await world.live()
+    } catch (error) {
+      failures.push(`seed ${seed}: ${(error as Error).message}\n${world.log.slice(-40).join('\n')}`)
+    }
+    world.close()
+  }
+  expect(failures.slice(0, 3).join('\n\n'), `${failures.length} of ${seeds.length} runs failed`).toBe('')
+})
