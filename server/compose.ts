@@ -3,6 +3,8 @@ import { strategy } from '../src/models/research/format-groups.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
+import { structuredAgentTask } from './assistant/assistant-turn.ts'
+import { structuredAgentRewriteTask } from './assistant/editor-rewrite.ts'
 import { createAssistant } from './assistant/index.ts'
 import { structuredBrandProfileTask } from './brand-website/brand-profile-task.ts'
 import { createBrandWebsite } from './brand-website/index.ts'
@@ -32,7 +34,9 @@ import { createResearch } from './research/index.ts'
 import { createResults } from './results/index.ts'
 import { createStickers } from './stickers/index.ts'
 import { createVideo } from './video/index.ts'
+import { hookVariantsTask } from './writing/hook-lab.ts'
 import { createWriting } from './writing/index.ts'
+import { structuredTextAssistTask } from './writing/text-assist.ts'
 import { createYoutube } from './youtube/index.ts'
 
 /**
@@ -77,9 +81,16 @@ export function compose(core: ServiceCore) {
         structuredBrandProfileTask,
         structuredTranslationTask,
         structuredStoryboardTask,
+        structuredTextAssistTask,
+        structuredAgentTask,
+        structuredAgentRewriteTask,
       ],
       // By task name, for tasks whose prompt the dispatch writes.
-      described: { 'creator-plan': creatorPlanTask, reference: referenceTask },
+      described: {
+        'creator-plan': creatorPlanTask,
+        'hook-variants': hookVariantsTask,
+        reference: referenceTask,
+      },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
       offline: [offlineRemixAnswers, offlineCreatorPlan, offlineStoryboardAnswers],
     },
@@ -130,8 +141,14 @@ export function compose(core: ServiceCore) {
   const creation = createCreation()
   const video = createVideo()
   const results = createResults()
-  const assistant = createAssistant()
-  const writing = createWriting()
+  const assistant = createAssistant({
+    core,
+    brands,
+    media: media.store,
+    generate: ai.generateSelected,
+    generateImage: ai.generateCommercialImage,
+  })
+  const writing = createWriting({ brands, generate: ai.generateSelected })
 
   return {
     priority,

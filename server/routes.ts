@@ -110,8 +110,8 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     ...youtube.routes,
     ...results.routes,
     ...planning.routes,
-    ...assistant.routes,
-    ...writing.routes,
+    assistant.routes,
+    writing.routes,
 
     // Nothing below this line sees an /api/ path or a writing method.
     refuseUnknownRequests,

@@ -1,6 +1,17 @@
-import type { RouteHandler } from '../core/request-road.ts'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import { type AssistantBrands, createAssistantRoutes } from './assistant-routes.ts'
+import { createSlidePhotos, type SlidePhotoOptions } from './slide-photo.ts'
 
-/** The assistant and what it may do. */
-export function createAssistant() {
-  return { routes: [] as RouteHandler[] }
+interface AssistantOptions extends Pick<SlidePhotoOptions, 'media' | 'generateImage'> {
+  core: ServiceCore
+  brands: AssistantBrands
+  generate: GenerateSelected
+}
+
+/** The assistant: it answers and proposes, and never does anything itself. */
+export function createAssistant({ core, brands, generate, media, generateImage }: AssistantOptions) {
+  const { store, now } = core
+  const makePhoto = createSlidePhotos({ store, media, generateImage, now })
+  return { routes: createAssistantRoutes({ brands, generate, makePhoto }) }
 }

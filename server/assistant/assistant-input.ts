@@ -1,0 +1,67 @@
+import type { AiRequest } from '../../src/models/ai/structured-task.ts'
+import type { AssistantMessage } from '../../src/models/assistant/assistant-actions.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+
+export const AGENT_TASK = 'app-agent'
+const MAX_MESSAGES = 16
+const MAX_CONTEXT = 16_000
+
+/** What the dispatch gets for one turn. */
+export interface AssistantRequest extends AiRequest {
+  task: typeof AGENT_TASK
+  messages: AssistantMessage[]
+  /** What is on screen, as the interface describes it. */
+  context: JsonRecord
+  uiLanguage: 'de' | 'en'
+  now: string
+  timezone: string
+}
+
+/** Text from a page or a model, without what could break a prompt, cut to its room. */
+export function clip(value: unknown, limit: number): string {
+  return textForm(value).replaceAll('\0', '').trim().slice(0, limit)
+}
+
+/** Whether this computer answers without any AI, for tests and demonstrations. */
+export function answersOffline(): boolean {
+  return process.env.RADAREZ_AGENT_STUB === '1' || process.env.RADAREZ_AI_STUB === '1'
+}
+
+export function agentInput(request: JsonRecord): AssistantRequest {
+  const messages = listOf(request.messages)
+    .slice(-MAX_MESSAGES)
+    .map(recordOf)
+    .map(
+      ({ role, text }): AssistantMessage => ({
+        role: role === 'assistant' ? 'assistant' : 'user',
+        text: clip(text, 3000),
+      }),
+    )
+    .filter(({ text }) => text)
+  if (messages.at(-1)?.role !== 'user') throw new AppError('Schreib dem Assistenten eine Nachricht.')
+  return {
+    task: AGENT_TASK,
+    kind: 'text',
+    messages,
+    context: recordOf(request.context),
+    uiLanguage: /^en/i.test(textForm(request.uiLanguage)) ? 'en' : 'de',
+    now: clip(request.now, 40) || new Date().toISOString(),
+    timezone: clip(request.timezone, 60),
+  }
+}
+
+/** The context as JSON. What doesn't fit loses long slide texts and late templates first. */
+export function compactContext(context: JsonRecord = {}): string {
+  const whole = JSON.stringify(context)
+  if (whole.length <= MAX_CONTEXT) return whole
+  const short = { ...context }
+  const draft = recordOf(context.draft)
+  if (Array.isArray(draft.slides)) {
+    const slides = recordsOf(draft.slides).map((slide) => ({ ...slide, body: clip(slide.body, 220) }))
+    short.draft = { ...draft, slides }
+  }
+  if (Array.isArray(context.templates)) short.templates = context.templates.slice(0, 16)
+  return JSON.stringify(short).slice(0, MAX_CONTEXT)
+}

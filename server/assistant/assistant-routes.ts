@@ -1,0 +1,72 @@
+import type { IncomingMessage } from 'node:http'
+import type { Locale } from '../../src/locales/translate.ts'
+import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { oneLine } from '../../src/models/core/text.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import { whenClientLeaves } from '../core/client-gone.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import { handleAgentTurn } from './assistant-turn.ts'
+import { handleAgentRewrite } from './editor-rewrite.ts'
+
+export interface AssistantBrands {
+  workspaceFor(id: unknown): Workspace
+  contentLanguageFor(workspace: Workspace, requested: unknown, request: IncomingMessage): ContentLanguage
+  requestUiLocale(request: IncomingMessage): Locale
+}
+
+interface AssistantRoutesOptions {
+  brands: AssistantBrands
+  generate: GenerateSelected
+  makePhoto: (request: {
+    prompt: string
+    workspaceId: string
+    signal: AbortSignal
+  }) => Promise<{ url: string; assetId: string }>
+}
+
+/** The most that each request may carry, in bytes. */
+const LIMITS: Readonly<Record<string, number>> = {
+  '/api/agent/turn': 120_000,
+  '/api/agent/rewrite': 60_000,
+  '/api/agent/slide-image': 8000,
+}
+
+export function createAssistantRoutes({ brands, generate, makePhoto }: AssistantRoutesOptions): RouteHandler {
+  return async (request, response, { path }) => {
+    const limit = LIMITS[path]
+    if (!limit || request.method !== 'POST') return false
+    const signal = whenClientLeaves(response)
+    const input = await body(request, limit)
+    const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
+    const generateForBrand: GenerateSelected = (task, options) =>
+      generate({ ...task, workspaceId: workspace.id }, { ...options, signal })
+
+    if (path === '/api/agent/turn') {
+      const uiLanguage = input.uiLanguage || brands.requestUiLocale(request)
+      json(response, 200, await handleAgentTurn({ ...input, uiLanguage }, { generate: generateForBrand }))
+    } else if (path === '/api/agent/rewrite') {
+      const language = brands.contentLanguageFor(workspace, input.language, request)
+      const brand = input.brand || workspace.brand || ''
+      json(
+        response,
+        200,
+        await handleAgentRewrite({ ...input, brand, language }, { generate: generateForBrand }),
+      )
+    } else {
+      const prompt = oneLine(input.prompt).slice(0, 1200)
+      if (!prompt) throw new AppError('Beschreib das Bild.')
+      try {
+        json(response, 200, await makePhoto({ prompt, workspaceId: workspace.id, signal }))
+      } catch (error) {
+        const limit = isImageLimitError(error)
+        if (!limit.limited) throw error
+        json(response, 429, imageLimitResponse(limit))
+      }
+    }
+    return true
+  }
+}

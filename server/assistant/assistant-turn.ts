@@ -1,0 +1,100 @@
+import type { GenerateSelected, StructuredTaskModule } from '../../src/models/ai/structured-task.ts'
+import {
+  AGENT_ACTIONS,
+  AGENT_FIELD_TYPES,
+  type AssistantAction,
+  type AssistantActionType,
+  type AssistantField,
+  type AssistantFieldType,
+  type AssistantForm,
+  type AssistantTurn,
+} from '../../src/models/assistant/assistant-actions.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { AGENT_TASK, type AssistantRequest, agentInput, answersOffline, clip } from './assistant-input.ts'
+import { agentPrompt, agentSchema } from './assistant-prompt.ts'
+import { stubAgentTurn } from './offline-turn.ts'
+
+const MAX_ACTIONS = 8
+const MAX_FIELDS = 6
+const MAX_OPTIONS = 12
+
+/** Answers one chat message. Nothing is done here: the interface runs the actions through its own commands. */
+export async function handleAgentTurn(
+  request: JsonRecord,
+  { generate, stub = answersOffline() }: { generate: GenerateSelected; stub?: boolean },
+): Promise<AssistantTurn> {
+  const input = agentInput(request)
+  return validateAgentTurn(stub ? stubAgentTurn(input) : await generate(input))
+}
+
+export const structuredAgentTask: StructuredTaskModule = (request) => {
+  if (request.task !== AGENT_TASK) return null
+  return {
+    prompt: agentPrompt(request as AssistantRequest),
+    schema: agentSchema(),
+    validate: (answer) => ({ ...validateAgentTurn(answer) }),
+    fast: true,
+  }
+}
+
+/** What is usable of an answer, however a model wrote it. */
+export function validateAgentTurn(answer: unknown): AssistantTurn {
+  const { reply, status, ask, actions } = recordOf(answer)
+  const turn: AssistantTurn = {
+    reply: clip(reply, 1600),
+    status: clip(status, 140),
+    ask: readForm(recordOf(ask)),
+    actions: listOf(actions).flatMap(readAction).slice(0, MAX_ACTIONS),
+  }
+  if (!turn.reply && !turn.ask && turn.actions.length === 0) {
+    throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
+  }
+  return turn
+}
+
+function readForm({ id, title, submit, fields }: JsonRecord): AssistantForm | null {
+  const read = listOf(fields).slice(0, MAX_FIELDS).flatMap(readField)
+  if (read.length === 0) return null
+  return { id: clip(id, 40) || 'ask', title: clip(title, 200), submit: clip(submit, 40), fields: read }
+}
+
+function readField(value: unknown, index: number): AssistantField[] {
+  const given = recordOf(value)
+  const field: AssistantField = {
+    id: clip(given.id, 40).replace(/[^\w-]/g, '') || `f${index + 1}`,
+    label: clip(given.label, 140),
+    type: AGENT_FIELD_TYPES.find((type): type is AssistantFieldType => type === given.type) ?? 'text',
+    options: listOf(given.options)
+      .slice(0, MAX_OPTIONS)
+      .map(recordOf)
+      .map((option) => ({
+        value: clip(option.value, 160),
+        label: clip(option.label || option.value, 80),
+        hint: clip(option.hint, 140),
+      }))
+      .filter((option) => option.value),
+    value: clip(given.value, 400),
+    placeholder: clip(given.placeholder, 120),
+    required: given.required === true,
+  }
+  const needsOptions = field.type === 'choice' || field.type === 'multi'
+  return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
+}
+
+function readAction(value: unknown): AssistantAction[] {
+  const { type, label, args } = recordOf(value)
+  const known = AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
+  const read = known && parseArgs(args)
+  return read ? [{ type: known, label: clip(label, 140), args: read }] : []
+}
+
+function parseArgs(args: unknown): JsonRecord | null {
+  if (isRecord(args)) return args
+  try {
+    const parsed: unknown = JSON.parse(String(args || '{}'))
+    return isRecord(parsed) ? parsed : null
+  } catch {
+    return null
+  }
+}

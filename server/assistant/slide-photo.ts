@@ -1,0 +1,39 @@
+import { randomUUID } from 'node:crypto'
+import { readFile, rm } from 'node:fs/promises'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { imageTypeOf } from '../core/image-type.ts'
+
+export interface SlidePhotoOptions {
+  store: Pick<DocumentStore, 'put'>
+  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  generateImage: (request: {
+    prompt: string
+    workspaceId: string
+    size: string
+    signal?: AbortSignal
+  }) => Promise<{ path: string }>
+  now: () => string
+}
+
+/** Makes one photo for a slide and keeps it among the brand's pictures. */
+export function createSlidePhotos({ store, media, generateImage, now }: SlidePhotoOptions) {
+  return async (request: { prompt: string; workspaceId: string; signal?: AbortSignal }) => {
+    const { prompt, workspaceId, signal } = request
+    const { path } = await generateImage({
+      prompt: `Vertical photo for a social media slideshow, no text, no letters, no logos, no watermark. ${prompt}`,
+      workspaceId,
+      size: '1024x1536',
+      signal,
+    })
+    const bytes = await readFile(path)
+    const type = imageTypeOf(bytes)
+    if (!type) throw new AppError('Ungültige Bilddatei.')
+    const id = randomUUID()
+    const url = `/media/${id}.${type}`
+    await media.write(`${id}.${type}`, bytes)
+    store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })
+    await rm(path, { force: true })
+    return { url, assetId: id }
+  }
+}
