@@ -7,6 +7,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { answersOffline, clip } from './assistant-input.ts'
 import { strictObject } from './assistant-prompt.ts'
+import { offlineRewrite } from './offline-turn.ts'
 
 const AGENT_REWRITE_TASK = 'agent-rewrite'
 const MAX_SLIDES = 12
@@ -18,7 +19,7 @@ interface SlideTexts {
   body: string
 }
 
-interface RewriteRequest extends AiRequest {
+export interface RewriteRequest extends AiRequest {
   task: typeof AGENT_REWRITE_TASK
   slides: SlideTexts[]
   /** Numbers of the slides to write anew; empty means the whole story. */
@@ -125,13 +126,4 @@ export function limitWords(text: string, most: number): string {
   const [sentences = ''] = /^.*[.!?…](?= )/s.exec(cut) ?? []
   const isEnough = sentences.split(' ').length >= Math.ceil(most / 2)
   return (sentences && isEnough ? sentences : cut).replace(/[,;:–-]+$/, '')
-}
-
-function offlineRewrite({ slides, only, language }: RewriteRequest): RewrittenSlides {
-  const hook = language === 'de' ? 'Ich sag es stolz: Ich bin nüchtern.' : 'I say it proudly: I’m sober.'
-  return {
-    slides: slides
-      .filter(({ slide }) => only.length === 0 || only.includes(slide))
-      .map((texts) => (texts.slide === 1 ? { ...texts, title: hook } : texts)),
-  }
 }

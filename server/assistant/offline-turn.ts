@@ -4,6 +4,7 @@ import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { detectContentLanguage } from '../../src/models/language/content-language.ts'
 import type { AssistantRequest } from './assistant-input.ts'
+import type { RewriteRequest, RewrittenSlides } from './editor-rewrite.ts'
 
 const germanWords = /\b(ich|du|bitte|mach|erstelle|für|ein|eine|einen|und|neue|neues|neuen|neuer)\b/i
 
@@ -135,5 +136,15 @@ export function stubAgentTurn({ messages, context, uiLanguage }: AssistantReques
       channels: connected.length > 0 ? connected : ['tiktok'],
       autopilot: says(/postet|automatisch.*post|auto.?post|automatically post/),
     }
+  }
+}
+
+/** The texts as they are, but for a new hook. */
+export function offlineRewrite({ slides, only, language }: RewriteRequest): RewrittenSlides {
+  const hook = language === 'de' ? 'Ich sag es stolz: Ich bin nüchtern.' : 'I say it proudly: I’m sober.'
+  return {
+    slides: slides
+      .filter(({ slide }) => only.length === 0 || only.includes(slide))
+      .map((texts) => (texts.slide === 1 ? { ...texts, title: hook } : texts)),
   }
 }

@@ -10,6 +10,7 @@ import {
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
 import { bareText } from './kept-texts.ts'
+import { offlineHooks } from './offline-texts.ts'
 
 const HOOK_TASK = 'hook-variants'
 const HOOK_TYPES = [
@@ -22,17 +23,17 @@ const HOOK_TYPES = [
   'before-after',
   'promise',
 ] as const
-type HookType = (typeof HOOK_TYPES)[number]
+export type HookType = (typeof HOOK_TYPES)[number]
 
 const HOOK_VARIANT_COUNT = 5
-const MAX_HOOK = 120
+export const MAX_HOOK = 120
 
-interface HookVariant {
+export interface HookVariant {
   type: HookType
   text: string
 }
 
-interface HookInput {
+export interface HookInput {
   /** The first slide's title as it is. */
   hook: string
   body: string
@@ -62,7 +63,7 @@ export async function handleHookLab(
   const input = hookLabInput(body)
   const { language } = input
   if (process.env.RADAREZ_HOOK_LAB_STUB === '1') {
-    const variants = validateHookVariants({ variants: stubHookVariants(input) }, input.hook)
+    const variants = validateHookVariants({ variants: offlineHooks(input) }, input.hook)
     return { variants, language, engine: 'stub', model: null }
   }
   const answer = await generate({ task: HOOK_TASK, workspaceId, ...input })
@@ -144,26 +145,4 @@ export function validateHookVariants(answer: unknown, currentHook: string): Hook
     throw new AppError('Die KI lieferte keine brauchbaren Hook-Varianten. Versuche es noch einmal.')
   }
   return kept
-}
-
-function stubHookVariants({ hook, language }: HookInput): HookVariant[] {
-  const base = hook.replace(/[.!?…]+$/, '')
-  const inside = base.toLowerCase()
-  const texts: [HookType, string][] =
-    language === 'de'
-      ? [
-          ['question', `Warum spricht keiner über ${base}?`],
-          ['pov', `POV: ${base}`],
-          ['mistake', `Hör auf damit: ${base}`],
-          ['curiosity', `${base} – der Teil, den alle überspringen`],
-          ['promise', `${base}. Speicher dir das.`],
-        ]
-      : [
-          ['question', `Why does nobody talk about ${inside}?`],
-          ['pov', `POV: ${base}`],
-          ['mistake', `Stop doing this: ${inside}`],
-          ['curiosity', `${base} – the part everyone skips`],
-          ['promise', `${base}. Save this for later.`],
-        ]
-  return texts.map(([type, text]) => ({ type, text: text.slice(0, MAX_HOOK) }))
 }

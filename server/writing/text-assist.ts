@@ -15,6 +15,7 @@ import {
 } from '../../src/models/language/content-language.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { bareText } from './kept-texts.ts'
+import { offlineRewrites } from './offline-texts.ts'
 
 const TEXT_ASSIST_TASK = 'text-assist'
 const MAX_TEXT = 500
@@ -29,7 +30,7 @@ const GOALS = {
 }
 type TextAssistAction = keyof typeof GOALS
 
-interface TextAssistRequest extends AiRequest {
+export interface TextAssistRequest extends AiRequest {
   task: typeof TEXT_ASSIST_TASK
   action: TextAssistAction
   part: 'title' | 'body'
@@ -63,7 +64,7 @@ export async function handleTextAssist(
 ): Promise<TextAssistResult> {
   const input = textAssistInput(body)
   if (process.env.RADAREZ_HOOK_LAB_STUB === '1') {
-    return validateTextAssist({ options: stubTextAssist(input) }, input.text)
+    return validateTextAssist({ options: offlineRewrites(input) }, input.text)
   }
   const { options } = validateTextAssist(await generate(input), input.text)
   const { language } = input
@@ -135,15 +136,4 @@ export function validateTextAssist(answer: unknown, original: string): { options
   }
   if (options.length === 0) throw new AppError('Die KI lieferte keinen neuen Text. Versuche es noch einmal.')
   return { options }
-}
-
-function stubTextAssist({ action, text, language }: TextAssistRequest): string[] {
-  const german = language === 'de'
-  if (action === 'stronger') {
-    return [`${text.replace(/[.!?…]+$/, '')}${german ? ' – und zwar heute.' : ' – starting today.'}`]
-  }
-  if (action === 'rephrase') return [`${german ? 'Anders gesagt: ' : 'In other words: '}${text}`]
-  const words = text.split(/\s+/)
-  const short = words.slice(0, Math.max(2, Math.ceil(words.length / 2))).join(' ')
-  return [short, `${short} …`]
 }

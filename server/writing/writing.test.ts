@@ -65,7 +65,7 @@ test('a rewritten text comes back bare, and never as what stood there', async ()
   expect((await ask('shorter')).body.options).toEqual(['Suppe für Kalte', 'Löffel raus'])
   expect(asked).toMatchObject({ text: 'Suppe für kalte Tage', workspaceId: 'main' })
   expect((await ask('longer')).body.error).toBe('Unbekannte Textaktion.')
-  expect((await ask('shorter', { text: '[[#ff0000|]]' })).status).toBe(400)
+  expect((await ask('shorter', { text: ' \n ' })).status).toBe(400)
 })
 
 test('without any AI both aids answer with simple texts', async () => {

@@ -1,14 +1,23 @@
 import accountSetup20261028 from './account-setup-20261028.en.ts'
 import activityStatus from './activity-status.en.ts'
 import agent20261023 from './agent-20261023.en.ts'
+/**
+ * Every English catalog. Where two hold the same German text, the later one counts.
+ *
+ * A new screen adds `<screen>.en.ts` and one line here. Nothing else ties texts to pages: a build finds out
+ * which code says them and loads each page's English with the page.
+ */
+import assistantScreens from './assistant.en.ts'
 import autopilot20261023 from './autopilot-20261023.en.ts'
 import channels20261027 from './channels-20261027.en.ts'
 import channelsWp520261027 from './channels-wp5-20261027.en.ts'
 import completeUi from './complete-ui.en.ts'
+import createScreens from './create.en.ts'
 import createFlow20261027 from './create-flow-20261027.en.ts'
 import creation from './creation.en.ts'
 import creatorData from './creator-data.en.ts'
 import creatorSimple20261023 from './creator-simple-20261023.en.ts'
+import discoverScreens from './discover.en.ts'
 import discover20261023 from './discover-20261023.en.ts'
 import discoverFix20261023 from './discover-fix-20261023.en.ts'
 import editor from './editor.en.ts'
@@ -26,8 +35,10 @@ import nativePublisher from './native-publisher.en.ts'
 import onboarding22 from './onboarding-2-2.en.ts'
 import oneclick20261023 from './oneclick-20261023.en.ts'
 import pinterestLogin20261023 from './pinterest-login-20261023.en.ts'
+import planScreens from './plan.en.ts'
 import publishPlan20261027 from './publish-plan-20261027.en.ts'
 import publisher from './publisher.en.ts'
+import publishingScreens from './publishing.en.ts'
 import redesign20261027 from './redesign-20261027.en.ts'
 import redesign20261027Editor from './redesign-20261027-editor.en.ts'
 import redesign20261027Pages from './redesign-20261027-pages.en.ts'
@@ -40,15 +51,18 @@ import references from './references.en.ts'
 import remainingUi from './remaining-ui.en.ts'
 import remix20261023 from './remix-20261023.en.ts'
 import remixSpeed20261023 from './remix-speed-20261023.en.ts'
+import resultsScreens from './results.en.ts'
 import results20261023 from './results-20261023.en.ts'
 import resultsV220261023 from './results-v2-20261023.en.ts'
 import resultsV320261025 from './results-v3-20261025.en.ts'
 import review20261023 from './review-20261023.en.ts'
+import settingsScreens from './settings.en.ts'
 import settingsFinal from './settings-final.en.ts'
 import settingsPublishing from './settings-publishing.en.ts'
 import speed20261028 from './speed-20261028.en.ts'
 import statusUi from './status-ui.en.ts'
 import streamline20261023 from './streamline-20261023.ts'
+import studioScreens from './studio.en.ts'
 import studioComplete from './studio-complete.ts'
 import tiktokMusic20261023 from './tiktok-music-20261023.ts'
 import tiktokStyles from './tiktok-styles.ts'
@@ -78,13 +92,8 @@ import v25V from './v25-v.ts'
 import v25W from './v25-w.ts'
 import v25X from './v25-x.ts'
 import v25Z from './v25-z.ts'
+import videoScreens from './video.en.ts'
 
-/**
- * Every English catalog. Where two hold the same German text, the later one counts.
- *
- * A new screen adds `<screen>.en.ts` and one line here. Nothing else ties texts to pages: a build finds out
- * which code says them and loads each page's English with the page.
- */
 export const catalogs: readonly Readonly<Record<string, string>>[] = [
   core,
   v25H,
@@ -165,6 +174,15 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   editor,
   publisher,
   references,
+  assistantScreens,
+  studioScreens,
+  createScreens,
+  settingsScreens,
+  publishingScreens,
+  videoScreens,
+  discoverScreens,
+  resultsScreens,
+  planScreens,
   v25W,
 ]
 

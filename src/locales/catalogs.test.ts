@@ -7,9 +7,15 @@ const rows = catalogs.flatMap((catalog) => Object.entries(catalog))
 const broken = (breaks: (german: string, english: string) => boolean) =>
   rows.filter(([german, english]) => breaks(german, english)).map((row) => row.join('  →  '))
 
-test('every German text stands in one catalog only', () => {
-  const seen = new Set<string>()
-  expect(rows.map(([german]) => german).filter((german) => seen.size === seen.add(german).size)).toEqual([])
+test('a German text that stands in several catalogs has the same English in all of them', () => {
+  const known = new Map<string, string>()
+  expect(
+    broken((german, english) => {
+      const other = known.get(german) ?? english
+      known.set(german, english)
+      return other !== english
+    }),
+  ).toEqual([])
 })
 
 test('every text has English that keeps its placeholders, its edges and its calm', () => {

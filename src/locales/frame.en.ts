@@ -22,5 +22,4 @@ export default {
   'Unbekanntes Bibliotheks-Icon.': 'Unknown library icon.',
   'Unbekanntes Inhaltsfeld.': 'Unknown content field.',
   'Unbekanntes Bildstilfeld.': 'Unknown image style field.',
-  'Unbekanntes Slide-Feld.': 'Unknown slide field.',
 }

@@ -7,6 +7,9 @@ import { translate } from './translate.ts'
 
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
+  'server/assistant/assistant-prompt.ts',
+  'server/assistant/offline-turn.ts',
+  'server/writing/offline-texts.ts',
   'server/brand-website/stub-brand-profile.ts',
   'server/remix/keyword-plan.ts',
   'server/remix/remix-stub.ts',

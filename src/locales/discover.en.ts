@@ -1,0 +1,3 @@
+/** What research and Discover say. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts

@@ -1,0 +1,3 @@
+/** What the calendar and the automations say. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts

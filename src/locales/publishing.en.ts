@@ -1,0 +1,3 @@
+/** What the publishing screens say. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts

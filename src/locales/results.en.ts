@@ -1,0 +1,3 @@
+/** What the results say. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts

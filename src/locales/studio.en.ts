@@ -1,0 +1,3 @@
+/** What the editor says. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts

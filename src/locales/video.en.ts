@@ -1,0 +1,3 @@
+/** What the video studio and its service say. */
+const texts: Readonly<Record<string, string>> = {}
+export default texts
