@@ -52,9 +52,12 @@ interface FirstPass {
 /** Never asks for more words than the budget of a slide lets through. */
 const maxRequiredWords = GENERATED_TEXT_BUDGET.prompt.slideWords - 2
 
-const lengthRules: Readonly<Record<'faithful' | 'free', LengthRule>> = {
-  faithful: { minRatio: 0.7, maxRequired: Number.POSITIVE_INFINITY },
-  free: { minRatio: 0.45, maxRequired: maxRequiredWords },
+function lengthRule({ mode, language }: RemixTextRequest): LengthRule {
+  // Written without blanks, every text would count as one word and as too short.
+  if (language === 'ja') return { minRatio: 0, maxRequired: 0 }
+  return mode === 'faithful'
+    ? { minRatio: 0.7, maxRequired: Number.POSITIVE_INFINITY }
+    : { minRatio: 0.45, maxRequired: maxRequiredWords }
 }
 
 /** Writes the texts, and has those slides written again that come too close to the template. */
@@ -133,6 +136,9 @@ export async function rewriteRemixSlides(
   const before = reportChosen(options.variants)
   const answer = await askAgain('fresh', options.variants, before, request, ask, signal)
   if (signal?.aborted) throw cancelled()
+  if (recordsOf(answer.slides).length === 0) {
+    throw new AppError('Die Slides konnten nicht neu geschrieben werden.')
+  }
   const fresh = withRewritten(options.variants, answer, before, request)
 
   const offenders = reportChosen(fresh).filter(({ reason }) => reason)
@@ -178,9 +184,9 @@ function withinBudget(variants: readonly TextVariant[], request: RemixTextReques
 }
 
 function reportVariants(variants: readonly TextVariant[], request: RemixTextRequest): SlideReport[][] {
-  const { mode, sourceTexts, structure } = request
+  const { sourceTexts, structure } = request
   const options = {
-    ...lengthRules[mode === 'faithful' ? 'faithful' : 'free'],
+    ...lengthRule(request),
     threshold: SIMILARITY_THRESHOLD,
     positions: structure.map(({ sourceIndex }) => sourceIndex),
   }
