@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startFakeChatGPT } from '../../../tests/support/fake-chatgpt.ts'
+import { commandsOfGroup, groupsNaming } from '../../../tests/support/process-list.ts'
+import { createChatGPTCodex } from './chatgpt-runtime.ts'
+
+// The one who wrote our stand-in for the Codex program also wrote what talks to it. Here the real one does.
+const program = process.env.REAL_CODEX
+const slowMs = Number(process.env.REAL_CODEX_SLOW_MS ?? 3000)
+
+/** Starts the real program and sends it to the fake instead of the internet. */
+async function aRealPlan(options: { blocksSockets: boolean }) {
+  const data = await mkdtemp(join(tmpdir(), 'real-codex-'))
+  onTestFinished(() => rm(data, { recursive: true, force: true, maxRetries: 5 }))
+  const backend = await startFakeChatGPT(options)
+  onTestFinished(backend.stop)
+  const binary = join(data, 'codex')
+  const settings = `-c 'openai_base_url="${backend.url}/v1"' -c 'chatgpt_base_url="${backend.url}/backend-api"'`
+  await writeFile(
+    binary,
+    `#!/bin/sh
+case "$*" in
+  --version) exec "${program}" --version ;;
+  login*--device-auth*) set -- "$@" --experimental_issuer "${backend.url}" ;;
+esac
+command="$1"
+shift
+exec "${program}" "$command" ${settings} "$@"
+`,
+    { mode: 0o755 },
+  )
+  const plan = createChatGPTCodex({
+    data,
+    root: data,
+    env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: binary },
+  })
+  return { data, backend, plan }
+}
+
+for (const blocksSockets of [false, true]) {
+  const title = `the real program signs in, writes eight slides and draws them, with WebSockets ${blocksSockets ? 'blocked' : 'open'}`
+  test.skipIf(!program)(
+    program ? title : `${title} (skipped: REAL_CODEX names no program of @openai/codex)`,
+    async () => {
+      const { data, backend, plan } = await aRealPlan({ blocksSockets })
+      await plan.startLogin('device')
+      await vi.waitFor(async () => assert.equal((await plan.status()).login.status, 'signed-in'), {
+        timeout: 30_000,
+        interval: 200,
+      })
+      expect(await plan.status()).toMatchObject({ planLabel: 'Plus', email: 'mia@example.com' })
+
+      const slides = Array.from({ length: 8 }, (_, index) => ({ title: `Slide ${index + 1}`, body: 'Text' }))
+      backend.answer = JSON.stringify({ slides })
+      assert.deepEqual(await plan.generate({ prompt: 'Eight slides' }), { slides })
+
+      backend.pictureMs = (brief) => (brief.startsWith('Slide 5') ? slowMs : 200)
+      const pictures = await Promise.all(
+        slides.map(({ title: prompt }) => plan.generateImage({ prompt, size: '1024x1536' })),
+      )
+      assert.ok(pictures.every(({ bytes, mime }) => bytes.length > 60 && mime === 'image/png'))
+      const briefs = slides.map(({ title: prompt }) => `${prompt}\nCanvas: portrait 1024x1536.`)
+      assert.deepEqual(backend.pictures.toSorted(), briefs)
+      assert.equal(backend.turns.socket > 0, !blocksSockets)
+
+      const left = await readdir(join(data, 'ai/codex-home/generated_images')).catch(() => [])
+      assert.deepEqual(left, [])
+      const groups = await groupsNaming(backend.url)
+      assert.ok(groups.length >= 2)
+      await plan.logout()
+      await vi.waitFor(
+        async () => assert.deepEqual((await Promise.all(groups.map(commandsOfGroup))).flat(), []),
+        10_000,
+      )
+    },
+    slowMs + 120_000,
+  )
+}
