@@ -34,6 +34,10 @@ const store = openDocumentStore({
   file: join(data, 'library.sqlite'),
   recordChange: (kind, workspaces) => changes.record(kind, workspaces),
 })
+// Ended in an orderly way, the service leaves one file that is the whole library.
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.once(signal, () => process.exit())
+process.prependOnceListener('exit', store.close)
+
 let externalWrites: NodeJS.Timeout | undefined
 const changes = createChangeHub({
   snapshot: store.revisions,

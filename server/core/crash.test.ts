@@ -1,4 +1,5 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -69,13 +70,85 @@ test('the service goes on when the program that reads its log has ended', async 
   await service.stop()
 })
 
-test('a damaged library is left as it is, and the start says so without a stack', async () => {
-  const data = await mkdtemp(join(tmpdir(), 'radarez-damaged-'))
-  const library = join(data, 'library.sqlite')
-  await writeFile(library, 'no database'.repeat(1000))
-  const failure = await startService({ data }).catch(String)
-  expect(failure).toContain(`${library} can't be opened`)
-  expect(failure).not.toContain('    at ')
-  expect(await readFile(library, 'utf8')).toBe('no database'.repeat(1000))
-  await rm(data, { recursive: true, force: true })
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+  test(`ended by ${signal}, the service leaves one file that is the whole library`, async () => {
+    const data = await mkdtemp(join(tmpdir(), 'radarez-ended-'))
+    const service = await startService({ data })
+    await service.request('/api/drafts', { body: { id: 'last', slides: [{ title: 'Ebbe', body: '' }] } })
+    process.kill(service.pid, signal)
+    await service.ended
+    expect((await readdir(data)).filter((name) => name.startsWith('library'))).toEqual(['library.sqlite'])
+    const copy = new DatabaseSync(join(data, 'library.sqlite'), { readOnly: true })
+    expect(copy.prepare(`SELECT id FROM docs WHERE kind = 'draft'`).all()).toEqual([{ id: 'last' }])
+    copy.close()
+    await rm(data, { recursive: true, force: true })
+  })
+}
+
+const nobody = 65_534
+const isRoot = process.getuid?.() === 0
+const canMount = isRoot && process.platform === 'linux'
+
+interface Trouble {
+  name: string
+  prepare: (data: string) => Promise<void>
+  says: RegExp
+  when?: boolean
+}
+const troubles: Trouble[] = [
+  {
+    name: 'a file that is no library',
+    prepare: (data) => writeFile(join(data, 'library.sqlite'), 'no database'.repeat(1000)),
+    says: /library\.sqlite can't be opened: .*Put library\.sqlite from a backup in its place/,
+  },
+  {
+    name: 'a library that it may not read',
+    prepare: (data) => writeFile(join(data, 'library.sqlite'), '', { mode: 0 }),
+    says: /library\.sqlite can't be opened/,
+  },
+  {
+    name: 'a full disk',
+    async prepare(data) {
+      execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', data])
+      await chmod(data, 0o777)
+      await writeFile(join(data, 'films'), Buffer.alloc(65_536)).catch(() => {})
+    },
+    says: /no free space left/,
+    when: canMount,
+  },
+]
+for (const { name, prepare, says, when = true } of troubles) {
+  test.runIf(when)(`${name} is left as it is, and the start says so in one sentence`, async () => {
+    const data = await mkdtemp(join(tmpdir(), 'radarez-trouble-'))
+    await chmod(data, 0o777)
+    await prepare(data)
+    const before = await readdir(data)
+    const failure = await startService({ data, uid: isRoot ? nobody : undefined }).catch(String)
+    const after = await readdir(data)
+    if (name === 'a full disk') execFileSync('umount', [data])
+    expect(failure).toMatch(says)
+    expect(String(failure).trim().split('\n')).toHaveLength(2)
+    expect(after).toEqual(expect.arrayContaining(before))
+    await rm(data, { recursive: true, force: true })
+  })
+}
+
+test.runIf(canMount)('on a full disk, what is stored still shows', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'radarez-full-'))
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=3m', 'tmpfs', data])
+  const aDraft = (id: string) => ({ body: { id, slides: [{ title: 'Ebbe', body: '' }] } })
+  try {
+    const first = await startService({ data })
+    await first.request('/api/drafts', aDraft('tides'))
+    process.kill(first.pid, 'SIGTERM')
+    await first.ended
+    await writeFile(join(data, 'films'), Buffer.alloc(4_000_000)).catch(() => {})
+    const service = await startService({ data })
+    expect((await service.request('/api/state')).body.drafts).toMatchObject([{ id: 'tides' }])
+    expect((await service.request('/api/drafts', aDraft('more'))).status).toBe(507)
+    await service.kill()
+  } finally {
+    execFileSync('umount', ['--lazy', data])
+    await rm(data, { recursive: true, force: true })
+  }
 })

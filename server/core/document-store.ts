@@ -4,7 +4,9 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows } from './document-rows.ts'
-import { openDatabase, parseDocument, setDamagedBasicsAside } from './open-database.ts'
+import { takeLogOver } from './library-log.ts'
+import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
+import { parseDocument } from './parse-document.ts'
 
 /** Kinds whose loss would repeat a post, a payment or a wait: they reach the disk before the write returns. */
 const DURABLE_KINDS: ReadonlySet<string> = new Set([
@@ -26,6 +28,10 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'metric-connection',
   'metric-observation',
 ])
+
+/** How long the newest changes may lie in the log alone, and how much of it there may be. */
+const LOG_REST_MS = 5000
+const LOG_CHARACTERS = 4_000_000
 
 export const STATE_PROJECTION_KINDS = ['post', 'account', 'draft', 'job', 'asset', 'settings'] as const
 export type StateProjectionKind = (typeof STATE_PROJECTION_KINDS)[number]
@@ -88,6 +94,7 @@ export interface CoreStore extends DocumentStore {
   /** A shared list in the order of ids that costs no reading after a write. */
   rows(kind: StateRowKind): JsonRecord[]
   readonly database: DatabaseSync
+  /** Leaves the whole library in its one file. */
   close(): void
 }
 
@@ -102,7 +109,7 @@ export function openDocumentStore({
   recordChange = () => {},
   log = console.error,
 }: DocumentStoreOptions): CoreStore {
-  const database = openDatabase(file)
+  const database = openDatabase(file, log)
   for (const name of setDamagedBasicsAside(database)) log(`Damaged document replaced and kept: ${name}`)
   const selectOne = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
   const selectKind = database.prepare('SELECT id, value FROM docs WHERE kind = ?')
@@ -125,6 +132,8 @@ export function openDocumentStore({
   let lastDataVersion = dataVersion()
   let publishCopy: PublishCopyHooks | undefined
   let transaction: { durable: boolean; sawDurableWrite: boolean } | undefined
+  let charactersInLog = 0
+  let logRest: NodeJS.Timeout | undefined
 
   const rows = new Map(
     STATE_PROJECTION_KINDS.filter((kind) => kind !== 'settings').map((kind) => [
@@ -166,18 +175,33 @@ export function openDocumentStore({
     }
   }
 
-  function runWrite(kind: string, write: () => void): void {
+  function runWrite(kind: string, write: () => void, length = 0): void {
+    charactersInLog += length
+    logRest ??= setTimeout(emptyLog, LOG_REST_MS).unref()
     if (!DURABLE_KINDS.has(kind)) write()
     else if (!transaction) withFullSync(write)
     else {
       write()
       transaction.sawDurableWrite = true
     }
+    if (!transaction && charactersInLog > LOG_CHARACTERS) emptyLog()
+  }
+
+  /** Brings all changes into the library itself, and onto the disk. */
+  function emptyLog(): void {
+    clearTimeout(logRest)
+    logRest = undefined
+    charactersInLog = 0
+    try {
+      takeLogOver(database)
+    } catch {
+      // The data is committed; the next time takes it along.
+    }
   }
 
   function putText(kind: string, id: string, text: string): void {
     if (!id) throw new Error(`A ${kind} document needs an id.`)
-    runWrite(kind, () => upsert.run(kind, id, text))
+    runWrite(kind, () => upsert.run(kind, id, text), text.length)
     rows.get(kind)?.upsert(id, text)
   }
 
@@ -248,13 +272,7 @@ export function openDocumentStore({
     } finally {
       transaction = undefined
     }
-    if (!durable && state.sawDurableWrite) {
-      try {
-        database.exec('PRAGMA wal_checkpoint(PASSIVE)')
-      } catch {
-        // The data is committed; the next checkpoint takes it along.
-      }
-    }
+    if ((!durable && state.sawDurableWrite) || charactersInLog > LOG_CHARACTERS) emptyLog()
     return result
   }
 
@@ -316,6 +334,9 @@ export function openDocumentStore({
     staleProjections,
     rows: (kind) => rows.get(kind)!.snapshot(),
     database,
-    close: () => database.close(),
+    close() {
+      clearTimeout(logRest)
+      database.close()
+    },
   }
 }

@@ -1,19 +1,44 @@
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { basename } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { logFits, takeLogOver } from './library-log.ts'
+import { parseDocument } from './parse-document.ts'
+import { salvageLibrary } from './salvage-library.ts'
 import { StartRefusal } from './start-refusal.ts'
 import { storageProblem } from './storage-problems.ts'
 
 /** SQLite's codes for a malformed file and for one that is no database. */
 const damagedFile: readonly unknown[] = [11, 26]
 
-/** The library's file, ready for documents. */
-export function openDatabase(file: string): DatabaseSync {
+/** Everything but the tables. */
+class DamagedLibrary extends Error {}
+
+/**
+ * The library's file, ready for documents. One that is damaged makes room for a new one with all that can still be read,
+ * and is kept beside it.
+ */
+export function openDatabase(file: string, log: (line: string) => void): DatabaseSync {
+  // A repair that was cut off had come this far.
+  if (!existsSync(file) && existsSync(salvagedFile(file))) renameSync(salvagedFile(file), file)
   try {
-    const database = new DatabaseSync(file)
+    if (logFits(file) === false) setLogAside(file, log)
+    return openSound(file)
+  } catch (cause) {
+    if (storageProblem(cause)) return openOnFullDisk(file, cause)
+    if (!isDamaged(cause)) throw refusal(file, cause)
+    return openWithoutLog(file, log) ?? openSalvaged(file, cause, log)
+  }
+}
+
+function openSound(file: string, locking = 'NORMAL'): DatabaseSync {
+  const database = new DatabaseSync(file)
+  try {
+    database.exec(`PRAGMA busy_timeout = 5000; PRAGMA locking_mode = ${locking}; PRAGMA journal_mode = WAL`)
+    const found = database.prepare('PRAGMA integrity_check(1)').get()?.integrity_check
+    if (found !== 'ok') throw new DamagedLibrary(String(found))
     database.exec(`
-      PRAGMA busy_timeout = 5000;
-      PRAGMA journal_mode = WAL;
       PRAGMA synchronous = NORMAL;
+      PRAGMA wal_autocheckpoint = 0;
       PRAGMA cache_size = -65536;
       PRAGMA mmap_size = 268435456;
       PRAGMA temp_store = MEMORY;
@@ -24,25 +49,79 @@ export function openDatabase(file: string): DatabaseSync {
         PRIMARY KEY (kind, id)
       );
     `)
-    return database
-  } catch (cause) {
-    if (storageProblem(cause)) throw cause
-    const { errcode, message } = cause as Error & { errcode?: number }
-    const advice = damagedFile.includes(errcode)
-      ? ' Die Datei bleibt, wie sie ist; lege eine Sicherung an ihre Stelle.'
-      : ''
-    throw new StartRefusal(`Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.${advice}`, { cause })
+  } catch (error) {
+    database.close()
+    throw error
+  }
+  try {
+    takeLogOver(database)
+  } catch {
+    // On a full disk, what is stored still shows.
+  }
+  return database
+}
+
+/** A library that no other program may open meanwhile needs no further file, so what is stored still shows. */
+function openOnFullDisk(file: string, cause: unknown): DatabaseSync {
+  try {
+    return openSound(file, 'EXCLUSIVE')
+  } catch {
+    throw cause
   }
 }
 
-/** Null for a row that doesn't hold the document it is named after. */
-export function parseDocument(id: unknown, value: unknown): JsonRecord | null {
+function isDamaged(error: unknown): boolean {
+  return error instanceof DamagedLibrary || damagedFile.includes((error as { errcode?: number }).errcode)
+}
+
+/** A log from before they had marks may belong to another copy, and the library be sound without it. */
+function openWithoutLog(file: string, log: (line: string) => void): DatabaseSync | null {
+  if (!existsSync(`${file}-wal`) || logFits(file)) return null
+  const aside = setLogAside(file, log)
   try {
-    const document: unknown = JSON.parse(String(value))
-    return isRecord(document) && String(document.id) === String(id) ? document : null
+    return openSound(file)
   } catch {
+    rmSync(`${file}-wal`, { force: true })
+    renameSync(aside, `${file}-wal`)
     return null
   }
+}
+
+function setLogAside(file: string, log: (line: string) => void): string {
+  const aside = datedName(`${file}-wal`, 'of another copy')
+  renameSync(`${file}-wal`, aside)
+  rmSync(`${file}-shm`, { force: true })
+  log(`A log that doesn't belong to this copy of the library was set aside: ${aside}`)
+  return aside
+}
+
+function openSalvaged(file: string, cause: unknown, log: (line: string) => void): DatabaseSync {
+  const kept = datedName(file, 'damaged')
+  const found = salvageLibrary(file, salvagedFile(file), basename(kept))
+  if (!found) throw refusal(file, cause)
+  renameSync(file, kept)
+  if (existsSync(`${file}-wal`)) renameSync(`${file}-wal`, `${kept}-wal`)
+  rmSync(`${file}-shm`, { force: true })
+  renameSync(salvagedFile(file), file)
+  log(
+    `The library was damaged. ${found.documents} documents could be read; the damaged file was kept: ${kept}`,
+  )
+  for (const { kind, id } of found.missing) log(`Lost with the damage: ${kind} ${id}`)
+  return openSound(file)
+}
+
+const salvagedFile = (file: string) => `${file}-salvaged`
+
+function datedName(file: string, what: string): string {
+  return `${file} ${what} ${new Date().toISOString().replaceAll(':', '.')}`
+}
+
+function refusal(file: string, cause: unknown): StartRefusal {
+  const advice = isDamaged(cause)
+    ? ` Die Datei bleibt, wie sie ist. Lege ${basename(file)} aus einer Sicherung an ihre Stelle, dazu ${basename(file)}-wal, wenn es in derselben Sicherung liegt.`
+    : ''
+  const { message } = cause as Error
+  return new StartRefusal(`Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.${advice}`, { cause })
 }
 
 /**

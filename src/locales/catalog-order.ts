@@ -61,6 +61,7 @@ import settingsFinal from './settings-final.en.ts'
 import settingsPublishing from './settings-publishing.en.ts'
 import speed20261028 from './speed-20261028.en.ts'
 import statusUi from './status-ui.en.ts'
+import store from './store.en.ts'
 import streamline20261023 from './streamline-20261023.ts'
 import studioScreens from './studio.en.ts'
 import studioComplete from './studio-complete.ts'
@@ -183,6 +184,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   discoverScreens,
   resultsScreens,
   planScreens,
+  store,
   v25W,
 ]
 

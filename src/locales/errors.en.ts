@@ -192,7 +192,6 @@ export default {
   'Der Port {port} ist nicht frei. Läuft Radarez schon?': "Port {port} can't be used. Does Radarez run already?",
   'Radarez läuft schon mit den Daten in {data}.': 'Radarez is already running with the data in {data}.',
   'In {data} lässt sich nichts speichern. Gibt es den Ordner, und darf Radarez darin schreiben?': 'Nothing can be stored in {data}. Is the folder there, and may Radarez write to it?',
-  'Die Bibliothek {file} lässt sich nicht öffnen: {message}. Die Datei bleibt, wie sie ist; lege eine Sicherung an ihre Stelle.': "The library {file} can't be opened: {message}. It stays as it is; put a backup in its place.",
   'Die Bibliothek {file} lässt sich nicht öffnen: {message}.': "The library {file} can't be opened: {message}.",
   // Stored documents
   'Dieser Eintrag ist beschädigt und kann nicht gelesen werden.': 'This entry is damaged and can’t be read.',

@@ -39,6 +39,8 @@ export interface RunningService {
   /** Stops reading them, as a program that has ended would. */
   closeOutput(): void
   request(path: string, options?: RequestOptions): Promise<ServiceReply>
+  /** Settles when the process has ended. */
+  ended: Promise<unknown>
   /** Ends the process at once, as a crash would, and keeps the data. */
   kill(): Promise<void>
   /** Ends the process and removes the data directory, unless it was handed in. */
@@ -51,6 +53,8 @@ interface StartOptions {
   /** An existing data directory, for a second start on the same data. */
   data?: string
   env?: Record<string, string>
+  /** The user that it runs as, for a test that runs as root, whom no file refuses. */
+  uid?: number
 }
 
 /** Starts the real service as a process of its own, on a free port with a data directory of its own. */
@@ -58,6 +62,7 @@ export async function startService({
   main = sourceMain,
   data,
   env = {},
+  uid,
 }: StartOptions = {}): Promise<RunningService> {
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
   const service = spawn(process.execPath, [...nodeOptions, main], {
@@ -72,6 +77,7 @@ export async function startService({
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
+    uid,
   })
   endWithTests(service)
   const ended = once(service, 'exit')
@@ -116,6 +122,7 @@ export async function startService({
       const isJson = text && response.headers.get('Content-Type')?.startsWith('application/json')
       return { status: response.status, headers: response.headers, body: isJson ? JSON.parse(text) : text }
     },
+    ended,
     kill,
     async stop() {
       await kill()

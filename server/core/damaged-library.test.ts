@@ -1,0 +1,151 @@
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type CoreStore, openDocumentStore } from './document-store.ts'
+
+let folder: string
+let file: string
+let logged: string[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'radarez-damage-'))
+  file = join(folder, 'library.sqlite')
+  logged = []
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const open = (at = file) => openDocumentStore({ file: at, log: (line) => logged.push(line) })
+
+/** Whatever holds a piece of a slideshow names it, since its texts repeat its id. */
+function aDraft(number: number, day = 1) {
+  const id = `draft-${String(number).padStart(4, '0')}`
+  const body = `${id} `.repeat(100 + ((number * 37) % 900))
+  return { id, workspaceId: 'main', title: id, updatedAt: `2026-01-0${day}`, slides: [{ title: id, body }] }
+}
+const DRAFTS = 400
+function fill(store: CoreStore, day?: number): void {
+  store.transaction(() => {
+    for (let number = 0; number < DRAFTS; number++) store.put('draft', aDraft(number, day))
+  })
+}
+
+/** What a crash leaves: the library and its log, as they are while the service runs. */
+function crashed(store: CoreStore): void {
+  const lost = join(folder, 'running')
+  mkdirSync(lost)
+  for (const end of ['', '-wal']) copyFileSync(file + end, join(lost, `library.sqlite${end}`))
+  store.close()
+  for (const end of ['', '-wal']) copyFileSync(join(lost, `library.sqlite${end}`), file + end)
+}
+const drafts = (store: CoreStore) =>
+  new Map(store.list<{ id: string; updatedAt: string }>('draft').map((draft) => [draft.id, draft]))
+
+test('a page overwritten anywhere costs no slideshow but those that lay in it', () => {
+  const store = open()
+  fill(store)
+  for (let number = 0; number < DRAFTS; number += 3) store.put('draft', aDraft(number, 2))
+  store.removeDoc('draft', aDraft(7).id)
+  store.close()
+  const sound = readFileSync(file)
+  const pages = sound.length / 4096
+  expect(pages).toBeGreaterThan(300)
+
+  for (let tenth = 0; tenth < 10; tenth++) {
+    const at = Math.floor((pages * tenth) / 10) * 4096
+    const hit = new Set(sound.toString('latin1', at, at + 4096).match(/draft-\d{4}/g))
+    const damaged = Buffer.from(sound)
+    damaged.fill(0xa7, at, at + 4096)
+    writeFileSync(file, damaged)
+    logged = []
+    const again = open()
+    const left = drafts(again)
+    for (let number = 0; number < DRAFTS; number++) {
+      const draft = aDraft(number, number % 3 === 0 ? 2 : 1)
+      if (number === 7) expect(left.has(draft.id)).toBe(false)
+      else if (left.has(draft.id) || !hit.has(draft.id)) expect(left.get(draft.id)).toEqual(draft)
+      else expect(logged).toContain(`Lost with the damage: draft ${draft.id}`)
+    }
+    const [note] = again.list<{ id: string; kept: string }>('library-repair')
+    if (note) expect(readFileSync(join(folder, note.kept)).equals(damaged)).toBe(true)
+    else expect(left.size).toBe(DRAFTS - 1)
+    again.close()
+  }
+})
+
+interface Accident {
+  name: string
+  /** What happens to the files between two runs of the service. */
+  happens: () => void
+  /** The day of the slideshows that are there afterwards, and how many at least. */
+  day: string
+  atLeast: number
+  says?: RegExp
+}
+
+const accidents: Accident[] = [
+  { name: 'nothing', happens: () => {}, day: '2026-01-03', atLeast: DRAFTS },
+  {
+    name: 'the log is gone',
+    happens: () => rmSync(`${file}-wal`),
+    day: '2026-01-02',
+    atLeast: DRAFTS,
+  },
+  {
+    name: 'the copy of another day was put back under the newer log',
+    happens: () => copyFileSync(join(folder, 'copy.sqlite'), file),
+    day: '2026-01-01',
+    atLeast: DRAFTS,
+    says: /set aside/,
+  },
+  {
+    name: 'half of the file is left',
+    happens() {
+      rmSync(`${file}-wal`)
+      writeFileSync(file, readFileSync(file).subarray(0, readFileSync(file).length / 2))
+    },
+    day: '2026-01-02',
+    atLeast: DRAFTS / 3,
+    says: /The library was damaged/,
+  },
+  {
+    name: 'the first page is damaged, with newer changes in the log',
+    happens: () => writeFileSync(file, Buffer.from(readFileSync(file)).fill(0, 0, 4096)),
+    day: '2026-01-03',
+    atLeast: DRAFTS,
+  },
+]
+
+for (const { name, happens, day, atLeast, says } of accidents) {
+  test(`after a crash, ${name}: what can be read is there, and of one day`, () => {
+    let store = open()
+    fill(store, 1)
+    store.close()
+    copyFileSync(file, join(folder, 'copy.sqlite'))
+    store = open()
+    fill(store, 2)
+    store.close()
+    store = open()
+    fill(store, 3)
+    crashed(store)
+    happens()
+    logged = []
+    const again = open()
+    const left = drafts(again)
+    expect(new Set([...left.values()].map(({ updatedAt }) => updatedAt))).toEqual(new Set([day]))
+    expect(left.size).toBeGreaterThanOrEqual(atLeast)
+    expect(logged.join('\n')).toMatch(says ?? /^$/)
+    again.close()
+    expect(readdirSync(folder).filter((entry) => /^library\.sqlite(-wal)?$/.test(entry))).toEqual([
+      'library.sqlite',
+    ])
+  })
+}
