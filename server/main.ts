@@ -9,7 +9,7 @@ import { MAX_HEADER_BYTES } from './core/callers.ts'
 import { createChangeHub } from './core/change-events.ts'
 import { lockDataFolder } from './core/data-lock.ts'
 import { openDocumentStore } from './core/document-store.ts'
-import { requireFreePort } from './core/free-port.ts'
+import { readPort, requireFreePort } from './core/free-port.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
 import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
@@ -23,7 +23,7 @@ process.once('uncaughtException', refuseStart)
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 const root = findApplicationRoot(import.meta.dirname)
 const data = resolveRuntimeDataRoot({ root, environment: process.env })
-const port = Number(process.env.PORT || 4318)
+const port = readPort(process.env.PORT)
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
 
 await requireFreePort(port)

@@ -14,12 +14,13 @@ interface Recovery {
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
   { data, store, now }: ServiceCore,
-  { mobile, publishing }: Domains,
+  { media, mobile, publishing }: Domains,
 ): Recovery[] {
   return [
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
+    { failure: 'Cut-off uploads kept:', run: media.recover },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
     {
       failure: 'Unused AI pictures kept:',

@@ -13,6 +13,7 @@ import {
   workspaceFromRequest,
   workspaceMetadata,
 } from '../../src/models/workspace/workspaces.ts'
+import { cameFromPhone } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -146,7 +147,11 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
       const { isNew, reply } = saveBrand(await body(request))
       json(response, isNew ? 201 : 200, reply)
     } else if (path === '/api/settings' && posts) {
-      json(response, 200, await saveSettings(request, await body(request)))
+      const input = await body(request)
+      if (cameFromPhone(request) && ('aiProvider' in input || 'aiModel' in input)) {
+        throw new AppError('Diese Funktion ist nur auf dem Mac verfügbar.', { status: 403 })
+      }
+      json(response, 200, await saveSettings(request, input))
     } else if (path === '/api/import' && posts) {
       const input = await body(request)
       const { id } = workspaceFor(workspaceFromRequest(request, input))

@@ -15,9 +15,12 @@ async function openHub(options: Parameters<typeof createChangeHub>[0] = {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
 
-  async function listen(brand: string) {
+  async function listen(brand: string, headers: Record<string, string> = {}) {
     const closing = new AbortController()
-    const response = await fetch(`http://127.0.0.1:${port}/${brand}`, { signal: closing.signal })
+    const response = await fetch(`http://127.0.0.1:${port}/${brand}`, {
+      headers,
+      signal: closing.signal,
+    })
     const heard: string[][] = []
     const reader = response.body!.pipeThrough(new TextDecoderStream()).getReader()
     const following = (async () => {
@@ -46,6 +49,15 @@ test('each page hears once of what concerns its brand', async () => {
   await aWhile()
   expect(acme.heard).toEqual([['draft', 'post'], ['draft']])
   expect(main.heard).toEqual([['post'], ['draft']])
+})
+
+test('phones leave room for the windows on the computer', async () => {
+  const { listen } = await openHub()
+  const phone = { 'X-Dividaro-Via': 'mobile' }
+  const phones = []
+  for (let count = 0; count < 9; count++) phones.push((await listen('main', phone)).status)
+  expect(phones).toEqual([...Array(8).fill(200), 503])
+  expect((await listen('main')).status).toBe(200)
 })
 
 test('a full hub refuses, and has room again when a page closes', async () => {

@@ -1,7 +1,10 @@
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { isRecord } from '../../src/models/core/json.ts'
+import { cameFromPhone } from './callers.ts'
 
 export const SSE_MAX_CLIENTS = 16
+/** So many that phones leave some for the computer itself. */
+const SSE_MAX_PHONES = 8
 export const SSE_COALESCE_MS = 250
 export const SSE_HEARTBEAT_MS = 25_000
 const maxUnsentBytes = 1_000_000
@@ -18,6 +21,7 @@ export function documentWorkspaces(document: unknown): string[] | null {
 interface HubClient {
   response: ServerResponse
   workspaceId: string
+  isPhone: boolean
 }
 
 interface ChangeHubOptions {
@@ -109,8 +113,10 @@ export function createChangeHub({
     },
 
     connect(request, response, { workspaceId = 'main', headers = {} } = {}) {
-      if (clients.size >= maxClients) return false
-      const client = { response, workspaceId }
+      const isPhone = cameFromPhone(request)
+      const phones = [...clients].filter((client) => client.isPhone).length
+      if (clients.size >= maxClients || (isPhone && phones >= SSE_MAX_PHONES)) return false
+      const client = { response, workspaceId, isPhone }
       request.socket.setTimeout(0)
       request.socket.setNoDelay(true)
       request.socket.setKeepAlive(true, heartbeatMs)

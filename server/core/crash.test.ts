@@ -41,7 +41,9 @@ test('a service killed in the middle of 1,000 saves and uploads keeps every one 
   const lost = confirmed.filter((id) => titles.get(id) !== `Entwurf ${id}`)
   expect(lost).toEqual([])
   expect(vault.map(({ url }: { url: string }) => url)).toEqual(expect.arrayContaining(uploaded))
-  for (const url of uploaded) expect((await restarted.request(url)).status).toBe(200)
+  // Nor is there a record without its picture, or a picture without its record.
+  const pictures = vault.map(({ url }: { url: string }) => url.slice('/media/'.length))
+  expect((await readdir(join(data, 'media'))).sort()).toEqual(pictures.sort())
   expect(confirmed.length).toBeLessThan(1000)
   await restarted.stop()
   await rm(data, { recursive: true, force: true })
@@ -91,11 +93,13 @@ const canMount = isRoot && process.platform === 'linux'
 
 interface Trouble {
   name: string
-  prepare: (data: string) => Promise<void>
+  prepare?: (data: string) => Promise<void>
+  port?: string
   says: RegExp
   when?: boolean
 }
 const troubles: Trouble[] = [
+  { name: 'a port that is none', port: 'abc', says: /^PORT is “abc”. It must be a number/m },
   {
     name: 'a file that is no library',
     prepare: (data) => writeFile(join(data, 'library.sqlite'), 'no database'.repeat(1000)),
@@ -117,13 +121,17 @@ const troubles: Trouble[] = [
     when: canMount,
   },
 ]
-for (const { name, prepare, says, when = true } of troubles) {
+for (const { name, prepare, port, says, when = true } of troubles) {
   test.runIf(when)(`${name} is left as it is, and the start says so in one sentence`, async () => {
     const data = await mkdtemp(join(tmpdir(), 'radarez-trouble-'))
     await chmod(data, 0o777)
-    await prepare(data)
+    await prepare?.(data)
     const before = await readdir(data)
-    const failure = await startService({ data, uid: isRoot ? nobody : undefined }).catch(String)
+    const failure = await startService({
+      data,
+      uid: isRoot ? nobody : undefined,
+      env: port ? { PORT: port } : {},
+    }).catch(String)
     const after = await readdir(data)
     if (name === 'a full disk') execFileSync('umount', [data])
     expect(failure).toMatch(says)

@@ -2,6 +2,12 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { StartRefusal } from './start-refusal.ts'
 
+export function readPort(setting: string | undefined): number {
+  const port = Number(setting || 4318)
+  if (Number.isInteger(port) && port >= 0 && port <= 65_535) return port
+  throw new StartRefusal(`PORT ist „${setting}“. Es muss eine Zahl von 0 bis 65535 sein.`)
+}
+
 /**
  * Asked before any data is touched: a second start on the same port would otherwise "repair" what the first one is
  * still working on, and only then find out that it can't listen.

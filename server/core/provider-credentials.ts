@@ -38,30 +38,49 @@ export function createProviderCredentialStore({
   now = () => new Date().toISOString(),
 }: ProviderCredentialOptions = {}): ProviderCredentialStore {
   const tests = new Map<KeyProvider, KeyTest>()
+  /** Whether there is a key. A look that failed is not remembered. */
+  const known = new Map<KeyProvider, Promise<boolean>>()
   const entryOf = (provider: KeyProvider) => keychain({ service: CUSTOMER_AI_SERVICE, account: provider })
 
-  /** Side by side: every look into the keychain starts a program of its own. */
-  async function eachProvider<T>(read: (provider: KeyProvider, configured: boolean) => T) {
-    const entries = keyProviders.map(async (provider) => {
-      const configured = (await entryOf(provider).get()) !== ''
-      return [provider, read(provider, configured)] as const
+  /** Every look into the keychain starts a program of its own, so each entry is looked for once. */
+  function isConfigured(provider: KeyProvider): Promise<boolean> {
+    const asked = known.get(provider)
+    if (asked) return asked
+    const looking = entryOf(provider)
+      .get()
+      .then((key) => key !== '')
+    known.set(provider, looking)
+    looking.catch(() => {
+      if (known.get(provider) === looking) known.delete(provider)
     })
+    return looking
+  }
+
+  async function eachProvider<T>(read: (provider: KeyProvider, configured: boolean) => T) {
+    const entries = keyProviders.map(
+      async (provider) => [provider, read(provider, await isConfigured(provider))] as const,
+    )
     return Object.fromEntries(await Promise.all(entries)) as Record<KeyProvider, T>
   }
 
   return {
     async get(name) {
-      return (await entryOf(knownProvider(name)).get()) || null
+      const provider = knownProvider(name)
+      const key = await entryOf(provider).get()
+      known.set(provider, Promise.resolve(key !== ''))
+      return key || null
     },
     async set(name, key) {
       const provider = knownProvider(name)
       await entryOf(provider).set(key)
+      known.set(provider, Promise.resolve(true))
       tests.delete(provider)
       return { provider, configured: true }
     },
     async remove(name) {
       const provider = knownProvider(name)
       await entryOf(provider).remove()
+      known.set(provider, Promise.resolve(false))
       tests.delete(provider)
       return { provider, configured: false }
     },

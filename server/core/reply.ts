@@ -51,11 +51,13 @@ function translated(value: JsonRecord, locale: Locale): JsonRecord {
 export async function body(
   request: IncomingMessage,
   limit = defaultBodyLimit,
-  tooLarge = limit < 1_000_000
-    ? 'Die Anfrage ist zu groß.'
-    : `Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`,
+  tooLarge?: string,
 ): Promise<JsonRecord> {
-  const text = (await readBytes(request, limit, tooLarge)).toString('utf8')
+  return parseBody(await readBody(request, limit, tooLarge))
+}
+
+export function parseBody(bytes: Buffer): JsonRecord {
+  const text = bytes.toString('utf8')
   if (text === '') return {}
   const value: unknown = parseJson(text)
   if (!isRecord(value)) throw new AppError('Die Anfrage ist kein JSON-Objekt.')
@@ -70,7 +72,13 @@ function parseJson(text: string): unknown {
   }
 }
 
-async function readBytes(request: IncomingMessage, limit: number, tooLarge: string): Promise<Buffer> {
+export async function readBody(
+  request: IncomingMessage,
+  limit = defaultBodyLimit,
+  tooLarge = limit < 1_000_000
+    ? 'Die Anfrage ist zu groß.'
+    : `Datei zu groß (max. ${Math.round(limit / 1_000_000)} MB).`,
+): Promise<Buffer> {
   const chunks: Buffer[] = []
   let total = 0
   let drainUntil = Number.POSITIVE_INFINITY

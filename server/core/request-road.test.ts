@@ -50,7 +50,20 @@ describe('who is let in', () => {
     { name: 'a host without a port', headers: { Host: '127.0.0.1' }, status: 403 },
     { name: 'a foreign page', headers: { Origin: 'https://evil.example' }, status: 403 },
     { name: 'a page without an origin of its own', headers: { Origin: 'null' }, status: 403 },
+    { name: 'a picture on a foreign page', headers: { 'Sec-Fetch-Site': 'cross-site' }, status: 403 },
     { name: 'the interface', headers: { Origin: local }, status: 200 },
+    {
+      name: 'the interface under its other address',
+      headers: { Origin: local, 'Sec-Fetch-Site': 'cross-site' },
+      status: 200,
+    },
+    { name: 'a link to the start page', path: '/', headers: { 'Sec-Fetch-Site': 'cross-site' }, status: 200 },
+    {
+      name: 'a research worker that no page sent, without its token',
+      path: '/api/bridge/heartbeat',
+      headers: { 'Sec-Fetch-Site': 'cross-site' },
+      status: 401,
+    },
     { name: 'an extension', headers: { Origin: extension('a'.repeat(32)) }, status: 403 },
     {
       name: 'an extension on the research bridge without its token',

@@ -79,7 +79,10 @@ export function createRequestRoad({
         return json(response, 403, { error: 'Diese Suche darf nur Radarez auf diesem Mac starten.' })
       }
       allowOrigin(response, origin, 'Content-Type')
-    } else if (origin && !fromLocalOrigin && !(bridge && extensionOrigin.test(origin))) {
+    } else if (
+      isForeign(request, fromLocalOrigin) &&
+      !(bridge && (!origin || extensionOrigin.test(origin)))
+    ) {
       return json(response, 403, { error: 'Externe Herkunft nicht erlaubt.' })
     } else if (bridge && origin) {
       allowOrigin(response, origin, 'Authorization,Content-Type')
@@ -112,6 +115,15 @@ export function createRequestRoad({
       answerError(request, response, error)
     }
   }
+}
+
+/** A page can ask without naming itself, as for a picture; then its browser says where it comes from. */
+function isForeign({ headers, url }: IncomingMessage, fromLocalOrigin: boolean): boolean {
+  if (fromLocalOrigin) return false
+  return (
+    headers.origin !== undefined ||
+    (headers['sec-fetch-site'] === 'cross-site' && url?.startsWith('/api/') === true)
+  )
 }
 
 /** Parsing a whole address takes longer than many a reply, so a plain one waits until a route asks for its query. */

@@ -79,8 +79,14 @@ describe('a helper that fails', () => {
 
 test('a key counts as tested until it is replaced', async () => {
   const secrets = new Map<string, string>()
+  let looks = 0
+  let isLocked = true
   const keychain = ({ account }: { account: string }) => ({
-    get: async () => secrets.get(account) ?? '',
+    async get() {
+      looks++
+      if (isLocked) throw new Error('locked')
+      return secrets.get(account) ?? ''
+    },
     async set(secret: string): Promise<true> {
       secrets.set(account, secret)
       return true
@@ -91,6 +97,9 @@ test('a key counts as tested until it is replaced', async () => {
     },
   })
   const store = createProviderCredentialStore({ keychain, now: () => 'now' })
+  await expect(store.configured()).rejects.toThrow('locked')
+  isLocked = false
+  looks = 0
   expect(await store.set('OpenAI', 'sk-1')).toEqual({ provider: 'openai', configured: true })
   store.markTested('openai')
   store.markTested('qwen')
@@ -100,6 +109,8 @@ test('a key counts as tested until it is replaced', async () => {
   })
   await store.set('openai', 'sk-2')
   expect((await store.details()).openai).toEqual({ configured: true, validated: false, lastTestedAt: null })
+  // Once for each of the others, however often anyone asks.
+  expect(looks).toBe(5)
   expect(await store.get('anthropic')).toBeNull()
   await expect(store.get('chatgpt')).rejects.toThrow('Unbekannter API-Key-Provider.')
 })

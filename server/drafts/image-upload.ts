@@ -5,15 +5,15 @@ import { textForm } from '../../src/models/core/text.ts'
 import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { imageTypeOf } from '../core/image-type.ts'
-import { body, json } from '../core/reply.ts'
+import { json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
-import { readSentPicture } from '../core/sent-picture.ts'
+import { readPictureRequest } from '../core/sent-picture.ts'
 import type { DraftBrands } from './draft-routes.ts'
 
 export interface ImageUploadOptions {
   store: DocumentStore
   brands: Pick<DraftBrands, 'workspaceFor'>
-  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  media: { write(name: string, bytes: Buffer, record: () => void): Promise<unknown> }
   now: () => string
 }
 
@@ -21,13 +21,12 @@ export interface ImageUploadOptions {
 export function createImageUploadRoute({ store, brands, media, now }: ImageUploadOptions): RouteHandler {
   return async (request, response, { path }) => {
     if (path !== '/api/vault' || request.method !== 'POST') return false
-    const input = await body(request)
+    const { input, picture } = await readPictureRequest(request)
+    const { type, bytes } = picture
     const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
-    const { type, bytes } = readSentPicture(input.data)
     if (imageTypeOf(bytes) !== type) throw new AppError('Ungültige Bilddatei.')
 
     const id = randomUUID()
-    await media.write(`${id}.${type}`, bytes)
     const asset = {
       id,
       workspaceId,
@@ -35,7 +34,8 @@ export function createImageUploadRoute({ store, brands, media, now }: ImageUploa
       name: clipText(textForm(input.name) || 'Bild', 150),
       createdAt: now(),
     }
-    json(response, 201, store.put('asset', asset))
+    await media.write(`${id}.${type}`, bytes, () => store.put('asset', asset))
+    json(response, 201, asset)
     return true
   }
 }

@@ -1,8 +1,9 @@
-import { join, resolve } from 'node:path'
+import { join, parse, resolve } from 'node:path'
 import { contentSecurityPolicy } from '../core/content-security-policy.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { findCapturedSlide } from './captured-slide.ts'
+import { endCutOffWrites } from './cut-off-writes.ts'
 import { createImageDownload, type ImageDownload } from './image-download.ts'
 import { createMediaReplies } from './media-replies.ts'
 import { createMediaRoutes, type MediaRoutesOptions } from './media-routes.ts'
@@ -21,22 +22,24 @@ export interface Media {
   download: ImageDownload
   read: ReadableMedia
   savePostImages: StorePostImages
+  /** Ends what a kill has cut off. */
+  recover(): Promise<void>
   routes: RouteHandler
 }
 
 export function createMedia({ core, ...others }: MediaOptions): Media {
   const { data, root, store } = core
   const securityHeaders = { 'Content-Security-Policy': contentSecurityPolicy }
+  const mediaDir = join(data, 'media')
   const media = createMediaStore({
-    mediaDir: join(data, 'media'),
+    mediaDir,
     cacheDir: core.cache('media'),
     snapshotDir: join(root, '.sites/media'),
     canRestoreSnapshot: (name) => findCapturedSlide(store, name) !== null,
   })
   const thumbnailCache = process.env.DIVIDARO_THUMB_CACHE
-  const thumbnailer = createThumbnailer({
-    cacheDir: thumbnailCache ? resolve(thumbnailCache) : core.cache('thumbs'),
-  })
+  const thumbnails = thumbnailCache ? resolve(thumbnailCache) : core.cache('thumbs')
+  const thumbnailer = createThumbnailer({ cacheDir: thumbnails })
   const download = createImageDownload()
   const read = createReadableMedia({ store, media, imageDownload: download })
   return {
@@ -45,6 +48,11 @@ export function createMedia({ core, ...others }: MediaOptions): Media {
     download,
     read,
     savePostImages: createPostImages({ store, media, imageDownload: download }),
+    recover: () =>
+      endCutOffWrites(
+        [mediaDir, core.cache('media'), thumbnails],
+        (name) => store.get('asset', parse(name).name)?.url === `/media/${name}`,
+      ),
     routes: createMediaRoutes({
       data,
       store,

@@ -44,7 +44,7 @@ test('only images of at most 12 MiB are stored', async () => {
 test('a picture that could not be stored leaves no copy behind', async () => {
   await writeFile(file('media'), 'no folder')
   await expect(media.write('a.jpg', jpeg())).rejects.toThrow()
-  expect(await readdir(file('cache'))).toEqual([])
+  expect(await readdir(folder)).toEqual(['media'])
 })
 
 test('names that could leave the folder are refused by every operation', async () => {

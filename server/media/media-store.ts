@@ -11,7 +11,8 @@ const maxMirroredNames = 50_000
 export interface MediaStore {
   /** The bytes of a valid image, or null when no valid copy exists. */
   read(name: string): Promise<Buffer | null>
-  write<Bytes extends Uint8Array>(name: string, bytes: Bytes): Promise<Bytes>
+  /** `record` stores what refers to the image: neither is ever left without the other. */
+  write<Bytes extends Uint8Array>(name: string, bytes: Bytes, record?: () => void): Promise<Bytes>
   /** A cheap test that reads no bytes. */
   has(name: string): Promise<boolean>
 }
@@ -97,20 +98,19 @@ export function createMediaStore({
       return (await readImage(join(cacheDir, name))) ?? (await restoreSnapshot(name))
     },
 
-    async write(name, bytes) {
+    async write(name, bytes, record) {
       checkName(name)
       if (!validateImageBytes(bytes)) throw new AppError('Ungültige Bilddatei.')
+      await writeFileAtomically(join(mediaDir, name), bytes, { flush: true, record })
       const copy = join(cacheDir, name)
-      await writeFileAtomically(copy, bytes)
       try {
-        await writeFileAtomically(join(mediaDir, name), bytes, { flush: true })
-      } catch (error) {
-        // On a full disk, the copy of a refused picture would take the last room.
+        await writeFileAtomically(copy, bytes)
+        rememberMirrored(name, bytes.length)
+      } catch {
+        // The next read makes one; that of an earlier picture must not answer for this.
         mirroredSizes.delete(name)
         await rm(copy, { force: true })
-        throw error
       }
-      rememberMirrored(name, bytes.length)
       return bytes
     },
 

@@ -198,6 +198,7 @@ describe('a paired phone', () => {
     }
     for (const path of [
       '/api/drafts/purge',
+      '/api/publications/purge',
       '/api/import',
       '/api/runtime/maintenance',
       '/api/mobile-access',
@@ -217,6 +218,14 @@ describe('a paired phone', () => {
       '//x/api/export',
     ]) {
       expect(await rawStatus(target, headers), target).toBe(404)
+    }
+  })
+
+  test('changes the brand, but not who writes for it', async () => {
+    const { phone } = await pairedPhone()
+    expect((await phone('/api/settings', { body: { benefit: 'Ruhe' } })).status).toBe(200)
+    for (const body of [{ aiProvider: 'openai' }, { aiModel: 'gpt' }]) {
+      expect((await phone('/api/settings', { body })).status).toBe(403)
     }
   })
 
