@@ -117,11 +117,15 @@ function datedName(file: string, what: string): string {
 }
 
 function refusal(file: string, cause: unknown): StartRefusal {
-  const advice = isDamaged(cause)
-    ? ` Die Datei bleibt, wie sie ist. Lege ${basename(file)} aus einer Sicherung an ihre Stelle, dazu ${basename(file)}-wal, wenn es in derselben Sicherung liegt.`
-    : ''
   const { message } = cause as Error
-  return new StartRefusal(`Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.${advice}`, { cause })
+  const name = basename(file)
+  const log = `${name}-wal`
+  return new StartRefusal(
+    isDamaged(cause)
+      ? `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}. Die Datei bleibt, wie sie ist. Lege ${name} aus einer Sicherung an ihre Stelle, dazu ${log}, wenn es in derselben Sicherung liegt.`
+      : `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.`,
+    { cause },
+  )
 }
 
 /**
