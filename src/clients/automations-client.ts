@@ -1,0 +1,107 @@
+import type { JsonRecord } from '../models/core/json.ts'
+import { normalizeCreatorOptions } from '../models/creator/creator-looks.ts'
+import { brandContentLanguageSetting, resolveContentLanguage } from '../models/language/content-language.ts'
+import {
+  AUTOMATION_CHANNELS,
+  type Automation,
+  type AutomationFields,
+  type AutomationRun,
+} from '../models/planning/automation.ts'
+import type { Workspace } from '../models/workspace/workspaces.ts'
+import { apiRequest } from './json-request.ts'
+
+const TIMEOUT_MS = 20_000
+
+function ask<Answer = JsonRecord>(path: string, body?: object): Promise<Answer> {
+  return apiRequest<Answer>(path, body, { timeoutMs: TIMEOUT_MS })
+}
+
+/** What is sent to save an automation. Automatic posting is switched on only with `autopilotConsent`. */
+export type AutomationInput = AutomationFields & { autopilotConsent?: boolean }
+
+export const readAutomations = () => ask('automations')
+/** Drafts that wait for their review, with their times. */
+export const readApprovals = () => ask('automations/approvals')
+export const createAutomation = (input: AutomationInput) => ask<Automation>('automations', input)
+
+const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>
+  ask<Answer>(`automations/${id}/${action}`, body)
+export const updateAutomation = (id: string, input: AutomationInput) => change(id, 'update', input)
+export const pauseAutomation = (id: string) => change(id, 'pause')
+export const resumeAutomation = (id: string) => change(id, 'resume')
+export const deleteAutomation = (id: string) => change<{ deleted: true }>(id, 'delete')
+/** Makes one draft now. */
+export const runAutomation = (id: string) => change<{ run: AutomationRun }>(id, 'run')
+export const retryRun = (runId: string) =>
+  ask<AutomationRun>(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
+
+interface NewAutomation {
+  workspace?: Partial<Workspace>
+  timezone?: string
+  templateId?: string
+  locale?: string
+}
+
+/** What a new automation starts with, for this brand. */
+export function automationDefaults({
+  workspace = {},
+  timezone = 'UTC',
+  templateId,
+  locale = 'de',
+}: NewAutomation): AutomationFields {
+  const language = resolveContentLanguage({
+    requested: null,
+    setting: brandContentLanguageSetting(workspace, locale),
+    uiLocale: locale,
+  })
+  const german = language === 'de'
+  const brand = workspace.brand ?? ''
+  const topics = german ? 'Tägliche Tipps' : 'Daily tips'
+  const connected = AUTOMATION_CHANNELS.filter((channel) => workspace.channels?.[channel])
+  return {
+    name: brand ? `${brand} · ${topics}` : topics,
+    channels: connected.length > 0 ? connected : ['tiktok'],
+    topics: { mode: 'list', list: [], theme: (workspace.benefit || brand).slice(0, 300) },
+    look: { templateIds: templateId ? [templateId] : [], formatIds: [] },
+    images: 'starter',
+    creatorOptions: normalizeCreatorOptions({ style: 'ugc' }),
+    collections: null,
+    slideCount: 6,
+    language,
+    cta: { enabled: brand !== '', text: brand && (german ? `Mehr in ${brand}` : `More in ${brand}`) },
+    schedule: { source: 'rhythm', times: [], weekdays: [], timezone },
+    catchUp: 'skip',
+    delivery: 'approval',
+    autopilot: null,
+  }
+}
+
+/** A stored automation as it is sent back. An earlier consent stays while the channels do. */
+export function automationInput(automation: Automation): AutomationInput {
+  const { name, channels, topics, images, slideCount, language, cta, schedule, catchUp } = automation
+  return {
+    name,
+    channels,
+    topics: { mode: topics.mode, list: topics.list, theme: topics.theme },
+    look: {
+      templateIds: automation.look?.templateIds ?? [],
+      formatIds: automation.look?.formatIds ?? [],
+    },
+    images,
+    creatorOptions: automation.creatorOptions ?? normalizeCreatorOptions(),
+    collections: automation.collections ?? null,
+    slideCount,
+    language,
+    cta,
+    schedule,
+    catchUp,
+    delivery: automation.delivery === 'autopilot' ? 'autopilot' : 'approval',
+    autopilot: automation.autopilot ?? null,
+  }
+}
+
+/** Only the times change: automatic posting stays as it was. */
+export function withScheduleTimes(automation: Automation, times: readonly string[]): AutomationInput {
+  const input = automationInput(automation)
+  return { ...input, schedule: { ...input.schedule, times: [...new Set(times)].sort() } }
+}

@@ -1,0 +1,39 @@
+import type { JsonRecord } from '../models/core/json.ts'
+import { desktopBridge } from './desktop-bridge.ts'
+import { apiRequest } from './json-request.ts'
+import { userTimeZone } from './user-time-zone.ts'
+import { activeWorkspaceId } from './workspace-scope.ts'
+
+const TIMEOUT_MS = 20_000
+const REFRESH_MS = 90_000
+/** Every platform is asked for every post. */
+const SYNC_MS = 180_000
+
+const ask = (path: string, body?: JsonRecord, timeoutMs = TIMEOUT_MS): Promise<JsonRecord> =>
+  apiRequest(path, body, { timeoutMs })
+const zone = () => encodeURIComponent(userTimeZone())
+
+// Numbers of the brand's own posts.
+
+export const readResults = () => ask(`results?tz=${zone()}`)
+export const refreshResults = (trigger = 'open') =>
+  ask('results/refresh', { trigger, tz: userTimeZone() }, REFRESH_MS)
+
+export async function syncResults(channels: readonly string[] = []): Promise<JsonRecord> {
+  if (channels.length === 0 || channels.includes('tiktok')) {
+    // The service's own sync goes on without these numbers.
+    await desktopBridge()
+      ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
+      .catch(() => {})
+  }
+  return ask('results/sync', { ...(channels.length > 0 ? { channels } : {}), tz: userTimeZone() }, SYNC_MS)
+}
+
+// Read-only sign-ins that these numbers come through.
+
+export const readMetricConnections = () => ask(`channels?tz=${zone()}`)
+export const connectMetrics = (platform: string) => ask('channels/metrics/connect', { platform })
+export const metricsFlowStatus = (flowId: string) =>
+  ask(`channels/metrics/status?id=${encodeURIComponent(flowId)}`)
+export const cancelMetricsFlow = (id: string) => ask('channels/metrics/cancel', { id })
+export const disconnectMetrics = (platform: string) => ask('channels/metrics/disconnect', { platform })

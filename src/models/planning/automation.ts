@@ -1,0 +1,144 @@
+import type { JsonRecord } from '../core/json.ts'
+import type { CreatorOptions } from '../creator/creator-looks.ts'
+import type { ContentLanguage } from '../language/content-language.ts'
+
+/** The channels that an automation makes drafts for, in their order. */
+export const AUTOMATION_CHANNELS = Object.freeze(['tiktok', 'instagram', 'youtube'] as const)
+export type AutomationChannel = (typeof AUTOMATION_CHANNELS)[number]
+
+/** Most times in a schedule, and most drafts a day. */
+export const MAX_PER_DAY = 6
+export const MAX_TOPICS = 60
+export const MIN_AUTOMATION_SLIDES = 3
+export const MAX_AUTOMATION_SLIDES = 10
+
+export const TOPIC_MODES = Object.freeze(['list', 'research', 'ai'] as const)
+export const IMAGE_SOURCES = Object.freeze(['starter', 'own', 'collection', 'ai'] as const)
+export const CATCH_UP = Object.freeze(['skip', 'latest'] as const)
+export const DELIVERY = Object.freeze(['approval', 'autopilot'] as const)
+export const AUTOPILOT_CONSENT_VERSION = 1
+
+export interface AutomationSchedule {
+  /** With "rhythm" the slots are the brand's posting times, and the other fields narrow them. */
+  source?: 'rhythm'
+  /** Local times as "HH:MM", sorted. */
+  times: string[]
+  /** 0 is Sunday. */
+  weekdays: number[]
+  timezone: string
+}
+
+/** The accounts that the user saw when they consented. */
+export interface AutopilotAccounts {
+  tiktok?: { profileId: string; expectedHandle: string }
+  instagram?: { profileId: string; expectedHandle: string }
+  youtube?: { channelId: string }
+}
+
+export interface AutopilotConsent {
+  consentAt: string
+  consentVersion: number
+  channels: AutomationChannel[]
+  accounts?: AutopilotAccounts
+}
+
+/** What the user sets. */
+export interface AutomationFields {
+  name: string
+  channels: AutomationChannel[]
+  topics: { mode: (typeof TOPIC_MODES)[number]; list: string[]; theme: string }
+  look: { templateIds: string[]; formatIds: string[] }
+  images: (typeof IMAGE_SOURCES)[number]
+  creatorOptions: CreatorOptions
+  collections: { hook: string; body: string } | null
+  slideCount: number
+  language: ContentLanguage
+  cta: { enabled: boolean; text: string }
+  schedule: AutomationSchedule
+  catchUp: (typeof CATCH_UP)[number]
+  delivery: (typeof DELIVERY)[number]
+  autopilot: AutopilotConsent | null
+}
+
+/** A brand's standing recipe for drafts: what about, how they look, and when they are due. */
+export type Automation = AutomationFields & {
+  id: string
+  workspaceId: string
+  status: 'active' | 'paused'
+  pausedReason: null
+  history: {
+    topics: string[]
+    hooks: string[]
+    photos: Record<string, number>
+    seq: number
+    looks: number
+  }
+  checkedAt: string
+  scheduleKey?: string
+  scheduleHistory?: { at: string; times: string[]; timezone: string }[]
+  lastDraftAt?: string
+  createdAt: string
+  updatedAt: string
+  deletedAt?: string
+  legacySchedule?: AutomationSchedule
+  slotsMigratedAt?: string
+}
+
+/**
+ * Whether due drafts go out without being asked for: only with a consent that covers every channel. Everyone reads it
+ * here, never from `delivery` alone.
+ */
+export function autopilotActive(
+  automation: Pick<Automation, 'delivery' | 'channels' | 'autopilot'> | null | undefined,
+): boolean {
+  const { delivery, channels = [], autopilot } = automation ?? {}
+  if (delivery !== 'autopilot' || !autopilot?.consentAt) return false
+  if (autopilot.consentVersion !== AUTOPILOT_CONSENT_VERSION || !Array.isArray(autopilot.channels))
+    return false
+  return (
+    channels.some((channel) => channel !== 'youtube') &&
+    channels.every((channel) => autopilot.channels.includes(channel))
+  )
+}
+
+export type RunState = 'queued' | 'generating' | 'ready' | 'failed' | 'skipped' | 'cancelled'
+
+/** One draft of an automation on its way. */
+export type AutomationRun = JsonRecord & {
+  id: string
+  automationId: string
+  workspaceId: string
+  state: RunState
+}
+
+// What people read of a run. German.
+
+export const RUN_LABELS: Readonly<Record<RunState, string>> = Object.freeze({
+  queued: 'Wartet',
+  generating: 'Wird erstellt',
+  ready: 'Entwurf bereit',
+  failed: 'Fehlgeschlagen',
+  skipped: 'Übersprungen',
+  cancelled: 'Abgebrochen',
+})
+
+export const SKIP_REASONS: Readonly<Record<string, string>> = Object.freeze({
+  'app-closed': 'Radarez war zu',
+  'daily-cap': 'Tageslimit erreicht',
+  paused: 'Pausiert',
+  deleted: 'Gelöscht',
+})
+
+export const RUN_ERROR_LABELS: Readonly<Record<string, string>> = Object.freeze({
+  'ai-key': 'KI-Key prüfen',
+  'topics-exhausted': 'Alle Themen verwendet',
+  'no-photos': 'Keine eigenen Fotos',
+  network: 'Keine Verbindung',
+  timeout: 'Zeitüberschreitung',
+  'rate-limited': 'Anbieter ausgelastet',
+  'creation-busy': 'Andere Erstellung lief',
+  interrupted: 'Unterbrochen',
+  'creation-blocked': 'Erstellung angehalten',
+  'look-missing': 'Look fehlt',
+  error: 'Nicht erstellt',
+})

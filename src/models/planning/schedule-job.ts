@@ -1,0 +1,73 @@
+import type { ChannelId } from '../publishing/publication-types.ts'
+
+export const SCHEDULE_STATES = Object.freeze([
+  'scheduled',
+  'sending',
+  'sent',
+  'tiktok-draft',
+  /** Nobody can say yet whether the post is out. */
+  'uncertain',
+  'failed',
+  'missed',
+  'cancelled',
+] as const)
+export type ScheduleState = (typeof SCHEDULE_STATES)[number]
+
+/** In these a job keeps its slot and its publication for itself. */
+export const ACTIVE_STATES: readonly ScheduleState[] = Object.freeze(['scheduled', 'sending', 'missed'])
+
+export interface ScheduleError {
+  code: string
+  /** German. */
+  message: string
+  /** Nothing has reached a platform, for certain. */
+  preUpload: boolean
+  channel?: ChannelId
+  at?: string
+}
+
+/** One reviewed publication with the time at which it is sent, as clients see it. */
+export type ScheduleJob = {
+  id: string
+  workspaceId: string
+  publicationId: string
+  draftId: string
+  draftHash: string
+  title: string
+  channels: ChannelId[]
+  accountKeys: Partial<Record<ChannelId, string>>
+  slotAt: string
+  timezone: string
+  idempotencyKey: string
+  state: ScheduleState
+  attempts: number
+  history: { at: string; from: ScheduleState | null; to: ScheduleState; code?: string }[]
+  createdAt: string
+  updatedAt: string
+  retryAt?: string | null
+  confirmedAt?: string | null
+  claimedAt?: string
+  startedAt?: string
+  sentAt?: string
+  /** A channel still waits for its platform's review. */
+  pendingReview?: boolean
+  resolvedFrom?: ScheduleState
+  lastError?: ScheduleError | null
+  note?: 'sent-manually' | 'lifted'
+}
+
+/** What the failure codes of a job mean to people. German. */
+export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.freeze({
+  'daily-cap': 'Tageslimit erreicht',
+  'draft-changed': 'Entwurf wurde geändert',
+  'account-mismatch': 'Anderes Konto angemeldet',
+  reauth: 'Erneut anmelden',
+  blocked: 'Vor dem Senden blockiert',
+  'runner-lost': 'App war beim Termin nicht bereit',
+  network: 'Keine Verbindung',
+  'publisher-busy': 'Ein anderer Beitrag lief gerade',
+  'not-ready': 'Vorschau nicht mehr sendebereit',
+  'design-check': 'Designcheck hat Fehler',
+  uncertain: 'Ergebnis auf der Plattform prüfen',
+  'app-offline': 'App war nicht bereit',
+})
