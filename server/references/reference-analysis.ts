@@ -1,20 +1,14 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import {
   type Blueprint,
   type BlueprintSlide,
+  checkBlueprintSlide,
   validateBlueprint,
 } from '../../src/models/references/blueprint.ts'
-import { normalizeDecorations } from '../../src/models/references/decorations.ts'
-import { normalizeReferenceDesign } from '../../src/models/slide/design-contract.ts'
-import {
-  needsContentReanalysis,
-  needsStyleReanalysis,
-  normalizeImageStyle,
-  normalizeSourceContent,
-} from '../../src/models/slide/source-analysis.ts'
-import { fitTexts } from './reference-contract.ts'
+import { needsContentReanalysis, needsStyleReanalysis } from '../../src/models/slide/source-analysis.ts'
+import { fitAnswer } from './reference-contract.ts'
 
 const concurrency = 6
 
@@ -102,14 +96,14 @@ export async function analyzeReference<Original extends { signature: string }>(
   async function readBatch(positions: number[], batch: number, isFirst: boolean): Promise<void> {
     const answer = await askAbout(positions, batch)
     if (signal?.aborted) throw analysisCancelled()
-    const { slides, ...deck } = recordOf(fitTexts(isRecord(answer) ? (answer.blueprint ?? answer) : null))
-    if (!Array.isArray(slides) || slides.length !== positions.length) {
+    const blueprint = recordOf(recordOf(answer).blueprint ?? answer)
+    const given = recordsOf(blueprint.slides)
+    if (given.length !== positions.length) {
       const numbers = positions.map((position) => position + 1).join(', ')
       throw new AppError(`Codex lieferte keine vollständige Analyse für Slides ${numbers}.`)
     }
-    const entries = positions.map((position, place) =>
-      readSlide(slides.find((slide) => isRecord(slide) && slide.index === position) ?? slides[place]),
-    )
+    const { slides, ...deck } = fitAnswer({ ...blueprint, slides: inSlideOrder(given, positions) })
+    const entries = listOf(slides).map(readSlide)
     // Kept only when it can be used: nothing that is kept is asked about again.
     if (isFirst) validateDeck(deck, entries, now)
     state.global ??= isFirst ? deck : null
@@ -138,7 +132,7 @@ export async function analyzeReference<Original extends { signature: string }>(
   if (signal?.aborted) throw analysisCancelled()
   if (failures.size > 0) throw failures.get(Math.min(...failures.keys()))
 
-  const slides = originals.map((_, position) => readSlide(state.completed[position]))
+  const slides = originals.map((_, position) => readSlide(state.completed[position], position))
   const blueprint = validateDeck(state.global, slides, now)
   save({ complete: true, blueprint })
   report()
@@ -167,25 +161,24 @@ function validateDeck(deck: JsonRecord | null, slides: BlueprintSlide[], now: ()
   throw new AppError('Die Referenzanalyse ist nicht vollständig stil- und bedeutungssicher.')
 }
 
+/** Some models number their slides, and then not always in order. Others count from 1, which says nothing. */
+function inSlideOrder(slides: readonly JsonRecord[], positions: readonly number[]): readonly JsonRecord[] {
+  const numbered = positions
+    .map((position) => slides.find(({ index }) => index === position))
+    .filter((slide) => slide !== undefined)
+  return numbered.length === positions.length ? numbered : slides
+}
+
 /** Stricter than what a stored analysis may lack: pictures are made from every slide that passes here. */
-function readSlide(answer: unknown): BlueprintSlide {
-  const { index: _place, ...slide } = recordOf(answer)
-  const texts = [slide.role, slide.purpose, slide.subject, slide.imageBrief]
-  if (!texts.every((text) => typeof text === 'string' && text.trim() !== '')) {
-    throw new AppError('Unvollständige Slide-Analyse.')
-  }
-  const { imageStyle, content, visual } = slide
-  normalizeImageStyle(imageStyle)
+function readSlide(slide: unknown, place: number): BlueprintSlide {
+  checkBlueprintSlide(slide, place)
+  const { imageStyle, content, visual } = recordOf(slide)
   if (needsStyleReanalysis({ imageStyle, slides: [slide] })) {
     throw new AppError('Jede Slide braucht einen vollständigen Bildstil.')
   }
-  if (!normalizeSourceContent(content) || needsContentReanalysis({ slides: [slide] })) {
+  if (!content || needsContentReanalysis({ slides: [slide] })) {
     throw new AppError('Jede Slide braucht eine vollständige Inhaltsanalyse.')
   }
-  if (!normalizeReferenceDesign(visual)) {
-    throw new AppError('Jede Slide braucht eine vollständige visuelle Analyse.')
-  }
-  normalizeDecorations(slide.decorations)
-  // Checked field by field above.
-  return slide as unknown as BlueprintSlide
+  if (!visual) throw new AppError('Jede Slide braucht eine vollständige visuelle Analyse.')
+  return slide as BlueprintSlide
 }

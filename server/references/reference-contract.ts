@@ -57,23 +57,26 @@ function referencePrompt({ imageCount = 0, sourcePositions }: AiRequest): string
 }
 
 /**
- * Cuts texts to their longest length. Some providers refuse a schema with such bounds, so a model may not have
- * heard of them, and a long word about the light is no reason to pay for a slide twice.
+ * The part of an answer that was asked for: texts and lists no longer than allowed, no other fields. Only some
+ * providers hold a model to a schema, and never to the length of a text, and a long word about the light is no
+ * reason to pay for a slide twice.
  */
-export function fitTexts(answer: unknown): unknown {
-  return fitted(answer, blueprintSchema)
+export function fitAnswer(answer: unknown): JsonRecord {
+  return recordOf(fitted(answer, blueprintSchema))
 }
 
 function fitted(value: unknown, schema: JsonRecord): unknown {
   const reference = typeof schema.$ref === 'string' ? schema.$ref.split('/').at(-1) : undefined
   if (reference) return fitted(value, recordOf(definitions[reference]))
   if (Array.isArray(schema.anyOf)) return value === null ? null : fitted(value, recordOf(schema.anyOf[0]))
-  if (typeof value === 'string' && typeof schema.maxLength === 'number')
-    return clipText(value, schema.maxLength)
-  if (Array.isArray(value)) return value.map((entry) => fitted(entry, recordOf(schema.items)))
+  const { maxLength, maxItems } = schema
+  if (typeof value === 'string') return typeof maxLength === 'number' ? clipText(value, maxLength) : value
+  if (Array.isArray(value)) {
+    const kept = typeof maxItems === 'number' ? value.slice(0, maxItems) : value
+    return kept.map((entry) => fitted(entry, recordOf(schema.items)))
+  }
   if (!isRecord(value)) return value
   const fields = recordOf(schema.properties)
-  return Object.fromEntries(
-    Object.entries(value).map(([key, field]) => [key, fitted(field, recordOf(fields[key]))]),
-  )
+  const asked = Object.entries(value).filter(([key]) => Object.hasOwn(fields, key))
+  return Object.fromEntries(asked.map(([key, field]) => [key, fitted(field, recordOf(fields[key]))]))
 }

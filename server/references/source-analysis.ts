@@ -72,6 +72,15 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
     }
   }
 
+  function findCheckpoint(postId: string): unknown {
+    try {
+      return store.get('reference-analysis', postId)
+    } catch {
+      // A damaged one costs a second reading, not the template.
+      return null
+    }
+  }
+
   async function takeSnapshot(postId: string, signal: AbortSignal): Promise<Snapshot> {
     const post = store.get<ReferencePost>('post', postId)
     if (!post) throw new AppError('Die Vorlage fehlt auf diesem Mac.')
@@ -132,7 +141,7 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
       policy,
       now,
       signal,
-      loadCheckpoint: () => store.get('reference-analysis', postId),
+      loadCheckpoint: () => findCheckpoint(postId),
       saveCheckpoint: (checkpoint: AnalysisCheckpoint) =>
         store.put('reference-analysis', { ...checkpoint, id: postId }),
       onProgress,

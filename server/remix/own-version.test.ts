@@ -2,7 +2,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { BlueprintSlide } from '../../src/models/references/blueprint.ts'
 import type { ReferencePost } from '../../src/models/references/reference-post.ts'
 import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
 import type { RemixSlideText } from '../../src/models/remix/remix-text.ts'
@@ -348,16 +349,23 @@ test('a picture that can not be read is named before anyone is paid for it', asy
   expect(questions('reference').flatMap(({ prompt }) => positionsIn(prompt))).not.toContain(8)
 })
 
-test('what a model was never told to keep short is cut, not paid for twice', async () => {
-  const wordy = 'light '.repeat(60)
+test('a sloppy answer is tidied, not paid for twice', async () => {
   replies.reference = (prompt) => {
-    const answer = analyse(prompt) as { blueprint: { slides: { imageStyle: object }[] } }
-    const [slide] = answer.blueprint.slides
-    slide!.imageStyle = { ...slide!.imageStyle, lighting: wordy }
-    return answer
+    const { blueprint } = analyse(prompt) as { blueprint: { slides: BlueprintSlide[] } }
+    const slides = blueprint.slides.map((slide, place) => ({
+      ...slide,
+      // Counted from 1, which must not put a slide in another one's place.
+      index: positionsIn(prompt)[place],
+      mood: 'Nobody asked for this.',
+      imageBrief: 'light '.repeat(400),
+      imageStyle: { ...slide.imageStyle, lighting: 'light '.repeat(60) },
+      decorations: Array(9).fill(slide.decorations?.[0]),
+    }))
+    return { blueprint: { ...blueprint, slides } }
   }
   const { blueprint } = await references.analyzePost(TEMPLATE_ID)
-  expect(recordOf(blueprint?.slides[0]?.imageStyle).lighting).toHaveLength(120)
+  expect(blueprint?.slides.map(({ content }) => content?.visibleText)).toEqual(TEMPLATE_TEXTS)
+  expect(blueprint?.slides[7]?.imageStyle?.lighting).toHaveLength(120)
 })
 
 test('pictures that changed while they were read leave nothing behind', async () => {

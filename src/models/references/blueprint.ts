@@ -66,7 +66,7 @@ export function validateBlueprint(
   if (!isRecord(value) || !Array.isArray(slides) || slides.length !== count) {
     throw new AppError('Die Analyse stimmt nicht mit den erfassten Slides überein.')
   }
-  slides.forEach(checkSlide)
+  slides.forEach(checkBlueprintSlide)
   if (!themes.includes(value.theme)) throw new AppError('Ungültiger Vorlagenstil.')
   if (![value.background, value.ink, value.accent].every(isColor)) {
     throw new AppError('Ungültige Vorlagenfarbe.')
@@ -84,7 +84,8 @@ export function validateBlueprint(
   }
 }
 
-function checkSlide(slide: unknown, index: number): void {
+/** Refuses a slide that no analysis may hold. */
+export function checkBlueprintSlide(slide: unknown, index: number): void {
   const isText = (text: unknown) =>
     typeof text === 'string' && text.trim() !== '' && text.length <= TEXT_LENGTH
   if (!isRecord(slide) || !slideTexts.every((field) => isText(slide[field]))) {
