@@ -189,6 +189,7 @@ async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string
   if (turn.hang) return hang()
   if (turn.freeze) process.kill(process.pid, 'SIGSTOP')
   event({ id: 9000, method: 'item/commandExecution/requestApproval', params: { threadId } })
+  if (turn.pauseMs) await wait(turn.pauseMs)
   for (const each of turn.events ?? []) {
     if (typeof each === 'string') say(each)
     else {

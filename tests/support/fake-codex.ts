@@ -10,6 +10,8 @@ export interface FakeTurn {
   error?: string
   /** What it says before the answer: reconnect notices, noise that is no event. */
   events?: unknown[]
+  /** How long the app server waits before it says that. */
+  pauseMs?: number
   /** Kind of a tool that it starts first. */
   tool?: string
   delayMs?: number

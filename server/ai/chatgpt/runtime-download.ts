@@ -8,7 +8,7 @@ import { readProgramOutput } from '../../core/outside-program.ts'
 import { isProgram } from '../codex/codex-exec.ts'
 
 /** The Codex program that belongs to this app. Its protocol changes with its version. */
-export const PINNED_VERSION = '0.162.1'
+export const CODEX_VERSION = '0.162.1'
 
 /** What each system's package must be, byte for byte. */
 export const RUNTIME_DIGESTS: Readonly<Record<string, string>> = {
@@ -22,20 +22,22 @@ export const RUNTIME_DIGESTS: Readonly<Record<string, string>> = {
     'sha512-cjK2mdHIfEepZ1lQ1MX3aTQC+8ncIsvnacl/6vI2dIIcfP8/MrhTQ2+qRlkXFNDzJSj1d36quIszP+3/4CUJWQ==',
 }
 
-const system = `${process.platform}-${process.arch}`
+const ownSystem = `${process.platform}-${process.arch}`
 const maxBytes = 600_000_000
 
 export interface DownloadProgress {
-  signal: AbortSignal
+  signal?: AbortSignal
   /** In percent. */
-  onProgress(progress: number): void
+  onProgress?(progress: number): void
 }
 
 interface DownloadOptions extends DownloadProgress {
   /** Where the runtime shall lie. It appears there whole or not at all. */
   folder: string
   env: NodeJS.ProcessEnv
-  digests: typeof RUNTIME_DIGESTS
+  /** This computer's, unless a program for another one is packed. */
+  system?: string
+  digests?: typeof RUNTIME_DIGESTS
 }
 
 /** A clone brings npm, which knows where packages come from. A packaged program has the runtime and needs neither. */
@@ -43,12 +45,18 @@ export async function canDownloadRuntime(
   env: NodeJS.ProcessEnv,
   digests: typeof RUNTIME_DIGESTS,
 ): Promise<boolean> {
-  if (!digests[system]) return false
+  if (!digests[ownSystem]) return false
   const places = (env.PATH ?? '').split(delimiter).filter(Boolean)
   return (await Promise.all(places.map((place) => isProgram(join(place, 'npm'))))).includes(true)
 }
 
-export async function downloadRuntime({ folder, env, digests, ...progress }: DownloadOptions): Promise<void> {
+export async function downloadRuntime({
+  folder,
+  env,
+  system = ownSystem,
+  digests = RUNTIME_DIGESTS,
+  ...progress
+}: DownloadOptions): Promise<void> {
   const place = dirname(folder)
   // With it goes what an earlier version or a killed download left.
   await rm(place, { recursive: true, force: true })
@@ -56,22 +64,22 @@ export async function downloadRuntime({ folder, env, digests, ...progress }: Dow
   await mkdir(work, { recursive: true })
   try {
     const archive = join(work, 'runtime.tgz')
-    const digest = await save(await packageAddress(env), archive, progress)
+    const digest = await save(await packageAddress(system, env), archive, progress)
     if (digest !== digests[system]) {
       throw new AppError('Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.')
     }
     const limits = { timeoutMs: 120_000, maxLength: 4000 }
     const { exitCode } = await readProgramOutput('tar', ['-xzf', archive, '-C', work], { env, ...limits })
     if (exitCode !== 0) throw new AppError('Die ChatGPT-Verbindung konnte nicht entpackt werden.')
-    progress.signal.throwIfAborted()
+    progress.signal?.throwIfAborted()
     await rename(join(work, 'package'), folder)
   } finally {
     await rm(work, { recursive: true, force: true })
   }
 }
 
-async function packageAddress(env: NodeJS.ProcessEnv): Promise<string> {
-  const name = `@openai/codex@${PINNED_VERSION}-${system}`
+async function packageAddress(system: string, env: NodeJS.ProcessEnv): Promise<string> {
+  const name = `@openai/codex@${CODEX_VERSION}-${system}`
   const limits = { timeoutMs: 60_000, maxLength: 8000 }
   const { text } = await readProgramOutput('npm', ['view', name, 'dist.tarball'], { env, ...limits })
   const [address] = /https?:\/\/\S+\.tgz/.exec(text) ?? []
@@ -96,7 +104,7 @@ async function save(
       received += chunk.length
       if (received > maxBytes) throw new AppError('The package has no end.')
       hash.update(chunk)
-      onProgress(Math.min(Math.floor((100 * received) / total), 100))
+      onProgress?.(Math.min(Math.floor((100 * received) / total), 100))
       yield chunk
     }
   }

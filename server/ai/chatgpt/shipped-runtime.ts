@@ -3,15 +3,12 @@ import { readProgramOutput } from '../../core/outside-program.ts'
 import { fileFingerprint, isProgram, overrides } from '../codex/codex-exec.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
 import {
+  CODEX_VERSION,
   canDownloadRuntime,
   type DownloadProgress,
   downloadRuntime,
-  PINNED_VERSION,
   RUNTIME_DIGESTS,
 } from './runtime-download.ts'
-
-/** The Codex program that belongs to this app. Its protocol changes with its version. */
-export const CODEX_VERSION = '0.162.1'
 
 /** Every call says so: the plan's sign-in and no other, kept in a file of the app's own. */
 export const signInSettings = overrides([
@@ -134,7 +131,7 @@ function candidates(options: RuntimeOptions): Candidate[] {
 }
 
 function loadedFolder({ data }: RuntimeOptions): string {
-  return join(data, 'ai/codex-runtime', PINNED_VERSION)
+  return join(data, 'ai/codex-runtime', CODEX_VERSION)
 }
 
 /** No key and no secret of ours. */

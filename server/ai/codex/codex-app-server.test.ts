@@ -80,6 +80,12 @@ for (const [what, turn, code, request] of failures) {
   })
 }
 
+test('a turn has its full time once the program has found a connection', async () => {
+  const lost = { method: 'error', params: { error: { message: 'Reconnecting... 5/5' }, willRetry: true } }
+  const { ask } = await aServer([{ answer: 'late', pauseMs: 1000, events: [lost], delayMs: 1000 }])
+  assert.equal(await ask({ timeoutMs: 1600 }), 'late')
+})
+
 test('a process that no longer reacts makes way for a new one', async () => {
   const { server, ask, pids } = await aServer([{ freeze: true }, { answer: 'fine' }])
   await assert.rejects(ask({ timeoutMs: 100 }), { code: 'APP_SERVER_TIMEOUT' })

@@ -199,6 +199,8 @@ async function runTurn<T>(
     onClosed: outcome.reject,
     onNotification(method, params) {
       if (params.threadId !== threadId) return
+      // Where one kind of connection is blocked, minutes go by until the program takes another.
+      if (params.willRetry === true || method === 'warning') limit.refresh()
       let early: T | undefined
       try {
         reader.onEvent({ ...params, type: method.replace('/', '.') })
