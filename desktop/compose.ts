@@ -2,6 +2,7 @@ import { createAccounts } from './accounts/index.ts'
 import type { Storage } from './files/storage.ts'
 import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
+import { createPublishing } from './publisher/index.ts'
 import { createResearchSession } from './research/research-session.ts'
 
 /** What the parts that work in the window are given. */
@@ -18,7 +19,8 @@ export interface PartsContext extends Program {
  */
 export async function composeParts(context: PartsContext): Promise<void> {
   const { parts, main } = context
-  Object.assign(parts, createAccounts(context))
+  const accounts = createAccounts(context)
+  Object.assign(parts, accounts, createPublishing(context, accounts.accounts))
   parts.selectResearchSession = createResearchSession(context)
   parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
 }

@@ -28,6 +28,12 @@ export type ReportProgress = (
 
 export type LoadPage = (view: WebContentsView, address: string) => Promise<void>
 
+/** A page of the channel's account that nobody sees, for reading alone. */
+export interface HiddenPage {
+  view: WebContentsView
+  load: LoadPage
+}
+
 /** All that the steps of one channel are given. */
 export interface ChannelRun {
   view: WebContentsView
@@ -40,6 +46,7 @@ export interface ChannelRun {
   /** `submitting` returns once the intent to send has reached the disk and the service. */
   progress: ReportProgress
   /** Brings the channel's page to its user. */
+  withHiddenPage<Result>(step: (page: HiddenPage) => Promise<Result>): Promise<Result>
   attention(): void
   attentionResolved(): void
   musicHandoffTimeoutMs: number
@@ -62,6 +69,8 @@ interface StopDetails {
   composerOpen?: boolean
   /** The user left the composer, and may have posted there. */
   composerLeft?: boolean
+  /** The composer was in the user's hands: their account has to be looked at before anybody says that nothing was sent. */
+  mayHavePosted?: boolean
   /** The sound that the user had chosen by then. */
   chosenTitle?: string | null
   musicDecisions?: unknown[]

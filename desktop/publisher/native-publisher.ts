@@ -19,6 +19,7 @@ import type { AccountViews, NativePublisher } from '../parts.ts'
 import { livePage } from '../window/page-tools.ts'
 import {
   type ChannelRun,
+  type HiddenPage,
   type LoadPage,
   type ReportProgress,
   type RunChannel,
@@ -93,6 +94,10 @@ export interface NativePublisherOptions {
   inspectAccount(target: unknown): ReturnType<ChannelRun['inspectAccount']>
   /** Makes sure that the profile's view exists. */
   resolveAccount(target: JsonRecord): Promise<Pick<AccountProfile, 'id' | 'expectedHandle'>>
+  withHiddenPage?: <Result>(
+    profile: { profileId: string; workspaceId: string; platform: AccountPlatform },
+    step: (page: HiddenPage) => Promise<Result>,
+  ) => Promise<Result>
   setVisible?(view: WebContentsView, key: string): void
   keepInBackground?(view: WebContentsView): void
   onIdle?(report: IdleReport): void
@@ -370,6 +375,10 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       inspectAccount: () => inspectAccount(profileId ? { profileId, workspaceId } : platform),
       load: options.load,
       progress,
+      async withHiddenPage(step) {
+        if (!options.withHiddenPage) throw new Error('Kontoprofil ist nicht verfügbar.')
+        return options.withHiddenPage({ profileId, workspaceId, platform }, step)
+      },
       attention: () => tell(() => setVisible?.(view, viewKey)),
       attentionResolved: () => tell(() => options.onAttentionResolved?.(newsOf(channel))),
       musicHandoffTimeoutMs,

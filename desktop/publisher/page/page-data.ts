@@ -69,3 +69,9 @@ export const RECOMMENDED_TABS = [
   'Trending',
   'Beliebt',
 ]
+
+/** The lists that the account itself has made. */
+export const OWN_TABS = [
+  ['recent', ['Recent', 'Zuletzt verwendet', 'Kürzlich', 'Zuletzt']],
+  ['favorites', ['Favorites', 'Favoriten']],
+] as const

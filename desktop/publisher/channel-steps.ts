@@ -1,0 +1,517 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { oneLine } from '../../src/models/core/text.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import type { PhotoManifest, PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { addressOf } from '../window/page-tools.ts'
+import { type ChannelRun, ChannelStop, type RunChannel, stopDetails } from './channel-run.ts'
+import { makeDriver, type PageDriver, verifyIdentity } from './driver/page-driver.ts'
+import { loadPlatformPage } from './driver/page-loading.ts'
+import {
+  instagramFraming,
+  instagramReelFraming,
+  readStablePhotoCount,
+  verifyInstagramFrame,
+} from './driver/slide-proofs.ts'
+import { until, withCancelCheck } from './driver/steps.ts'
+import {
+  awaitSubmitOutcome,
+  disclosure,
+  receiptTimeout,
+  type SubmitOutcome,
+  submitAfterReadiness,
+  UnclearOutcome,
+} from './guarded-submit.ts'
+import type { ApprovedFile, ApprovedReel } from './manifest-check.ts'
+import { CLOCK_TOLERANCE_MS } from './native-publisher.ts'
+import type { ComposerStage, ReceiptRequest } from './page/page-commands.ts'
+import { FIELD, LABELS, TITLE, URLS } from './page/page-data.ts'
+import {
+  ACCEPTED_PHASE,
+  compactTrail,
+  FATAL_STEP,
+  isReel,
+  MANUAL_MUSIC_PHASE,
+  type MusicTiming,
+  sameField,
+  uploadKindFor,
+} from './publisher-settings.ts'
+import {
+  confirmTikTokAfterSubmit,
+  findHandmadePost,
+  type ReadPage,
+  reconcileInstagramAfterSubmit,
+  reconcileTikTokAfterSubmit,
+  studioReceipt,
+  verifyLinkedPost,
+} from './read-back.ts'
+import { chooseMusic, type PostMusic } from './sound/choose-music.ts'
+import { chooseMusicLegacy } from './sound/instagram-music.ts'
+import type { MusicHandoff } from './sound/sound-choice.ts'
+
+export interface StepTimings {
+  receiptTimeoutMs?: number
+  reconcileTimeoutMs?: number
+  musicTiming?: Partial<MusicTiming>
+  leftComposerGraceMs?: number
+  pollMs?: number
+  studioMs?: number
+  readBackMs?: number
+}
+
+/** Sends one channel through the platform's own composer. */
+export const runChannel =
+  (timings: StepTimings = {}): RunChannel =>
+  async (run) => {
+    const driver = makeDriver(run.view, run.platform)
+    try {
+      return await runChannelSteps(run, driver, timings)
+    } finally {
+      await driver.dispose()
+    }
+  }
+
+const INSTAGRAM_UPLOADS = {
+  unopened: 'Der Instagram-Composer lässt sich nicht eindeutig öffnen.',
+  unavailable: 'Der Instagram-Post-Composer ist nicht eindeutig verfügbar.',
+  unready: 'Der Instagram-Post-Composer ist nach der Auswahl nicht bereit.',
+}
+
+export async function runChannelSteps(
+  run: ChannelRun,
+  driver: PageDriver,
+  timings: StepTimings = {},
+): Promise<PlatformReceipt> {
+  const { platform, manifest, files, inspectAccount, progress, log } = run
+  const { caption, target, tiktokTitle } = manifest
+  const isTikTok = platform === 'tiktok'
+  const reel = isReel(platform, manifest)
+  const isCarousel = !isTikTok && !reel
+  const createdAfter = Date.now() - CLOCK_TOLERANCE_MS
+  const prepare = (phase: string) => progress('preparing', phase)
+
+  await openPlatform(run, driver)
+  await driver.check()
+  await verifyIdentity(driver, inspectAccount, target)
+  if (!isTikTok) await openInstagramComposer(driver, reel)
+  if (reel && !isInstagramReel(files)) {
+    throw new Error('Das Instagram-Reel benötigt exakt das freigegebene 1080 × 1920 MP4 mit Ton.')
+  }
+  await prepare(reel ? 'Instagram-Reel: Video wird hochgeladen' : 'Bilder werden hochgeladen')
+  await driver.upload(files, { kind: uploadKindFor(platform, manifest) })
+
+  let music: PostMusic | undefined
+  if (reel) {
+    await instagramReelFraming(driver, files[0] as ApprovedReel)
+    await prepare('Instagram-Reel: Video wird verarbeitet und der Beschreibungsschritt wird geöffnet')
+    await advanceInstagramComposer(driver, { timeoutMs: 120_000 })
+  } else if (isTikTok) {
+    await readStablePhotoCount(driver, files.length, { timeoutMs: 120_000 })
+  } else {
+    await prepare('Instagram-Hochformat 4:5 wird geprüft')
+    await instagramFraming(driver, files, { log })
+    await advanceInstagramComposer(driver, {
+      async onStep() {
+        music ??= await chooseMusicLegacy(driver, manifest as PhotoManifest, { probeOnly: true })
+      },
+    })
+  }
+
+  await prepare(`${isTikTok ? 'TikTok' : 'Instagram'}-Beschreibung wird eingefügt und geprüft`)
+  await driver.fill(FIELD[platform], caption)
+  if (isTikTok) {
+    await driver.fill(TITLE, tiktokTitle)
+    await readStablePhotoCount(driver, files.length)
+  }
+  if (!reel) {
+    await prepare('Musik wird ausgewählt')
+    try {
+      music ??= await chooseMusic(driver, manifest as PhotoManifest, {
+        handoff: isTikTok ? musicHandoff(run) : null,
+        log,
+        timing: timings.musicTiming ?? {},
+        variety: run.musicVariety,
+      })
+    } catch (error) {
+      const { composerLeft, mayHavePosted } = stopDetails(error)
+      if (composerLeft) return composerLeftOutcome(run, driver, { error, createdAfter, timings })
+      if (mayHavePosted) return handmadeOutcome(run, { error, createdAfter })
+      throw error
+    }
+  }
+  const chosenTitle = music && 'title' in music && music.match === 'manual' ? music.title : null
+  const wasInHands = music !== undefined && 'match' in music && music.match === 'manual'
+  let isSubmitting = false
+  let sent: { account: string; args: ReceiptRequest }
+  try {
+    sent = await proveAndSubmit()
+  } catch (error) {
+    if (wasInHands && !isSubmitting) {
+      const isOld = /alte Erfolgsanzeige/.test(messageOf(error))
+      if (isOld || (await tiktokComposerGone(driver))) {
+        const left = new ChannelStop(messageOf(error), { cause: error, composerLeft: true, chosenTitle })
+        return composerLeftOutcome(run, driver, { error: left, createdAfter, timings })
+      }
+    }
+    throw error
+  }
+
+  /** Everything once more, right before the one click. */
+  async function proveAndSubmit(): Promise<{ account: string; args: ReceiptRequest }> {
+    if (music && 'omitted' in music) {
+      await prepare('Instagram bietet keine Musik an · Veröffentlichung ohne Musik')
+    }
+    const { disclosureMode = 'label' } = manifest.nativeOptions ?? {}
+    await disclosure(driver, disclosureMode)
+    if (!isTikTok) await keepOffFacebook(driver)
+    if (isTikTok) {
+      await prepare(`TikTok: Upload aller ${files.length} Bilder wird bestätigt`)
+      await readStablePhotoCount(driver, files.length, { timeoutMs: 120_000, requireAuthoritative: true })
+    }
+    const { handle } = await verifyIdentity(driver, inspectAccount, target)
+    const shownCaption = await driver.page('field', { selector: FIELD[platform] })
+    const shownTitle = isTikTok ? await driver.page('field', { selector: TITLE }) : null
+    if (isCarousel) {
+      const last = files.at(-1) as ApprovedFile
+      await verifyInstagramFrame(driver, last, { files, log, phase: 'caption' })
+    }
+    const isUnchanged =
+      accountHandle(handle) === accountHandle(target) &&
+      shownCaption &&
+      sameField(shownCaption.value, caption) &&
+      (!isTikTok || sameField(shownTitle?.value, tiktokTitle))
+    if (!isUnchanged) {
+      throw new Error('Konto, Beschreibung oder Titel haben sich vor dem Senden geändert.')
+    }
+    if (isTikTok && music && 'title' in music && music.title) {
+      const exclude = [caption, tiktokTitle].map(oneLine)
+      const proof = await driver.page('sound-applied', { title: music.title, exclude }).catch(() => null)
+      music.preSubmitVisible = proof?.applied ?? false
+    }
+    const { links: beforeLinks } = await driver.check()
+    const labels = LABELS.submit[platform]
+    const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
+    if (before.explicitSuccess || before.newLinks.length > 0) {
+      throw new Error(
+        'Eine alte Erfolgsanzeige oder ein alter Beitragslink ist noch geöffnet. Es wird nicht erneut gesendet.',
+      )
+    }
+    if (process.env.RADAREZ_PUBLISH_DRY_RUN === '1') {
+      log({ rule: 'dry-run', outcome: 'stopped-before-submit', platform, labels })
+      throw new ChannelStop('Testlauf: alles bis vor dem Senden geprüft. Nichts wurde gesendet.', {
+        dryRun: true,
+      })
+    }
+    const watch = await driver.page('install-submit-observer', { beforeLinks, expectedCaption: caption })
+    if (!watch?.installed) {
+      throw new Error('Die Plattform-Bestätigung konnte vor dem Senden nicht überwacht werden.')
+    }
+    try {
+      await submitAfterReadiness({
+        driver,
+        labels,
+        dialog: !isTikTok,
+        progress(...report) {
+          isSubmitting = true
+          return progress(...report)
+        },
+      })
+    } catch (error) {
+      await driver.page('cleanup-submit-observer').catch(() => {})
+      throw error
+    }
+    const studio = isTikTok ? { createdAfter, expectedAccount: target } : {}
+    return { account: handle ?? target, args: { beforeLinks, expectedCaption: caption, ...studio } }
+  }
+
+  const page: ReadPage = { view: run.view, driver, load: run.load }
+  const expected = { account: target, caption, createdAfter }
+  const confirmTikTok = (expectedUrl: string | null) =>
+    confirmTikTokAfterSubmit(page, {
+      ...expected,
+      expectedUrl,
+      music,
+      log,
+      ...(timings.studioMs ? { studioMs: timings.studioMs } : {}),
+      ...(timings.readBackMs ? { readBackMs: timings.readBackMs } : {}),
+    })
+  const verifiedOnInstagram = (url: string): PlatformReceipt => ({
+    confirmed: true,
+    account: target,
+    signal: 'verified-post',
+    contentMatched: true,
+    url,
+    music,
+    verification: { source: 'instagram-profile-post', captionMatched: true, public: true },
+  })
+
+  /** The composer is left only when the platform no longer works on the post in it. */
+  async function settleUnclear(error: unknown): Promise<PlatformReceipt> {
+    await driver.page('cleanup-submit-observer').catch(() => {})
+    if (!(error instanceof UnclearOutcome) && FATAL_STEP.test(messageOf(error))) throw error
+    const { lastReceipt, leftComposer, tail } = error instanceof UnclearOutcome ? error : NOTHING_SEEN
+    const address = addressOf(run.view)
+    const isAway = leftComposer || (address !== '' && !address.includes('/tiktokstudio/upload'))
+    if (!lastReceipt?.diagnostics.inProgress || leftComposer) {
+      if (isTikTok && isAway) {
+        const receipt = await confirmTikTok(null)
+        if (receipt) return receipt
+        throw new ChannelStop(`${ACCEPTED_PHASE}. Nicht erneut senden.`, {
+          cause: error,
+          autoConfirm: true,
+          acceptance: 'left-composer-after-submit',
+          phase: ACCEPTED_PHASE,
+        })
+      }
+      if (!isTikTok) {
+        const stage = await driver.page('instagram-readiness').catch(() => null)
+        if (!stage?.fieldReady) {
+          const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
+          if (post) return verifiedOnInstagram(post.url)
+        }
+      }
+    }
+    if (isTikTok && !isAway) {
+      throw new ChannelStop(
+        `TikTok hat nach dem Klick auf „Posten“ keinen Abschluss gemeldet.${tail} Das TikTok-Fenster bleibt offen – bitte dort prüfen; nicht erneut aus Radarez senden.`,
+        { cause: error, composerOpen: true },
+      )
+    }
+    throw error
+  }
+
+  let outcome: SubmitOutcome
+  try {
+    outcome = await awaitSubmitOutcome({
+      driver,
+      platform,
+      args: sent.args,
+      timeoutMs: timings.receiptTimeoutMs ?? receiptTimeout(platform, reel),
+      ...(timings.pollMs ? { pollMs: timings.pollMs } : {}),
+      ...(timings.leftComposerGraceMs ? { leftComposerGraceMs: timings.leftComposerGraceMs } : {}),
+    })
+  } catch (error) {
+    return settleUnclear(error)
+  }
+  await driver.page('cleanup-submit-observer').catch(() => {})
+
+  const { receipt } = outcome
+  const proven = isTikTok ? studioReceipt(receipt, sent.account, music) : undefined
+  if (proven) return proven
+  if (receipt.pending) {
+    const { url, privacy } = receipt.pending
+    if (receipt.pending.public === false) {
+      throw new ChannelStop(
+        `TikTok hat den Beitrag angenommen; Sichtbarkeit: ${privacy}. Bestehenden Beitrag prüfen, nicht erneut senden: ${url}`,
+        { autoConfirm: false },
+      )
+    }
+    const confirmed = await confirmTikTok(url)
+    if (confirmed) return confirmed
+    throw new ChannelStop(`${ACCEPTED_PHASE}. Nicht erneut senden.`, {
+      autoConfirm: true,
+      acceptance: 'studio-row-new-post',
+      expectedUrl: url,
+      phase: ACCEPTED_PHASE,
+    })
+  }
+  const [link = null, ...others] = receipt.newLinks
+  const url = others.length > 0 ? null : link
+  if (isTikTok) return { confirmed: true, account: sent.account, signal: 'explicit-success', url, music }
+
+  // Instagram's addresses name nobody, so the post itself has to say whose it is.
+  const check = url
+    ? await verifyLinkedPost(page, { platform, account: target, caption, url }).catch(() => undefined)
+    : undefined
+  if (check?.verified) return verifiedOnInstagram(check.url)
+  if (receipt.explicitSuccess) {
+    return { confirmed: true, account: sent.account, signal: 'explicit-success', url: null, music }
+  }
+  const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
+  if (post) return verifiedOnInstagram(post.url)
+  throw new ChannelStop(
+    'Keine eindeutige neue Plattform-Bestätigung erhalten. Bitte das Konto prüfen; nicht erneut posten.',
+  )
+}
+
+const NOTHING_SEEN = { lastReceipt: undefined, leftComposer: false, tail: '' }
+
+function isInstagramReel(files: readonly ApprovedFile[]): boolean {
+  const [file] = files
+  return files.length === 1 && file?.format === 'mp4' && file.hasAudio && file.duration <= 180
+}
+
+async function openPlatform(run: ChannelRun, driver: PageDriver): Promise<void> {
+  const { view, platform, load, progress, inspectAccount, manifest } = run
+  const { recovered } = await loadPlatformPage({ view, platform, url: URLS[platform], load })
+  const phase =
+    platform === 'tiktok'
+      ? 'TikTok-Upload wurde automatisch neu verbunden'
+      : 'Instagram-Verbindung wurde automatisch wiederhergestellt'
+  if (recovered) await progress('preparing', phase)
+  if (platform === 'tiktok') return
+  await driver.check()
+  await until(
+    inspectAccount,
+    ({ status, handle }) =>
+      status === 'connected' && accountHandle(handle) === accountHandle(manifest.target),
+    'Das Zielkonto wurde auf der Startseite nicht bestätigt.',
+  )
+}
+
+async function openInstagramComposer(driver: PageDriver, reel: boolean): Promise<void> {
+  await until(() => driver.page('create'), Boolean, INSTAGRAM_UPLOADS.unopened)
+  const { submenu } = await until(
+    () => driver.page('instagram-entry', { reel }),
+    (entry) => entry.submenu || entry.direct,
+    INSTAGRAM_UPLOADS.unavailable,
+  )
+  if (!submenu) return
+  if (!(await driver.clickInstagramChoice(LABELS.newPost)).clicked) {
+    throw new Error(INSTAGRAM_UPLOADS.unavailable)
+  }
+  await until(
+    () => driver.page('instagram-entry', { reel }),
+    ({ direct }) => direct,
+    INSTAGRAM_UPLOADS.unready,
+  )
+}
+
+/** Moves Instagram's dialog forward to the step with the caption. */
+export async function advanceInstagramComposer(
+  driver: PageDriver,
+  { onStep = async () => {}, timeoutMs = 30_000 }: { onStep?: () => Promise<void>; timeoutMs?: number } = {},
+): Promise<ComposerStage> {
+  const read = () => driver.page('instagram-readiness')
+  for (let step = 0; step < 5; step++) {
+    await onStep()
+    const stage = await until(
+      read,
+      ({ fieldReady, nextReady }) => fieldReady || nextReady,
+      'Der Instagram-Composer ist nach dem Upload noch nicht bereit.',
+      timeoutMs,
+    )
+    if (stage.fieldReady) return stage
+    if (!(await driver.click(LABELS.next, true)).clicked) {
+      throw new Error('Der nächste Instagram-Schritt ist nicht eindeutig verfügbar.')
+    }
+    await until(
+      read,
+      (next) => next.dialog && (next.fieldReady || (next.nextReady && next.stageKey !== stage.stageKey)),
+      'Der Instagram-Composer hat nach Weiter nicht in den nächsten Schritt gewechselt.',
+      timeoutMs,
+    )
+  }
+  throw new Error('Der Instagram-Composer hat den Beschreibungsschritt nicht erreicht.')
+}
+
+/** The post goes to one platform only. What its user set for Threads stays. */
+async function keepOffFacebook(driver: PageDriver): Promise<void> {
+  const { reason } = await driver.page('instagram-sharing', {})
+  if (reason === 'sharing-controls-not-unique') await driver.click(LABELS.shareSection, true)
+  await until(
+    () => driver.page('instagram-sharing', { disable: true }),
+    ({ safe }) => safe,
+    'Der Facebook-Zusatzkanal ist nicht eindeutig ausgeschaltet. Deine Threads-Einstellung bleibt unverändert.',
+    5000,
+  )
+}
+
+function musicHandoff({
+  musicHandoffTimeoutMs: timeoutMs,
+  progress,
+  attention,
+  attentionResolved,
+}: ChannelRun): MusicHandoff | null {
+  if (timeoutMs <= 0) return null
+  return {
+    timeoutMs,
+    async begin(decisions) {
+      const diagnostics = { music: compactTrail(decisions) }
+      await progress('preparing', MANUAL_MUSIC_PHASE, { attention: 'music', diagnostics })
+      attention()
+    },
+    async end({ title }) {
+      attentionResolved()
+      const name = (title ?? '').slice(0, 60)
+      await progress('preparing', `TikTok: Sound „${name}“ übernommen · es geht automatisch weiter`)
+    },
+  }
+}
+
+async function tiktokComposerGone(driver: PageDriver): Promise<boolean> {
+  try {
+    const { url } = await driver.page('state')
+    return !url.includes('/tiktokstudio/upload')
+  } catch (error) {
+    return !/Zeitüberschreitung|timed out/.test(messageOf(error))
+  }
+}
+
+interface LostComposer {
+  error: unknown
+  createdAfter: number
+}
+
+const handmadeMusic = (error: unknown) => ({
+  title: stopDetails(error).chosenTitle ?? null,
+  match: 'manual',
+  evidence: 'composer-left',
+  observedAt: new Date().toISOString(),
+})
+
+/** The person left the composer, and may have posted: the channel is never sent again. */
+async function composerLeftOutcome(
+  run: ChannelRun,
+  driver: PageDriver,
+  { error, createdAfter, timings }: LostComposer & { timings: StepTimings },
+): Promise<PlatformReceipt> {
+  const { progress, manifest, view, load } = run
+  await progress(
+    'submitting',
+    'TikTok-Upload-Seite wurde während der Soundauswahl verlassen · Beitrag wird geprüft, kein erneutes Senden',
+    { mayBeSent: true },
+  )
+  const expected = { account: manifest.target, caption: manifest.caption, createdAfter }
+  const reading = await reconcileTikTokAfterSubmit(
+    { view, load, driver },
+    expected,
+    timings.reconcileTimeoutMs,
+  ).catch(() => undefined)
+  const receipt = reading && studioReceipt(reading, manifest.target, handmadeMusic(error))
+  if (receipt) return receipt
+  throw new ChannelStop(`${messageOf(error).slice(0, 400)} Kein automatischer Neuversuch.`, {
+    cause: error,
+    composerLeft: true,
+  })
+}
+
+/** The composer is still there, but was in the person's hands. Their account says whether they posted. */
+async function handmadeOutcome(
+  run: ChannelRun,
+  { error, createdAfter }: LostComposer,
+): Promise<PlatformReceipt> {
+  const { progress, manifest, platform, withHiddenPage } = run
+  const expected = { account: manifest.target, caption: manifest.caption, createdAfter }
+  // A cancel must not keep us from finding out.
+  const found = await withCancelCheck(
+    () => {},
+    () =>
+      withHiddenPage(async ({ view, load }) => {
+        const driver = makeDriver(view, platform)
+        try {
+          return await findHandmadePost({ view, load, driver }, expected)
+        } finally {
+          await driver.dispose()
+        }
+      }),
+  ).catch(() => ({ state: 'unclear' as const }))
+  if (found.state === 'none') throw error
+  await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })
+  const receipt =
+    found.state === 'found' ? studioReceipt(found.reading, manifest.target, handmadeMusic(error)) : undefined
+  if (receipt) return receipt
+  throw new ChannelStop(
+    'Während der Soundauswahl wurde vielleicht von Hand gepostet. Bitte im TikTok-Konto prüfen; Radarez sendet nicht erneut.',
+    { cause: error },
+  )
+}

@@ -1,0 +1,397 @@
+import { WebContentsView } from 'electron'
+import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import type { ChannelState, Publication } from '../../src/models/publishing/publication-types.ts'
+import { ACCOUNT_ORIGINS, accountOrigin, validPlatform } from '../accounts/account-platforms.ts'
+import { fence } from '../accounts/account-views.ts'
+import { bounded } from '../bounded.ts'
+import { isPublishing, type Parts, type PublicationProofs } from '../parts.ts'
+import { t } from '../ui-locale.ts'
+import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
+import type { HiddenPage, LoadPage } from './channel-run.ts'
+import { makeDriver } from './driver/page-driver.ts'
+import { CLOCK_TOLERANCE_MS, type IdleReport, type PendingReview, type ReadBack } from './native-publisher.ts'
+import {
+  listRecentPosts,
+  type ReadPage,
+  readBackPublishedPost,
+  reconcileTikTokPending,
+  STUDIO_CONTENT,
+  verifyLinkedPost,
+} from './read-back.ts'
+
+const LOAD_LIMIT_MS = 20_000
+const REQUEST_LIMIT_MS = 10_000
+const MAX_DEFERRALS = 60
+
+export const CONFIRMATION_TIMING = {
+  pendingReviewDelays: [15_000, 30_000, 60_000, 120_000, 180_000],
+  readBackDelays: [30_000, 120_000, 300_000, 900_000],
+  deferralMs: 30_000,
+  shortestResumedMs: 5000,
+}
+
+interface ConfirmationOptions {
+  parts: Parts
+  localOrigin: string
+  fetchImpl?: typeof fetch
+  /** The interface learns that something has changed. */
+  announce(): void
+  finished(news: { publicationId: string; completed: boolean }): void
+  timing?: Partial<typeof CONFIRMATION_TIMING>
+}
+
+export interface ConfirmationViews extends PublicationProofs {
+  /** What a run left unsettled. */
+  follow(report: Pick<IdleReport, 'pendingReviews' | 'readBacks'>): void
+  /** A page of the account that nobody sees, for as long as the step takes. */
+  withHiddenPage<Result>(
+    profile: { profileId: string | null; workspaceId: string; platform: AccountPlatform },
+    step: (page: HiddenPage) => Promise<Result>,
+  ): Promise<Result>
+  end(): void
+}
+
+const plainUrl = (url: unknown) => textForm(url).replace(/\/$/, '')
+const loadHidden: LoadPage = ({ webContents }, address) =>
+  bounded(openAddress(webContents, address), LOAD_LIMIT_MS, 'Abgleichnavigation')
+
+/** Settles posts whose outcome was unclear by reading the platforms' pages. Nothing here can send a post. */
+export function createConfirmationViews(options: ConfirmationOptions): ConfirmationViews {
+  const { parts, localOrigin, fetchImpl = fetch, announce, finished } = options
+  const timing = { ...CONFIRMATION_TIMING, ...options.timing }
+  const timers = new Map<string, NodeJS.Timeout>()
+  let inProgress = 0
+  const isOccupied = () => isPublishing(parts) || (parts.research?.isBusy() ?? false)
+
+  function accounts(): NonNullable<Parts['accounts']> {
+    if (!parts.accounts) throw new Error('Kontoprofil ist nicht verfügbar.')
+    return parts.accounts
+  }
+
+  async function ask(workspaceId: string, path = '', body?: object): Promise<JsonRecord> {
+    const reply = await fetchImpl(`${localOrigin}/api/publications${path}`, {
+      method: body ? 'POST' : 'GET',
+      headers: {
+        origin: localOrigin,
+        'content-type': 'application/json',
+        'x-dividaro-workspace': workspaceId,
+      },
+      ...(body ? { body: JSON.stringify(body) } : {}),
+      signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
+    })
+    const answer = recordOf(await reply.json().catch(() => ({})))
+    if (!reply.ok) throw new Error(textForm(answer.error))
+    return answer
+  }
+
+  async function listPublications(workspaceId: string): Promise<Publication[]> {
+    const { publications } = await ask(workspaceId)
+    return Array.isArray(publications) ? publications : []
+  }
+
+  const findPublication = async (workspaceId: string, id: string) =>
+    (await listPublications(workspaceId)).find((publication) => publication.id === id)
+
+  async function openHidden(profile: AccountProfile, platform: AccountPlatform, address: string) {
+    if (!profile.partition || profile.platform !== platform) {
+      throw new Error('Kontoprofil ist nicht verfügbar.')
+    }
+    const view = new WebContentsView({
+      webPreferences: {
+        partition: profile.partition,
+        ...SEALED_PAGE,
+        disableDialogs: true,
+        spellcheck: false,
+      },
+    })
+    view.setBounds({ x: 0, y: 0, width: 1280, height: 900 })
+    fence(view.webContents, (target) => accountOrigin(platform, target))
+    try {
+      await loadHidden(view, address)
+      return view
+    } catch (error) {
+      livePage(view)?.close()
+      throw error
+    }
+  }
+
+  async function withHiddenPage<Result>(
+    { profileId, workspaceId, platform }: Parameters<ConfirmationViews['withHiddenPage']>[0],
+    step: (page: HiddenPage) => Promise<Result>,
+    address = `${ACCOUNT_ORIGINS[platform]}/`,
+  ): Promise<Result> {
+    inProgress++
+    let view: WebContentsView | undefined
+    try {
+      const target = profileId ? { profileId, workspaceId } : { platform, workspaceId }
+      view = await openHidden(await accounts().getProfile(target), platform, address)
+      return await step({ view, load: loadHidden })
+    } finally {
+      inProgress--
+      livePage(view)?.close()
+    }
+  }
+
+  const withReader = <Result>(
+    account: Parameters<ConfirmationViews['withHiddenPage']>[0],
+    step: (page: ReadPage) => Promise<Result>,
+    address?: string,
+  ) =>
+    withHiddenPage(
+      account,
+      async (page) => {
+        const driver = makeDriver(page.view, account.platform)
+        try {
+          return await step({ ...page, driver })
+        } finally {
+          await driver.dispose()
+        }
+      },
+      address,
+    )
+
+  /** One timer for each key. None keeps the program alive. */
+  function plan(key: string, delayMs: number, work: () => Promise<void>): void {
+    if (timers.has(key)) return
+    const timer = setTimeout(() => {
+      timers.delete(key)
+      void work()
+    }, delayMs)
+    timers.set(key, timer.unref())
+  }
+
+  function schedulePendingReview(item: PendingReview, attempt = 0): void {
+    const { publicationId, url, platform } = item
+    const delayMs = timing.pendingReviewDelays[attempt]
+    if (!publicationId || !url || platform !== 'tiktok' || delayMs === undefined) return
+    plan(`${publicationId}:${url}`, delayMs, async () => {
+      const isSettled = !isOccupied() && (await checkPendingReview(item).catch(() => false))
+      if (!isSettled) schedulePendingReview(item, attempt + 1)
+    })
+  }
+
+  /** True when there is nothing left to check. */
+  async function checkPendingReview(item: PendingReview): Promise<boolean> {
+    const { publicationId, workspaceId, account, caption, url, profileId } = item
+    const read = async () => {
+      const publication = await findPublication(workspaceId, publicationId)
+      if (!publication?.fingerprint) throw new Error('The publication could not be read.')
+      const state = publication.channels.tiktok
+      const isOpen = state?.status === 'pending-review' && plainUrl(state.url) === plainUrl(url)
+      return { isOpen, fingerprint: publication.fingerprint }
+    }
+    const before = await read()
+    if (!before.isOpen) return true
+    await accounts().cancelAccountPreflight()
+    const found = await withReader(
+      { profileId, workspaceId, platform: 'tiktok' },
+      ({ driver }) => reconcileTikTokPending({ driver, account, caption, expectedUrl: url }),
+      STUDIO_CONTENT,
+    )
+    if (found.status !== 'published') return false
+    const after = await read()
+    if (!after.isOpen || after.fingerprint !== before.fingerprint) return true
+    const receipt = receiptFor(item, found.url, found.verification)
+    const { fingerprint } = after
+    await ask(workspaceId, `/${publicationId}/reconcile`, {
+      workspaceId,
+      fingerprint,
+      platform: 'tiktok',
+      receipt,
+    })
+    return true
+  }
+
+  interface ReadBackStep {
+    attempt?: number
+    deferrals?: number
+    delayMs?: number | undefined
+  }
+
+  function scheduleReadBack(
+    item: ReadBack,
+    { attempt = 0, deferrals = 0, delayMs }: ReadBackStep = {},
+  ): void {
+    const { publicationId, platform } = item
+    const usualMs = timing.readBackDelays[attempt]
+    const isKnown = publicationId && validPlatform(platform)
+    if (!isKnown || usualMs === undefined || deferrals > MAX_DEFERRALS) return
+    const waitMs = deferrals > 0 ? timing.deferralMs : (delayMs ?? usualMs)
+    plan(`${publicationId}:${platform}`, waitMs, async () => {
+      const result = await readBack(item, attempt).catch(() => 'deferred' as const)
+      if (result === 'deferred') scheduleReadBack(item, { attempt, deferrals: deferrals + 1 })
+      if (result === 'not-found') scheduleReadBack(item, { attempt: attempt + 1 })
+    })
+  }
+
+  async function readBack(item: ReadBack, attempt: number): Promise<'settled' | 'deferred' | 'not-found'> {
+    if (isOccupied()) return 'deferred'
+    const { publicationId, workspaceId, platform } = item
+    const publication = await findPublication(workspaceId, publicationId)
+    const state = publication?.channels[platform]
+    const isLookedFor = state?.status === 'uncertain' && state.autoConfirm?.status === 'checking'
+    if (!publication?.fingerprint || !isLookedFor) return 'settled'
+    if (publication.status === 'publishing' || isOccupied()) return 'deferred'
+    const { fingerprint } = publication
+    const request = { workspaceId, platform, fingerprint }
+    const found = await withReader(item, (page) => readBackPublishedPost(page, item)).catch(() => undefined)
+    if (found) {
+      const { source, url } = found
+      const verification = { source, captionMatched: true, public: true, underReview: false }
+      const receipt = receiptFor(item, url, verification)
+      const taken = ask(workspaceId, `/${publicationId}/reconcile`, { ...request, receipt })
+      if (await taken.catch(() => undefined)) {
+        finished({ publicationId, completed: true })
+        return 'settled'
+      }
+    }
+    const nextMs = timing.readBackDelays[attempt + 1]
+    await ask(workspaceId, `/${publicationId}/auto-confirm`, {
+      ...request,
+      status: nextMs === undefined ? 'not-found' : 'checking',
+      attempts: attempt + 1,
+      nextAt: nextMs === undefined ? null : new Date(Date.now() + nextMs).toISOString(),
+    }).catch(() => {})
+    announce()
+    return 'not-found'
+  }
+
+  /** Every brand with an account may have posts that an earlier start of the program left unsettled. */
+  async function resume(): Promise<void> {
+    const profiles = await accounts().listAccountProfiles()
+    for (const workspaceId of new Set(['main', ...profiles.map((profile) => profile.workspaceId)])) {
+      for (const publication of await listPublications(workspaceId).catch(() => [])) {
+        for (const platform of ['tiktok', 'instagram'] as const) resumeChannel(publication, platform)
+      }
+    }
+  }
+
+  function resumeChannel(publication: Publication, platform: AccountPlatform): void {
+    const { id, workspaceId = 'main', startedAt, createdAt, instagramMediaType } = publication
+    const state = publication.channels[platform]
+    const { account, caption, profileId } = scopeOf(publication, platform)
+    if (!state || !account || !caption) return
+    const post = { publicationId: id, workspaceId, profileId, account, caption }
+    if (platform === 'tiktok' && state.status === 'pending-review' && state.url) {
+      schedulePendingReview({ ...post, platform, url: state.url })
+    }
+    const { autoConfirm } = state
+    if (state.status !== 'uncertain' || autoConfirm?.status !== 'checking') return
+    const dueMs = Date.parse(autoConfirm.nextAt ?? '') - Date.now()
+    const item: ReadBack = {
+      ...post,
+      platform,
+      createdAfter: Date.parse(startedAt ?? createdAt) - CLOCK_TOLERANCE_MS,
+      isReel: platform === 'instagram' && instagramMediaType === 'reel',
+      expectedUrl: null,
+    }
+    scheduleReadBack(item, {
+      attempt: Math.min(timing.readBackDelays.length - 1, Number(autoConfirm.attempts) || 0),
+      delayMs: Number.isFinite(dueMs) ? Math.max(timing.shortestResumedMs, dueMs) : undefined,
+    })
+  }
+
+  async function linkContext(request: JsonRecord) {
+    const { publicationId, platform } = request
+    const workspaceId = textForm(request.workspaceId) || 'main'
+    if (!/^[\w-]{1,100}$/.test(textForm(publicationId)) || !validPlatform(platform)) {
+      throw new Error(t('Dieser Beitrag kann nicht verknüpft werden.'))
+    }
+    if (isOccupied()) {
+      throw new Error(t('Gerade läuft eine Veröffentlichung oder Suche. Versuche es gleich noch einmal.'))
+    }
+    const publication = await findPublication(workspaceId, textForm(publicationId))
+    const state: ChannelState | undefined = publication?.channels[platform]
+    if (!publication?.fingerprint || !['uncertain', 'reported'].includes(state?.status ?? '')) {
+      throw new Error(t('Dieser Kanal wartet nicht auf einen Nachweis.'))
+    }
+    const scope = scopeOf(publication, platform)
+    if (!scope.account || !scope.caption) {
+      throw new Error(t('Für diesen Kanal ist kein Konto gespeichert.'))
+    }
+    return { ...scope, publicationId: publication.id, workspaceId, platform, publication }
+  }
+
+  return {
+    isBusy: () => inProgress > 0,
+    withHiddenPage: (profile, step) => withHiddenPage(profile, step),
+
+    follow({ pendingReviews, readBacks }) {
+      for (const item of pendingReviews) schedulePendingReview(item)
+      for (const item of readBacks) scheduleReadBack(item)
+    },
+
+    resumeReadBacks: () => void resume().catch(() => {}),
+
+    async recentPosts(request) {
+      const context = await linkContext(request)
+      await accounts().cancelAccountPreflight()
+      const posts = await withReader(context, (page) => listRecentPosts(page, { ...context, limit: 6 }))
+      return { posts: posts.map((post) => ({ ...post })) }
+    },
+
+    async linkPost(request) {
+      const context = await linkContext(request)
+      const { publicationId, workspaceId, platform, account, publication } = context
+      await accounts().cancelAccountPreflight()
+      const { url } = request
+      const check = await withReader(context, (page) => verifyLinkedPost(page, { ...context, url }))
+      if (!check.verified) return { linked: false, reason: check.reason }
+      const { postedAt } = check
+      const verification = {
+        source: 'linked-post-readback',
+        accountMatched: true,
+        captionMatched: true,
+        ...(postedAt ? { postedAt } : {}),
+      }
+      try {
+        const linked = await ask(workspaceId, `/${publicationId}/link-post`, {
+          workspaceId,
+          platform,
+          fingerprint: publication.fingerprint,
+          source: request.source === 'recent' ? 'recent' : 'pasted',
+          url,
+          receipt: receiptFor({ account, profileId: context.profileId }, check.url, verification),
+        })
+        finished({ publicationId, completed: true })
+        return { linked: true, publication: linked }
+      } catch (error) {
+        return { linked: false, reason: 'rejected', error: messageOf(error) }
+      }
+    },
+
+    end() {
+      for (const timer of timers.values()) clearTimeout(timer)
+      timers.clear()
+    },
+  }
+}
+
+function scopeOf({ accountTargets, targets, captions }: Publication, platform: AccountPlatform) {
+  const target = accountTargets?.[platform]
+  return {
+    profileId: target?.profileId ?? null,
+    account: target?.expectedHandle ?? targets?.[platform] ?? '',
+    caption: captions?.[platform] ?? '',
+  }
+}
+
+function receiptFor(
+  { account, profileId }: { account: string; profileId: string | null },
+  url: string,
+  verification: NonNullable<PlatformReceipt['verification']>,
+): PlatformReceipt {
+  return {
+    confirmed: true,
+    account,
+    ...(profileId ? { profileId } : {}),
+    signal: 'verified-post',
+    contentMatched: true,
+    url,
+    verification,
+  }
+}

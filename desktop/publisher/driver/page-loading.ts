@@ -1,0 +1,74 @@
+import type { WebContentsView } from 'electron'
+import type { AccountPlatform } from '../../../src/models/bridge/account-types.ts'
+import { messageOf } from '../../../src/models/core/app-error.ts'
+import { parseWebAddress } from '../../../src/models/core/web-address.ts'
+import { accountOrigin } from '../../accounts/account-platforms.ts'
+import { withinTime } from '../../bounded.ts'
+import { addressOf, livePage } from '../../window/page-tools.ts'
+import type { LoadPage } from '../channel-run.ts'
+import { TRANSIENT_NAVIGATION } from '../publisher-settings.ts'
+import { pause } from './steps.ts'
+
+const uploadPath = /^\/tiktokstudio\/upload\/?$/i
+const postPath = /^\/@[\w.]+\/(?:photo|video)\/\d+\/?$/i
+const detour = /\/(?:login|challenge|verify)(?:\/|$)/i
+
+/** Whether the page that is there counts as the one that was asked for. */
+export function reachedPlatformPage(platform: AccountPlatform, target: string, current: string): boolean {
+  const [wanted, there] = [parseWebAddress(target), parseWebAddress(current)]
+  if (!wanted || !there || !accountOrigin(platform, current) || wanted.origin !== there.origin) return false
+  if (uploadPath.test(wanted.pathname)) return uploadPath.test(there.pathname)
+  const plain = (path: string) => path.replace(/\/$/, '')
+  if (postPath.test(wanted.pathname)) return plain(wanted.pathname) === plain(there.pathname)
+  return !detour.test(there.pathname)
+}
+
+interface PageLoad {
+  view: WebContentsView
+  platform: AccountPlatform
+  url: string
+  load: LoadPage
+  attempts?: number
+  retryDelayMs?: number
+  settleChecks?: number
+  timeoutMs?: number
+}
+
+/** Loads a page of the platform, again when the network or the platform got in the way. */
+export async function loadPlatformPage({
+  view,
+  platform,
+  url,
+  load,
+  attempts = 3,
+  retryDelayMs = 700,
+  settleChecks = 4,
+  timeoutMs = 25_000,
+}: PageLoad): Promise<{ recovered: boolean; url: string; attempts: number }> {
+  let failure: unknown
+  for (let attempt = 1; attempt <= attempts; attempt++) {
+    try {
+      await withinTime(load(view, url), timeoutMs, 'Platform navigation timed out')
+      return { recovered: attempt > 1, url: addressOf(view) || url, attempts: attempt }
+    } catch (error) {
+      failure = error
+      const message = messageOf(error)
+      if (!TRANSIENT_NAVIGATION.test(message)) throw error
+      if (/timed out/i.test(message)) livePage(view)?.stop()
+    }
+    // The page may have arrived all the same.
+    for (let check = 0; check < settleChecks; check++) {
+      const current = addressOf(view)
+      if (reachedPlatformPage(platform, url, current)) {
+        return { recovered: true, url: current, attempts: attempt }
+      }
+      await pause(retryDelayMs)
+    }
+  }
+  const name = platform === 'tiktok' ? 'TikTok' : 'Instagram'
+  const reason = messageOf(failure)
+  throw new Error(
+    `${name} konnte nach ${attempts} sicheren Navigationsversuchen nicht geladen werden: ${reason}`,
+    { cause: failure },
+  )
+}

@@ -1,0 +1,226 @@
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import { t } from '../ui-locale.ts'
+import type { ReportProgress } from './channel-run.ts'
+import type { PageDriver } from './driver/page-driver.ts'
+import { pause, until } from './driver/steps.ts'
+import type { ReceiptReading, ReceiptRequest } from './page/page-commands.ts'
+import { LABELS } from './page/page-data.ts'
+import { RECEIPT_TIMEOUT_MS } from './publisher-settings.ts'
+
+const LEFT_COMPOSER_GRACE_MS = 8000
+const PERSISTENT_FAILURE_MS = 6000
+const AI_QUESTION = /Labeling AI-generated content|KI-generierte Inhalte kennzeichnen/i
+
+export interface Disclosure {
+  mode: string
+  control: 'on' | 'off' | 'not-exposed'
+}
+
+/** Sets the platform's own label for content made with AI. */
+export async function disclosure(driver: PageDriver, mode: string): Promise<Disclosure> {
+  await driver.page('expand-options')
+  const desired = mode === 'label'
+  const { found, changed } = await driver.page('ai-control', { desired })
+  if (!found) {
+    if (!desired) return { mode, control: 'not-exposed' }
+    throw new Error('Der erforderliche KI-Schalter ist auf dieser Plattform nicht verfügbar.')
+  }
+  if (changed && desired && AI_QUESTION.test((await driver.check()).text)) await driver.click(LABELS.turnOn)
+  await until(
+    () => driver.page('ai-control', {}),
+    (control) => control.found && control.checked === desired,
+    'Die KI-Einstellung wurde nicht bestätigt.',
+    5000,
+  )
+  return { mode, control: desired ? 'on' : 'off' }
+}
+
+interface FinalControl {
+  driver: PageDriver
+  labels: readonly string[]
+  dialog?: boolean
+  timeoutMs?: number
+}
+
+export async function waitForFinalControl({
+  driver,
+  labels,
+  dialog = false,
+  timeoutMs = 10_000,
+}: FinalControl): Promise<void> {
+  await until(
+    () => driver.probe(labels, dialog),
+    (count) => count === 1,
+    'Der abschließende Veröffentlichungs-Button ist nicht eindeutig bereit. Es wird nichts gesendet.',
+    timeoutMs,
+  )
+}
+
+/** The one final click. It comes only after the intent to send has been written down and accepted. */
+export async function submitAfterReadiness({
+  progress,
+  ...control
+}: FinalControl & { progress: ReportProgress }): Promise<void> {
+  const { driver, labels, dialog = false } = control
+  await waitForFinalControl(control)
+  await progress('submitting', 'Beitrag wird gesendet')
+  const { clicked } = await driver.click(labels, dialog)
+  if (clicked) return
+  throw new Error(
+    'Der abschließende Veröffentlichungs-Button ist nicht eindeutig verfügbar. Bitte im Konto prüfen; kein automatischer Neuversuch.',
+  )
+}
+
+/** One look at what the platform says, with what it said since the last one. */
+export async function readReceipt(driver: PageDriver, request: ReceiptRequest): Promise<ReceiptReading> {
+  const reading = await driver.page('submit-receipt', request)
+  const seen = await driver.page('submit-observer')
+  if (!seen?.latched) return ownLinks(reading, request)
+  return ownLinks(
+    {
+      ...reading,
+      explicitSuccess: reading.explicitSuccess || seen.explicitSuccess,
+      texts: [...reading.texts, ...seen.texts],
+      newLinks: [...new Set([...reading.newLinks, ...seen.newLinks])],
+    },
+    request,
+  )
+}
+
+/** A notice can name anybody's post. TikTok's addresses say whose it is. */
+function ownLinks(reading: ReceiptReading, { expectedAccount }: ReceiptRequest): ReceiptReading {
+  if (!expectedAccount) return reading
+  const isOwn = (link: string) => {
+    const handle = /tiktok\.com\/@([\w.]+)\//i.exec(link)?.[1]
+    return handle === undefined || accountHandle(handle) === accountHandle(expectedAccount)
+  }
+  return { ...reading, newLinks: reading.newLinks.filter(isOwn) }
+}
+
+function isAccepted({ explicitSuccess, newLinks, acceptedUnderReview }: ReceiptReading): boolean {
+  return explicitSuccess || newLinks.length === 1 || acceptedUnderReview === true
+}
+
+export interface SubmitOutcome {
+  receipt: ReceiptReading
+  /** Labels of the questions that were answered after the click. */
+  confirmed: string[]
+}
+
+/** The platform gave no sign that proves the post. */
+export class UnclearOutcome extends Error {
+  readonly lastReceipt: ReceiptReading | undefined
+  readonly leftComposer: boolean
+  readonly tail: string
+
+  constructor(
+    message: string,
+    { lastReceipt, leftComposer = false, tail }: Omit<UnclearOutcome, keyof Error>,
+  ) {
+    super(message)
+    this.lastReceipt = lastReceipt
+    this.leftComposer = leftComposer
+    this.tail = tail
+  }
+}
+
+interface WatchOptions {
+  driver: PageDriver
+  platform: AccountPlatform
+  args: ReceiptRequest
+  timeoutMs: number
+  confirmLimit?: number
+  pollMs?: number
+  leftComposerGraceMs?: number | undefined
+}
+
+function hasLeftUpload(address: string): boolean {
+  return /^https:\/\/www\.tiktok\.com\//.test(address) && !address.includes('/tiktokstudio/upload')
+}
+
+/** Watches the composer after the click, without ever leaving it: a page that still uploads would cancel the post. */
+export async function awaitSubmitOutcome({
+  driver,
+  platform,
+  args,
+  timeoutMs,
+  confirmLimit = platform === 'tiktok' ? 2 : 0,
+  pollMs = 750,
+  leftComposerGraceMs = platform === 'tiktok' ? LEFT_COMPOSER_GRACE_MS : undefined,
+}: WatchOptions): Promise<SubmitOutcome> {
+  const deadline = Date.now() + timeoutMs
+  const confirmed: string[] = []
+  let lastReceipt: ReceiptReading | undefined
+  let failingSince: number | undefined
+  let leftSince: number | undefined
+
+  /** A question that opened after the click and completes the same post. */
+  async function answerQuestion(): Promise<boolean> {
+    if (confirmed.length >= confirmLimit) return false
+    const question = await driver.page('post-confirm').catch(() => null)
+    if (question?.count !== 1 || !question.label) return false
+    const { clicked } = await driver.clickTrusted([question.label], { dialog: true, confirmDialog: true })
+    if (clicked) confirmed.push(question.label)
+    return clicked === true
+  }
+
+  while (Date.now() < deadline) {
+    const receipt = await readReceipt(driver, args).catch((error) => {
+      if (/verlassen|Sicherheitsprüfung/.test(messageOf(error))) throw error
+      return undefined
+    })
+    if (receipt) {
+      lastReceipt = receipt
+      if (isAccepted(receipt) || receipt.pending) return { receipt, confirmed }
+      if (await answerQuestion()) {
+        await pause(1000)
+        continue
+      }
+      const { failures, inProgress, url } = receipt.diagnostics
+      failingSince = failures.length > 0 && !inProgress ? (failingSince ?? Date.now()) : undefined
+      if (failingSince !== undefined && Date.now() - failingSince >= PERSISTENT_FAILURE_MS) break
+      if (leftComposerGraceMs !== undefined) {
+        leftSince = hasLeftUpload(url) ? (leftSince ?? Date.now()) : undefined
+        if (leftSince !== undefined && Date.now() - leftSince >= leftComposerGraceMs) {
+          const tail = describeOutcome(receipt.diagnostics, { confirmed })
+          throw new UnclearOutcome(`TikTok hat die Upload-Seite nach dem Senden verlassen.${tail}`, {
+            lastReceipt,
+            leftComposer: true,
+            tail,
+          })
+        }
+      }
+    }
+    await pause(Math.min(pollMs, deadline - Date.now()))
+  }
+  const tail = describeOutcome(lastReceipt?.diagnostics, { confirmed })
+  throw new UnclearOutcome(
+    `Keine eindeutige neue Plattform-Bestätigung erhalten.${tail} Bitte das Konto prüfen; nicht erneut posten.`,
+    { lastReceipt, leftComposer: false, tail },
+  )
+}
+
+/** What was last seen, for whoever has to look for themselves. */
+export function describeOutcome(
+  diagnostics: ReceiptReading['diagnostics'] | undefined,
+  { confirmed = [] }: { confirmed?: readonly string[] } = {},
+): string {
+  if (!diagnostics) return ''
+  const { url, inProgress, failures, texts } = diagnostics
+  const [failure] = failures
+  const [text] = texts
+  const parts = [
+    URL.canParse(url) ? t('Seite {path}', { path: new URL(url).pathname }) : '',
+    inProgress ? t('Plattform verarbeitet noch') : '',
+    failure ? t('Hinweis „{text}“', { text: failure }) : text ? t('Anzeige „{text}“', { text }) : '',
+    confirmed.length > 0 ? t('bestätigt: {list}', { list: confirmed.join(', ') }) : '',
+  ].filter(Boolean)
+  return parts.length > 0 ? t(' Letzter Stand: {parts}.', { parts: parts.join(' · ').slice(0, 360) }) : ''
+}
+
+/** How long the platform may take, by what is posted. */
+export function receiptTimeout(platform: AccountPlatform, isReel: boolean): number {
+  return RECEIPT_TIMEOUT_MS[isReel ? 'instagramReel' : platform]
+}

@@ -1,0 +1,112 @@
+import type { WebContentsView } from 'electron'
+import type { PartsContext } from '../compose.ts'
+import type { AccountController, NativePublisher, Parts } from '../parts.ts'
+import { t } from '../ui-locale.ts'
+import { loadUntilDomReady } from '../window/page-tools.ts'
+import { runChannel, type StepTimings } from './channel-steps.ts'
+import { createPublicationPreviewController } from './composer-preview.ts'
+import { createConfirmationViews } from './confirmation-views.ts'
+import { createNativePublisher, type IdleReport } from './native-publisher.ts'
+import { createRunRequests } from './run-requests.ts'
+
+/** Sends publications through the platforms' own pages, prepares them for sending by hand, and looks for them there. */
+export function createPublishing(
+  context: PartsContext,
+  accounts: AccountController,
+  timings: StepTimings = {},
+): Pick<Parts, 'publisher' | 'preview' | 'proofs'> {
+  const { settings, parts, main, powerBlock } = context
+  const { dataDir: dataRoot, localOrigin } = settings
+  const { stack, tell, window } = main
+  const { lifecycle, accountViews: views } = stack
+  const announce = () => tell('status', stack.browserState())
+  const load = (view: WebContentsView, address: string) => loadUntilDomReady(view, address)
+  const { inspectAccount, resolveForPublication: resolveAccount } = accounts
+  /** Shown once the run has ended: nobody should work in a page that is still being driven. */
+  let needsPerson: WebContentsView | undefined
+
+  const proofs = createConfirmationViews({
+    parts,
+    localOrigin,
+    announce,
+    finished: (news) => tell('publication-finished', news),
+  })
+  const preview = createPublicationPreviewController({
+    views,
+    dataRoot,
+    localOrigin,
+    load,
+    inspectAccount,
+    resolveAccount,
+    setVisible: (view, key) => stack.setShownView(view, key),
+  })
+
+  function backToApp(): void {
+    lifecycle.hide({ parkAccounts: false, muted: true })
+    announce()
+  }
+
+  function endRun({ publicationId, completed, ...unsettled }: IdleReport): void {
+    powerBlock.end()
+    if (window.isDestroyed()) return
+    lifecycle.finishBackground()
+    lifecycle.hide({ parkAccounts: completed })
+    const view = needsPerson
+    needsPerson = undefined
+    try {
+      if (view) stack.setShownView(view)
+    } catch {
+      // Its profile has been removed meanwhile.
+    }
+    announce()
+    tell('publication-finished', { publicationId, completed })
+    proofs.follow(unsettled)
+  }
+
+  const publisher = createNativePublisher({
+    views,
+    dataRoot,
+    ask: createRunRequests(localOrigin),
+    run: runChannel(timings),
+    load,
+    inspectAccount,
+    resolveAccount,
+    withHiddenPage: proofs.withHiddenPage,
+    setVisible: (view, key) => stack.setShownView(view, key, { muted: true }),
+    keepInBackground: lifecycle.keepInBackground,
+    onIdle: endRun,
+    onAttention({ view }) {
+      needsPerson = view
+    },
+    onAttentionResolved: backToApp,
+    onChannelSettled() {
+      lifecycle.finishBackground()
+      backToApp()
+    },
+  })
+  window.on('closed', proofs.end)
+
+  /** Only the person knows whether they have pressed the last button in a composer that was filled for them. */
+  const publishPublication: NativePublisher['publishPublication'] = async (request) => {
+    if (preview.wasPrepared(request.publicationId)) await askForPostByHand()
+    return publisher.publishPublication(request)
+  }
+
+  async function askForPostByHand(): Promise<void> {
+    const answer = await context.showDialog({
+      type: 'question',
+      title: t('Schon von Hand gepostet?'),
+      message: t('Dieser Beitrag war zum Posten von Hand vorbereitet.'),
+      detail: t('Hast du ihn auf der Plattform schon gepostet? Dann sendet Radarez ihn nicht noch einmal.'),
+      buttons: [t('Ja, schon gepostet'), t('Nein, jetzt senden')],
+      defaultId: 0,
+      cancelId: 0,
+      noLink: true,
+    })
+    if (answer !== 1) {
+      throw new Error('Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.')
+    }
+  }
+
+  return { publisher: { ...publisher, publishPublication }, preview, proofs }
+}

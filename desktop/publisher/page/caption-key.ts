@@ -1,0 +1,22 @@
+/** The form in which a caption is compared with what a platform makes of it: shortened, restyled, without hashtags. */
+export function captionKey(caption: unknown): string {
+  return String(caption ?? '')
+    .normalize('NFKC')
+    .replace(/[’‘´`]/g, "'")
+    .replace(/[“”„]/g, '"')
+    .replace(/#[\p{L}\p{N}_]+/gu, ' ')
+    .replace(/(?:\p{Extended_Pictographic}|\uFE0F|\u200D)/gu, ' ')
+    .replace(/(?:…|\.\.\.)\s*$/, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .toLowerCase()
+}
+
+/** Whether a shortened caption is the beginning of the expected one. */
+export function captionPrefix(shown: unknown, expected: unknown): boolean {
+  const [shownKey, expectedKey] = [captionKey(shown), captionKey(expected)]
+  if (shownKey.length < 12 || !expectedKey) return false
+  const length = Math.min(60, shownKey.length, expectedKey.length)
+  const isEnough = length >= Math.min(24, expectedKey.length)
+  return isEnough && shownKey.slice(0, length) === expectedKey.slice(0, length)
+}

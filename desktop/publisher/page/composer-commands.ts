@@ -1,0 +1,496 @@
+import {
+  ancestors,
+  BUTTONS,
+  bodyText,
+  CONTROLS,
+  centerOf,
+  firstDialog,
+  hasLabel,
+  innermost,
+  isEnabled,
+  isOnTop,
+  isVisible,
+  labelOf,
+  renderedText,
+  sha256Of,
+  textOf,
+  visibleAll,
+} from './elements.ts'
+import type { ClickAnswer, PageCommands, SwitchAnswer, UploadCapture } from './page-commands.ts'
+
+// Opens the composers, fills them and reads them back. Each command acts only when exactly one control qualifies.
+
+const createNames = /^(?:create|create new post|new post|erstellen|neuer beitrag|neuen beitrag erstellen)$/i
+const createMarks = 'a,button,[role="button"],[aria-label],[title]'
+const photoPickers = ['image', '.png', '.jpg', '.jpeg'].map(
+  (kind) => `input[type="file"][accept*="${kind}" i]`,
+)
+const optionLabels = [
+  'Show more',
+  'More options',
+  'Weitere Optionen',
+  'Mehr anzeigen',
+  'Advanced settings',
+  'Erweiterte Einstellungen',
+]
+
+const isCreateMark = (element: Element) =>
+  [textOf(element), labelOf(element), element.getAttribute('title') ?? ''].some((name) =>
+    createNames.test(name.trim()),
+  )
+
+const isTwice = (text: string, labels: readonly string[]) =>
+  labels.some((label) => text === `${label} ${label}`)
+
+/** The entries for a post in the menu that "Create" opens. */
+function instagramPostControls(): HTMLElement[] {
+  const labels = ['Post', 'Beitrag']
+  const named = visibleAll(CONTROLS).filter(
+    (control) =>
+      !control.closest('[role="dialog"]') &&
+      isEnabled(control) &&
+      (hasLabel(control, labels) || isTwice(textOf(control), labels)),
+  )
+  const isInCreateMenu = (control: HTMLElement) =>
+    ancestors(control, 6).some(
+      (ancestor) =>
+        ancestor.getAttribute('role') === 'menu' ||
+        visibleAll(createMarks, ancestor).some((mark) => !control.contains(mark) && isCreateMark(mark)),
+    )
+  return innermost(named).filter(isInCreateMenu)
+}
+
+/** Presses the one element that was found. */
+function clickOnly(found: readonly HTMLElement[], isProbe = false): ClickAnswer {
+  const [only] = found
+  if (isProbe) return { count: found.length }
+  if (!only || found.length > 1) return { clicked: false, count: found.length }
+  only.scrollIntoView({ block: 'center' })
+  only.click()
+  return { clicked: true }
+}
+
+function clickIfOnly(found: readonly HTMLElement[]): boolean {
+  return clickOnly(found).clicked === true
+}
+
+const buttonsAround = (elements: readonly Element[]) => [
+  ...new Set(elements.flatMap((element) => element.closest<HTMLElement>(BUTTONS) ?? [])),
+]
+
+function avatarMenus(): HTMLElement[] {
+  return visibleAll('[aria-haspopup]').filter(
+    (element) => element.querySelector('img') && element.getBoundingClientRect().top < 110,
+  )
+}
+
+function fieldFor(selector: string): HTMLElement | undefined {
+  const [field, ...others] = visibleAll(selector)
+  return others.length > 0 ? undefined : field
+}
+
+const isInput = (element: Element): element is HTMLInputElement | HTMLTextAreaElement =>
+  element.matches('input, textarea')
+const textIn = (field: Element) => (isInput(field) ? field.value : renderedText(field))
+
+const switchSelector = '[role="switch"],input[type="checkbox"]'
+
+/** On, off, or null when the element does not say. */
+function stateOf(control: Element): boolean | null {
+  if (control instanceof HTMLInputElement) return control.checked
+  const stated = control.getAttribute('aria-checked') ?? control.getAttribute('aria-pressed')
+  return stated === 'true' ? true : stated === 'false' ? false : null
+}
+
+function shareChannelOf(control: Element, dialog: Element): string | undefined {
+  for (const ancestor of ancestors(control, 6)) {
+    if (ancestor === dialog || innermost([...ancestor.querySelectorAll(switchSelector)]).length > 1)
+      return undefined
+    if (!isVisible(ancestor)) continue
+    const marks = [...ancestor.querySelectorAll('[aria-label], img[alt]')]
+    const label = [textOf(ancestor), ...marks.map((mark) => labelOf(mark) || mark.getAttribute('alt'))].join(
+      ' ',
+    )
+    if (label.length > 500) return undefined
+    const named = ['Threads', 'Facebook'].filter((name) => new RegExp(`\\b${name}\\b`, 'i').test(label))
+    if (named.length === 1) return named[0]
+  }
+  return undefined
+}
+
+function setSwitch(control: HTMLElement, state: boolean | null, desired: boolean | undefined): SwitchAnswer {
+  if (desired === undefined || desired === state) return { found: true, checked: state }
+  control.click()
+  return { found: true, changed: true, checked: state }
+}
+
+const namedExactly = (names: RegExp) =>
+  innermost(visibleAll('span, div, label').filter((element) => names.test(textOf(element))))
+
+/** Undefined when the page has no such row. */
+function instagramAiSwitch(desired: boolean | undefined): SwitchAnswer | undefined {
+  const labels = namedExactly(/^(?:add ai label|ki-label hinzufügen|ki-kennzeichnung hinzufügen)$/i)
+  const [label] = labels
+  if (!label) return undefined
+  if (labels.length > 1) return { found: false }
+  for (const ancestor of ancestors(label, 6)) {
+    if (textOf(ancestor).length >= 650) break
+    const switches = innermost([
+      ...ancestor.querySelectorAll<HTMLElement>(
+        'input[type="checkbox"],[role="switch"],button[aria-checked]',
+      ),
+    ])
+    const [control] = switches
+    if (!control) continue
+    const state = stateOf(control)
+    return switches.length > 1 || state === null ? { found: false } : setSwitch(control, state, desired)
+  }
+  return { found: false }
+}
+
+const aiWording =
+  /\bai[ -]?generated|generated by ai|\bai info\b|add ai label|\b(?:ai|ki)[ -]generiert|KI-Info|KI-Kennzeichnung/i
+
+function labelledAiSwitch(desired: boolean | undefined): SwitchAnswer | undefined {
+  const candidates =
+    'input[type="checkbox"], [role="checkbox"], [role="switch"], button[aria-pressed], button[aria-checked]'
+  const found = visibleAll(candidates).filter((control) => {
+    const holder = control.closest('[data-e2e="aigc_container"],label') ?? control.parentElement
+    return aiWording.test(textOf(holder?.parentElement).slice(0, 650))
+  })
+  const [control] = found
+  if (!control) return undefined
+  return found.length > 1 ? { found: false } : setSwitch(control, stateOf(control) ?? false, desired)
+}
+
+/** TikTok's switch has no role, and its colour is no evidence. */
+function plainAiSwitch(desired: boolean | undefined): SwitchAnswer {
+  const labels = namedExactly(/^(?:ai-generated content|ki-generierte inhalte)$/i)
+  const [label] = labels
+  if (!label || labels.length > 1) return { found: false }
+  let switches: HTMLElement[] = []
+  for (const ancestor of ancestors(label, 3)) {
+    if (textOf(ancestor).length >= 400) break
+    const inside = ancestor.querySelectorAll<HTMLElement>(
+      'input[type="checkbox"],[role="switch"],[class*="switch" i]',
+    )
+    switches = innermost(
+      [...inside].filter((element) => isVisible(element) || element instanceof HTMLInputElement),
+    )
+    if (switches.length > 0) break
+  }
+  const text = bodyText()
+  if (/Creator labeled as AI-generated|Vom Creator als KI-generiert gekennzeichnet/i.test(text)) {
+    return { found: true, checked: true }
+  }
+  const [control] = switches
+  if (!control || switches.length > 1) return { found: false }
+  if (desired) {
+    control.click()
+    return { found: true, changed: true, checked: null }
+  }
+  const saysOff =
+    /Add this label for AIGC|Labeling AI-generated content|KI-generierte Inhalte kennzeichnen|KI-Kennzeichnung aktivieren/i
+  return { found: true, checked: desired === false && saysOff.test(text) ? false : null }
+}
+
+function photoCount(): ReturnType<PageCommands['photo-count']> {
+  const lines = bodyText()
+    .split('\n')
+    .map((line) => line.trim())
+  const numbersIn = (pattern: RegExp) => [
+    ...new Set(
+      lines.flatMap((line) => {
+        const found = pattern.exec(line)
+        return found ? Number(found[1] ?? found[2]) : []
+      }),
+    ),
+  ]
+  const explicitCounts = numbersIn(/^(?:photos|fotos)\s*(?:\(\s*(\d+)\s*\)|(\d+)\s*\/\s*\d+)$/i)
+  const uploaded = numbersIn(/^(\d+)\s+photos uploaded\.\s+Drag and drop to reorder\.$/i)
+  const previews = visibleAll('img').filter((image) =>
+    (image.getAttribute('src') ?? '').startsWith('blob:'),
+  ) as HTMLImageElement[]
+  const isLoaded = previews.every(
+    (image) => image.complete && image.naturalWidth > 0 && image.naturalHeight > 0,
+  )
+  const addresses = new Set(previews.map((image) => image.currentSrc || image.src))
+  const previewCount = previews.length > 0 && isLoaded ? addresses.size : null
+  const populated = [...document.querySelectorAll<HTMLInputElement>(photoPickers.join(', '))].filter(
+    (input) => (input.files?.length ?? 0) > 0,
+  )
+  const files = populated.length === 1 ? [...(populated[0]?.files ?? [])] : []
+  return {
+    count: explicitCounts.length > 1 ? null : (explicitCounts[0] ?? previewCount),
+    explicitCounts,
+    uploadedCount: uploaded.length === 1 ? (uploaded[0] ?? null) : null,
+    previewCount,
+    files: files.length,
+    names: files.map(({ name }) => name),
+    populatedInputs: populated.length,
+    ambiguous: populated.length > 1,
+  }
+}
+
+interface Capture {
+  input: HTMLInputElement
+  listener: (event: Event) => void
+  snapshot: { files: File[]; hashes: Promise<string[]> } | null
+}
+const captureHolder = globalThis as { __dividaroUploadCapture?: Capture | undefined }
+
+function endCapture(): void {
+  const capture = captureHolder.__dividaroUploadCapture
+  if (capture) document.removeEventListener('change', capture.listener, true)
+  captureHolder.__dividaroUploadCapture = undefined
+}
+
+async function readCapture({ input, snapshot }: Capture): Promise<UploadCapture> {
+  const files = snapshot?.files ?? []
+  const hashes = (await snapshot?.hashes) ?? []
+  return {
+    eventCount: 1,
+    selectedCount: files.length,
+    inputFileCount: input.files?.length ?? 0,
+    files: files.map(({ name, size }, index) => ({ name, size, sha256: hashes[index] ?? '' })),
+  }
+}
+
+export const composerCommands = {
+  state: () => ({
+    url: location.href,
+    text: bodyText().slice(0, 20_000),
+    challenge:
+      document.querySelector('[id*="captcha" i], [class*="captcha" i], input[type="password"]') !== null,
+    links: (visibleAll('a[href]') as HTMLAnchorElement[]).map(({ href }) => href),
+  }),
+
+  click({ labels, dialog = false, probe = false, instagramChoice = false, allowDuplicateLabels = false }) {
+    const scope = dialog ? firstDialog() : document
+    const controls = instagramChoice ? instagramPostControls() : visibleAll(CONTROLS)
+    const matching = controls.filter(
+      (control) =>
+        (hasLabel(control, labels) || (allowDuplicateLabels && isTwice(textOf(control), labels))) &&
+        scope?.contains(control) &&
+        isEnabled(control),
+    )
+    return clickOnly(innermost(matching), probe)
+  },
+
+  'click-icon'({ labels, dialog = false, probe = false }) {
+    const scope = dialog ? firstDialog() : document
+    if (!scope) return { clicked: false, count: 0 }
+    const marked = visibleAll('[aria-label]', scope).filter((element) => labels.includes(labelOf(element)))
+    const targets = new Set(marked.map((element) => element.closest<HTMLElement>(BUTTONS) ?? element))
+    const usable = [...targets].filter((target) => isVisible(target) && isEnabled(target))
+    const [only] = usable
+    if (probe) return { count: usable.length }
+    if (!only || usable.length > 1) return { clicked: false, count: usable.length }
+    only.click()
+    return { clicked: true }
+  },
+
+  'click-target'({ labels, dialog = false, confirmDialog = false }) {
+    const first = firstDialog()
+    const scopes: Node[] = confirmDialog
+      ? visibleAll('[role="dialog"],[role="alertdialog"],[class*="modal" i]')
+      : dialog
+        ? first
+          ? [first]
+          : []
+        : [document]
+    const matching = visibleAll(CONTROLS).filter(
+      (control) =>
+        hasLabel(control, labels) && isEnabled(control) && scopes.some((scope) => scope.contains(control)),
+    )
+    const found = innermost(matching)
+    const [only] = found
+    if (!only || found.length > 1) return { count: found.length }
+    const point = centerOf(only)
+    return { count: 1, ...point, hit: isOnTop(only, point) }
+  },
+
+  create() {
+    const isCreateLink = (element: Element) =>
+      element instanceof HTMLAnchorElement &&
+      /^\/create\/(?:select\/)?$/i.test(new URL(element.href).pathname)
+    const marks = [...visibleAll(CONTROLS), ...visibleAll('[aria-label], [title], a[href]')]
+    const found = marks
+      .filter((element) => isEnabled(element) && (isCreateMark(element) || isCreateLink(element)))
+      .flatMap((element) => element.closest<HTMLElement>('button, [role="button"], a') ?? [])
+      .filter((element) => isVisible(element) && isEnabled(element))
+    return clickIfOnly(innermost([...new Set(found)]))
+  },
+
+  'instagram-entry'({ reel }) {
+    const entries = instagramPostControls().length
+    const dialog = firstDialog()
+    const kinds = reel ? ['video', '.mp4'] : ['image', '.png', '.jpg']
+    const picker = kinds.map((kind) => `input[type="file"][accept*="${kind}" i]`).join(',')
+    const inputs = [...(dialog?.querySelectorAll<HTMLInputElement>(picker) ?? [])].filter(
+      (input) => !input.disabled,
+    )
+    const asksForFiles =
+      /create post|create new post|neuer beitrag|select from computer|drag photos and videos|vom computer auswählen/i
+    return {
+      submenu: entries === 1,
+      direct:
+        entries === 0 &&
+        dialog !== null &&
+        isVisible(dialog) &&
+        asksForFiles.test(textOf(dialog)) &&
+        inputs.length === 1,
+    }
+  },
+
+  'instagram-crop-menu'() {
+    const dialog = firstDialog()
+    if (!dialog) return false
+    const names = /^(?:select crop|select aspect ratio|seitenverhältnis auswählen|zuschnitt auswählen)$/i
+    const marked = visibleAll('[aria-label]', dialog).filter((element) => names.test(labelOf(element).trim()))
+    return clickIfOnly(buttonsAround(marked))
+  },
+
+  'identity-menu'() {
+    const [menu, ...others] = avatarMenus()
+    if (!menu || others.length > 0) return false
+    if (menu.getAttribute('aria-expanded') !== 'true') menu.click()
+    return true
+  },
+
+  'identity-menu-close'() {
+    const [menu, ...others] = avatarMenus()
+    if (others.length === 0 && menu?.getAttribute('aria-expanded') === 'true') menu.click()
+    return true
+  },
+
+  field({ selector, focus = false }) {
+    const field = fieldFor(selector)
+    if (!field) return null
+    if (focus) {
+      field.scrollIntoView({ block: 'center' })
+      field.focus()
+    }
+    return { value: textIn(field), maxLength: (isInput(field) && field.maxLength) || null }
+  },
+
+  'field-focus'({ selector }) {
+    const field = fieldFor(selector)
+    if (!field) return null
+    field.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    field.focus()
+    const selection = getSelection()
+    let selectionOwned: boolean
+    if (isInput(field)) {
+      field.select()
+      selectionOwned = field.selectionStart === 0 && field.selectionEnd === field.value.length
+    } else {
+      const range = document.createRange()
+      range.selectNodeContents(field)
+      selection?.removeAllRanges()
+      selection?.addRange(range)
+      const owner = selection?.rangeCount ? selection.getRangeAt(0).commonAncestorContainer : null
+      selectionOwned = field.contains(owner)
+    }
+    return { focused: document.activeElement === field, selectionOwned, value: textIn(field) }
+  },
+
+  'instagram-sharing'({ disable = false }) {
+    const dialog = firstDialog()
+    if (!dialog) return { safe: false, reason: 'composer-missing' }
+    const facebook = innermost([...dialog.querySelectorAll<HTMLElement>(switchSelector)]).filter(
+      (control) => shareChannelOf(control, dialog) === 'Facebook',
+    )
+    const [control] = facebook
+    if (!control || facebook.length > 1) return { safe: false, reason: 'sharing-controls-not-unique' }
+    const isOn = stateOf(control)
+    // After a click the page has to be asked again.
+    if (disable && isOn) control.click()
+    return { safe: isOn === false }
+  },
+
+  'expand-options': () =>
+    clickIfOnly(
+      innermost(
+        visibleAll('button,[role="button"],span,div').filter((element) =>
+          optionLabels.includes(textOf(element)),
+        ),
+      ),
+    ),
+
+  'ai-control': ({ desired }) =>
+    instagramAiSwitch(desired) ?? labelledAiSwitch(desired) ?? plainAiSwitch(desired),
+
+  'photo-count': photoCount,
+
+  'music-availability'() {
+    const dialog = firstDialog()
+    if (!dialog) return { stable: false, reason: 'composer-dialog-missing' }
+    const text = textOf(dialog)
+    const isRefused =
+      /(?:music|musik|audio|ton).{0,80}?(?:not available|nicht verfügbar|unavailable|nicht angeboten)/i.test(
+        text,
+      ) || /\b(?:no|keinen?|kein)\s+(?:music|musik|audio|ton)\s+(?:available|verfügbar)/i.test(text)
+    const controls = visibleAll('button,[role="button"],input,textarea,[contenteditable="true"]', dialog)
+    const hasPicker = controls.some((control) =>
+      /add sound|add music|sound hinzufügen|musik hinzufügen|music|musik/i.test(
+        textOf(control) || labelOf(control) || (control.getAttribute('placeholder') ?? ''),
+      ),
+    )
+    const isReady = controls.some(
+      (control) =>
+        control.matches('textarea,[contenteditable="true"]') ||
+        /^(?:share|teilen|next|weiter|post|beitrag)$/i.test(textOf(control) || labelOf(control)),
+    )
+    if (isRefused) return { stable: true, reason: 'explicit-unavailable' }
+    if (isReady && !hasPicker) return { stable: true, reason: 'photo-composer-without-music-picker' }
+    return { stable: false, reason: 'no-explicit-unavailable-evidence' }
+  },
+
+  'instagram-readiness'() {
+    const dialog = firstDialog()
+    if (!dialog) return { fieldReady: false, nextReady: false, dialog: false }
+    const controls = visibleAll(BUTTONS, dialog)
+    const next = innermost(controls.filter((control) => /^(?:next|weiter)$/i.test(textOf(control))))
+    const fields = visibleAll(
+      '[contenteditable="true"][role="textbox"], textarea[aria-label*="caption" i], textarea[placeholder*="Beschriftung" i]',
+      dialog,
+    )
+    const texts = controls.map(textOf).filter(Boolean).join('|').slice(0, 500)
+    return {
+      fieldReady: fields.length === 1,
+      nextReady: next.filter(isEnabled).length === 1,
+      stageKey: `${fields.length}:${next.length}:${texts}`,
+      dialog: true,
+    }
+  },
+
+  'install-upload-capture'({ selector }) {
+    endCapture()
+    const inputs = document.querySelectorAll<HTMLInputElement>(selector)
+    const [input] = inputs
+    if (!input || inputs.length > 1) return { installed: false, count: inputs.length }
+    const capture: Capture = { input, snapshot: null, listener: takeFiles }
+    function takeFiles(event: Event): void {
+      if (event.target !== input) return
+      document.removeEventListener('change', takeFiles, true)
+      const files = [...(input?.files ?? [])]
+      const hashes = Promise.all(files.map(async (file) => sha256Of(await file.arrayBuffer())))
+      hashes.catch(() => {})
+      capture.snapshot = { files, hashes }
+    }
+    captureHolder.__dividaroUploadCapture = capture
+    document.addEventListener('change', takeFiles, true)
+    return { installed: true, count: 1, multiple: input.multiple }
+  },
+
+  'upload-capture'() {
+    const capture = captureHolder.__dividaroUploadCapture
+    return capture?.snapshot ? readCapture(capture) : null
+  },
+
+  'cleanup-upload-capture'() {
+    endCapture()
+    return true
+  },
+} satisfies Partial<PageCommands>

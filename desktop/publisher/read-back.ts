@@ -1,0 +1,448 @@
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { oneLine } from '../../src/models/core/text.ts'
+import { parseWebAddress } from '../../src/models/core/web-address.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
+import type { HiddenPage } from './channel-run.ts'
+import type { PageDriver } from './driver/page-driver.ts'
+import { loadPlatformPage } from './driver/page-loading.ts'
+import { pause, until } from './driver/steps.ts'
+import { captionKey } from './page/caption-key.ts'
+import type { ReceiptReading } from './page/page-commands.ts'
+import { type DecisionLog, FATAL_STEP, fieldValue } from './publisher-settings.ts'
+
+// Looks for a post on the pages of its account. Nothing here opens a composer, types or presses anything.
+
+const { tiktok: TIKTOK, instagram: INSTAGRAM } = ACCOUNT_ORIGINS
+export const STUDIO_CONTENT = `${TIKTOK}/tiktokstudio/content`
+const GRID_LIMIT_MS = 12_000
+const INSTAGRAM_TILES = 4
+
+export interface ReadPage extends HiddenPage {
+  driver: PageDriver
+}
+
+interface ExpectedPost {
+  account: string
+  caption: string
+  /** Milliseconds; older posts are others. */
+  createdAfter: number
+}
+
+/** The upper half of a TikTok post's number is the second in which it was made. */
+export function tiktokPostTime(id: unknown): number {
+  return /^\d+$/.test(String(id)) ? Number(BigInt(String(id)) >> 32n) * 1000 : 0
+}
+
+const open = ({ view, driver, load }: ReadPage, url: string, attempts = 2) =>
+  loadPlatformPage({ view, platform: driver.platform, url, load, attempts })
+
+/** The answer, or what stands for a page that never showed it. Whoever has to sign in is told so. */
+async function settled<Value, Other>(work: Promise<Value>, other: Other): Promise<Value | Other> {
+  try {
+    return await work
+  } catch (error) {
+    if (FATAL_STEP.test(messageOf(error))) throw error
+    return other
+  }
+}
+
+/** The account's list of contents. Left alone while the page may still be uploading. */
+export async function reconcileTikTokAfterSubmit(
+  page: ReadPage,
+  { account, caption, createdAfter }: ExpectedPost,
+  timeoutMs = 15_000,
+): Promise<ReceiptReading | undefined> {
+  const { driver } = page
+  const state = await driver.page('state').catch(() => undefined)
+  if (!state || state.url.includes('/tiktokstudio/upload')) return undefined
+  if (!state.url.includes('/tiktokstudio/content')) await open(page, STUDIO_CONTENT, 3)
+  const request = { beforeLinks: [], createdAfter, expectedAccount: account, expectedCaption: caption }
+  const reading = until(
+    () => driver.page('submit-receipt', request),
+    ({ studioVerified, pending }) => studioVerified || pending,
+    'TikTok Studio-Beitragsliste bestätigt den Beitrag nicht.',
+    timeoutMs,
+  )
+  return settled(reading, undefined)
+}
+
+export function studioReceipt(
+  { studioVerified, pending }: ReceiptReading,
+  account: string,
+  music: unknown,
+): PlatformReceipt | undefined {
+  if (!pending || !(studioVerified || pending.underReview)) return undefined
+  const source = { source: 'tiktok-studio-row', captionMatched: true }
+  return {
+    confirmed: true,
+    account,
+    signal: studioVerified ? 'verified-post' : 'verified-pending-post',
+    contentMatched: true,
+    url: pending.url,
+    music,
+    verification: studioVerified
+      ? { ...source, public: true, underReview: false }
+      : { ...source, public: pending.public === true, underReview: true },
+  }
+}
+
+interface ConfirmOptions extends ExpectedPost {
+  expectedUrl?: string | null
+  music: unknown
+  log: DecisionLog
+  studioMs?: number
+  readBackMs?: number
+}
+
+export async function confirmTikTokAfterSubmit(
+  page: ReadPage,
+  { expectedUrl = null, music, log, studioMs = 6000, readBackMs = 45_000, ...expected }: ConfirmOptions,
+): Promise<PlatformReceipt | undefined> {
+  const note = (outcome: string) =>
+    log({ rule: 'confirm', outcome, ...(expectedUrl ? { expectedUrl: true } : {}) })
+  let address = expectedUrl
+  if (!address) {
+    const reading = await settled(reconcileTikTokAfterSubmit(page, expected, studioMs), undefined)
+    const receipt = reading && studioReceipt(reading, expected.account, music)
+    if (receipt) {
+      note(reading.studioVerified ? 'studio-row-public' : 'studio-row-under-review')
+      return receipt
+    }
+    address = reading?.pending?.url ?? null
+  }
+  const search = { ...expected, expectedUrl: address, timeoutMs: readBackMs }
+  const post = await settled(readBackTikTokPost(page, search), undefined)
+  note(post ? 'profile-post-found' : 'not-found-yet')
+  if (!post) return undefined
+  return {
+    confirmed: true,
+    account: expected.account,
+    signal: 'verified-post',
+    contentMatched: true,
+    url: post.url,
+    music,
+    verification: { source: 'tiktok-profile-post', captionMatched: true, public: true, underReview: false },
+  }
+}
+
+interface TikTokSearch extends ExpectedPost {
+  expectedUrl?: string | null
+  timeoutMs?: number
+  retryMs?: number
+  maxPosts?: number
+}
+
+export interface FoundPost {
+  url: string
+  id: string
+  createdAt: number | null
+}
+
+async function newestTikTokPosts(page: ReadPage, handle: string): Promise<FoundPost[]> {
+  await open(page, `${TIKTOK}/@${handle}`)
+  const grid = until(
+    () => page.driver.page('tiktok-profile-posts', { account: handle }),
+    ({ ready }) => ready,
+    'TikTok-Profil nicht geladen.',
+    GRID_LIMIT_MS,
+  )
+  const { posts } = await settled(grid, { posts: [] })
+  return posts
+    .map(({ id, url }) => ({ id, url, createdAt: tiktokPostTime(id) || null }))
+    .sort((a, b) => (b.createdAt ?? 0) - (a.createdAt ?? 0))
+}
+
+export async function readBackTikTokPost(
+  page: ReadPage,
+  {
+    account,
+    caption,
+    createdAfter,
+    expectedUrl = null,
+    timeoutMs = 45_000,
+    retryMs = 8000,
+    maxPosts = 4,
+  }: TikTokSearch,
+): Promise<FoundPost | undefined> {
+  const handle = accountHandle(account)
+  if (!handle || !captionKey(caption)) return undefined
+  const deadline = Date.now() + timeoutMs
+  const only = expectedUrl ? linkCandidateUrl('tiktok', expectedUrl, handle) : undefined
+  for (;;) {
+    const posts = only
+      ? [tiktokPostAt(only)]
+      : (await newestTikTokPosts(page, handle))
+          .filter(({ createdAt }) => (createdAt ?? 0) >= createdAfter)
+          .slice(0, maxPosts)
+    for (const post of posts) {
+      await open(page, post.url)
+      const detail = until(
+        () => page.driver.page('tiktok-post-detail', { account: handle, caption }),
+        ({ accountMatched, captionMatched }) => accountMatched && captionMatched,
+        'TikTok-Beitrag nicht bestätigt.',
+        8000,
+      )
+      if (await settled(detail, undefined)) return post
+    }
+    if (Date.now() + retryMs >= deadline) return undefined
+    await pause(retryMs)
+  }
+}
+
+function tiktokPostAt(url: string): FoundPost {
+  const id = url.split('/').at(-1) ?? ''
+  return { url, id, createdAt: tiktokPostTime(id) || null }
+}
+
+interface InstagramSearch extends ExpectedPost {
+  isReel: boolean
+}
+
+/** Pinned posts come first, so the newest may stand behind them. */
+export async function reconcileInstagramAfterSubmit(
+  page: ReadPage,
+  { account, caption, createdAfter, isReel }: InstagramSearch,
+): Promise<{ url: string; postedAt: number } | undefined> {
+  const handle = accountHandle(account)
+  if (!handle) return undefined
+  const profile = `${INSTAGRAM}/${handle}/`
+  for (const address of [profile, ...(isReel ? [`${profile}reels/`] : [])]) {
+    try {
+      await open(page, address)
+      const { posts } = await until(
+        () => page.driver.page('instagram-profile-posts', { account: handle }),
+        ({ ready }) => ready,
+        'Instagram-Profil nicht geladen.',
+        GRID_LIMIT_MS,
+      )
+      for (const url of posts.slice(0, INSTAGRAM_TILES)) {
+        await open(page, url)
+        const detail = until(
+          () => page.driver.page('instagram-post-detail', { account: handle, caption }),
+          (post) => post.url && post.postedAt,
+          'Instagram-Beitrag nicht geladen.',
+          10_000,
+        )
+        const post = await settled(detail, undefined)
+        const isTheOne = post?.captionMatched && post.accountMatched && (post.postedAt ?? 0) >= createdAfter
+        if (isTheOne && post.url && post.postedAt) return { url: post.url, postedAt: post.postedAt }
+      }
+    } catch (error) {
+      if (FATAL_STEP.test(messageOf(error))) throw error
+      // The other list may still show the post.
+    }
+  }
+  return undefined
+}
+
+interface PublishedSearch extends ExpectedPost {
+  platform: AccountPlatform
+  isReel?: boolean
+  expectedUrl?: string | null
+  timeoutMs?: number
+}
+
+export async function readBackPublishedPost(
+  page: ReadPage,
+  { platform, isReel = false, expectedUrl = null, timeoutMs = 30_000, ...expected }: PublishedSearch,
+): Promise<{ url: string; source: string } | undefined> {
+  const found =
+    platform === 'tiktok'
+      ? await readBackTikTokPost(page, { ...expected, expectedUrl, timeoutMs, retryMs: 6000 })
+      : await reconcileInstagramAfterSubmit(page, { ...expected, isReel })
+  return found && { url: found.url, source: `${platform}-profile-post` }
+}
+
+export type PendingCheck =
+  | {
+      status: 'published' | 'pending-review'
+      url: string
+      account: string
+      contentMatched: true
+      verification: { source: string; captionMatched: true; public: boolean; underReview: boolean }
+    }
+  | { status: 'ambiguous' | 'unavailable'; reason: string; [detail: string]: unknown }
+
+interface PendingOptions {
+  driver: PageDriver | undefined
+  account: string
+  caption: string
+  expectedUrl?: string | null
+  baselineIds?: readonly string[]
+  timeoutMs?: number
+}
+
+/** What has become of a post that TikTok took for review, by the list of contents that the page shows. */
+export async function reconcileTikTokPending({
+  driver,
+  account,
+  caption,
+  expectedUrl = null,
+  baselineIds = [],
+  timeoutMs = 10_000,
+}: PendingOptions): Promise<PendingCheck> {
+  const handle = accountHandle(account)
+  const expectedCaption = fieldValue(caption)
+  if (!driver || !handle || !expectedCaption) {
+    return { status: 'unavailable', reason: 'missing-reconciliation-scope' }
+  }
+  const plain = (url: string) => url.replace(/[?#].*$/, '').replace(/\/$/, '')
+  try {
+    const { rows } = await until(
+      () => driver.page('tiktok-content', { account: handle, expectedCaption }),
+      ({ ready }) => ready,
+      'TikTok Studio-Beitragsliste nicht verfügbar.',
+      timeoutMs,
+    )
+    const expected = expectedUrl && linkCandidateUrl('tiktok', expectedUrl, handle)
+    const candidates = rows.filter(
+      (row) =>
+        !baselineIds.includes(row.id) &&
+        row.captionMatched &&
+        (!expected || plain(row.url) === plain(expected)),
+    )
+    const [row] = candidates
+    if (!row || candidates.length > 1) {
+      return { status: 'ambiguous', reason: 'matching-post-count', candidates: candidates.length }
+    }
+    const { url, underReview, privacy } = row
+    if (!underReview && row.public !== true) {
+      return { status: 'ambiguous', reason: 'matching-post-not-public', url, privacy }
+    }
+    return {
+      status: underReview ? 'pending-review' : 'published',
+      url,
+      account: handle,
+      contentMatched: true,
+      verification: {
+        source: 'tiktok-studio-row',
+        captionMatched: true,
+        public: row.public === true,
+        underReview,
+      },
+    }
+  } catch (error) {
+    return { status: 'unavailable', reason: messageOf(error) }
+  }
+}
+
+export interface RecentPost {
+  url: string
+  id: string | null
+  createdAt: number | null
+}
+
+export async function listRecentPosts(
+  page: ReadPage,
+  { platform, account, limit = 6 }: { platform: AccountPlatform; account: string; limit?: number },
+): Promise<RecentPost[]> {
+  const handle = accountHandle(account)
+  if (!handle) return []
+  const count = Math.min(12, Math.max(1, Number(limit) || 6))
+  if (platform === 'tiktok') return (await newestTikTokPosts(page, handle)).slice(0, count)
+  await open(page, `${INSTAGRAM}/${handle}/`)
+  const grid = until(
+    () => page.driver.page('instagram-profile-posts', { account: handle }),
+    ({ ready }) => ready,
+    'Instagram-Profil nicht geladen.',
+    GRID_LIMIT_MS,
+  )
+  const { posts } = await settled(grid, { posts: [] })
+  return posts.slice(0, count).map((url) => ({ url, id: url.split('/').at(-2) ?? null, createdAt: null }))
+}
+
+/** The canonical address of a post that the account may own. */
+export function linkCandidateUrl(
+  platform: AccountPlatform,
+  value: unknown,
+  handle: string,
+): string | undefined {
+  const address = parseWebAddress(oneLine(value))
+  if (address?.protocol !== 'https:') return undefined
+  const { host, pathname } = new URL(address.href)
+  if (platform === 'tiktok') {
+    const [, owner, kind, id] = /^\/@([\w.]+)\/(photo|video)\/(\d+)\/?$/i.exec(pathname) ?? []
+    const isOwn = host === new URL(TIKTOK).host && accountHandle(owner) === accountHandle(handle)
+    return kind && isOwn ? `${TIKTOK}/@${accountHandle(handle)}/${kind.toLowerCase()}/${id}` : undefined
+  }
+  const [, kind, code] = /^\/(?:[\w.]+\/)?(p|reel)\/([\w-]+)\/?$/.exec(pathname) ?? []
+  const isThere = ['www.instagram.com', 'instagram.com'].includes(host)
+  return kind && isThere ? `${INSTAGRAM}/${kind}/${code}/` : undefined
+}
+
+export type LinkCheck =
+  | { verified: false; reason: 'url' | 'caption' | 'account' }
+  | { verified: true; url: string; postedAt: number | null }
+
+interface LinkOptions {
+  platform: AccountPlatform
+  account: string
+  caption: string
+  url: unknown
+  timeoutMs?: number
+}
+
+/** Whether the address leads to the account's post with this caption. */
+export async function verifyLinkedPost(
+  page: ReadPage,
+  { platform, account, caption, url, timeoutMs = 8000 }: LinkOptions,
+): Promise<LinkCheck> {
+  const handle = accountHandle(account)
+  const candidate = handle ? linkCandidateUrl(platform, url, handle) : undefined
+  if (!candidate) return { verified: false, reason: 'url' }
+  if (!captionKey(caption)) return { verified: false, reason: 'caption' }
+  await open(page, candidate)
+  interface Detail {
+    accountMatched: boolean
+    captionMatched: boolean
+    url?: string | null
+    postedAt?: number | null
+  }
+  let last: Detail | undefined
+  const read = async () => {
+    const command = platform === 'tiktok' ? 'tiktok-post-detail' : 'instagram-post-detail'
+    last = await page.driver.page(command, { account: handle, caption })
+    return last
+  }
+  const isMatch = (post: Detail) => post.accountMatched && post.captionMatched
+  await settled(until(read, isMatch, 'Beitrag nicht bestätigt.', timeoutMs), undefined)
+  if (!last?.accountMatched) return { verified: false, reason: 'account' }
+  if (!last.captionMatched) return { verified: false, reason: 'caption' }
+  if (platform === 'tiktok') {
+    return { verified: true, url: candidate, postedAt: tiktokPostAt(candidate).createdAt }
+  }
+  return { verified: true, url: last.url ?? candidate, postedAt: last.postedAt ?? null }
+}
+
+export type HandmadePost = { state: 'none' | 'unclear' } | { state: 'found'; reading: ReceiptReading }
+
+/**
+ * Whether the person posted by hand while the composer was theirs. Only a list that shows no new post at all proves that
+ * they did not: they may have changed the caption.
+ */
+export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): Promise<HandmadePost> {
+  const { account, caption, createdAfter } = expected
+  const handle = accountHandle(account)
+  await open(page, STUDIO_CONTENT, 3)
+  const list = until(
+    () => page.driver.page('tiktok-content', { account: handle, expectedCaption: caption }),
+    ({ ready }) => ready,
+    'TikTok Studio-Beitragsliste nicht verfügbar.',
+    GRID_LIMIT_MS,
+  )
+  const content = await settled(list, undefined)
+  if (content) {
+    const isNew = content.rows.some(({ id }) => tiktokPostTime(id) >= createdAfter)
+    if (!isNew) return { state: 'none' }
+    const request = { beforeLinks: [], createdAfter, expectedAccount: handle, expectedCaption: caption }
+    const reading = await page.driver.page('submit-receipt', request)
+    return reading.pending ? { state: 'found', reading } : { state: 'unclear' }
+  }
+  // An account without any post has no list.
+  await open(page, `${TIKTOK}/@${handle}`)
+  const { ready, posts } = await page.driver.page('tiktok-profile-posts', { account: handle })
+  return { state: ready && posts.length === 0 ? 'none' : 'unclear' }
+}

@@ -1,0 +1,178 @@
+/** One post, as the platform remembers it. */
+export interface TikTokPost {
+  id: string
+  handle: string
+  caption: string
+  title: string
+  photos: number
+  sound: string
+  isAiLabelled: boolean
+  underReview: boolean
+}
+
+/** How the composer treats its user. */
+export interface TikTokTreatment {
+  /** Until the page says that all photos have arrived. */
+  uploadMs: number
+  /** What follows the last click. */
+  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away'
+  /** A picture that never comes keeps the page loading for ever. */
+  hasLatePicture: boolean
+  /** The picker has nothing that may be used. */
+  isSilent: boolean
+}
+
+export interface FakeTikTok {
+  posts: TikTokPost[]
+  treatment: TikTokTreatment
+  /** Undefined where the platform has no such page. */
+  page(path: string, handle: string): string | undefined | Promise<never>
+}
+
+const sounds = [
+  { title: 'Party Remix', artist: 'Loud', time: '00:30' },
+  { title: 'Upbeat Acoustic Guitar', artist: 'Sunny Days', time: '01:10' },
+  { title: 'Peaceful Piano', artist: 'Soft Keys', time: '02:30' },
+  { title: 'Ambient Strings', artist: 'North Lights', time: '01:45' },
+]
+
+/** TikTok's own pages for an account: its composer, its list of contents, its profile and its posts. */
+export function createTikTok(): FakeTikTok {
+  const posts: TikTokPost[] = []
+  const treatment: TikTokTreatment = {
+    uploadMs: 200,
+    afterPost: 'content',
+    hasLatePicture: false,
+    isSilent: false,
+  }
+
+  function take(values: URLSearchParams, handle: string): string {
+    const id = String((BigInt(Math.floor(Date.now() / 1000)) << 32n) + BigInt(posts.length))
+    posts.push({
+      id,
+      handle,
+      caption: values.get('caption') ?? '',
+      title: values.get('title') ?? '',
+      photos: Number(values.get('photos')),
+      sound: values.get('sound') ?? '',
+      isAiLabelled: values.get('ai') === 'true',
+      underReview: treatment.afterPost === 'review',
+    })
+    return 'taken'
+  }
+
+  const own = (handle: string) => posts.filter((post) => post.handle === handle).reverse()
+  const linkTo = ({ handle, id }: TikTokPost) => `/@${handle}/photo/${id}`
+  const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
+    <a href="${linkTo(post)}">${inHtml(post.caption)}</a>
+    <button>Everyone</button>${post.underReview ? '<span>Under review</span>' : ''}
+  </div>`
+
+  return {
+    posts,
+    treatment,
+    page(path, handle) {
+      const { pathname, searchParams } = new URL(path, 'https://www.tiktok.com')
+      if (pathname === '/late.png') return new Promise<never>(() => {})
+      if (pathname === '/fake/post') return take(searchParams, handle)
+      if (pathname === '/tiktokstudio/upload') return composer(handle, treatment)
+      if (pathname === '/tiktokstudio/content') {
+        return `${avatar(handle)}<h1>Posts</h1><div>${own(handle).map(row).join('')}</div>`
+      }
+      if (pathname === `/@${handle}`) {
+        const visible = own(handle).filter((post) => !post.underReview)
+        return `<h1>${handle}</h1>${visible.map((post) => `<a href="${linkTo(post)}">Post</a>`).join(' ') || 'No posts'}`
+      }
+      const post = posts.find((known) => linkTo(known) === pathname)
+      return post && `<h1>${post.handle}</h1><p>${inHtml(post.caption)}</p>`
+    },
+  }
+}
+
+const inHtml = (text: string) => text.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`)
+
+/** The studio names its account only in a menu. */
+const avatar = (handle: string) => `<header style="height: 60px">
+  <div id="avatar" aria-haspopup="menu" aria-expanded="false" style="width: 40px; height: 40px">
+    <img alt="" style="width: 30px; height: 30px" src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">
+  </div>
+  <nav id="menu" hidden><a href="/@${handle}" aria-label="Profile">View profile</a></nav>
+</header>
+<script>
+  const menuButton = document.getElementById('avatar')
+  menuButton.onclick = () => {
+    const menu = document.getElementById('menu')
+    menu.hidden = !menu.hidden
+    menuButton.setAttribute('aria-expanded', String(!menu.hidden))
+  }
+</script>`
+
+const composer = (handle: string, treatment: TikTokTreatment) => `${avatar(handle)}
+${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
+<input type="file" accept="video/*" hidden>
+<input id="photos" type="file" accept="image/png,image/jpeg" multiple hidden>
+<main id="editor" hidden>
+  <div id="count"></div><div id="acknowledged"></div><div id="previews"></div>
+  <div data-e2e="caption_container">
+    <input id="title" type="text" placeholder="Add a title" maxlength="90">
+    <div id="caption" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>
+  </div>
+  <section id="sound"><button id="add-sound">Add sound</button></section>
+  <span id="more">Show more</span>
+  <div id="options" hidden><span>AI-generated content</span><i class="switch" style="display: inline-block; width: 30px; height: 16px"></i>
+    <p id="ai-state">Add this label for AIGC</p></div>
+  <button id="post">Post</button>
+</main>
+<div id="layer"></div>
+<script>
+  const sounds = ${JSON.stringify(sounds)}, treatment = ${JSON.stringify(treatment)}
+  const at = (id) => document.getElementById(id)
+  let files = [], chosen = '', isLabelled = false
+  addEventListener('beforeunload', (event) => { if (files.length > 0) event.preventDefault() })
+  at('photos').onchange = () => {
+    files = [...at('photos').files]
+    at('editor').hidden = false
+    setTimeout(() => {
+      at('count').textContent = 'Photos (' + files.length + ')'
+      at('previews').innerHTML = files.map((file) => '<img width="60" alt="" src="' + URL.createObjectURL(file) + '">').join('')
+      at('acknowledged').textContent = files.length + ' photos uploaded. Drag and drop to reorder.'
+    }, treatment.uploadMs)
+  }
+  const use = (sound) => {
+    chosen = sound.title
+    at('layer').innerHTML = ''
+    at('sound').innerHTML = '<div><span>' + sound.title + '</span> <button id="replace">Replace</button></div>'
+    at('replace').onclick = pick
+  }
+  const pick = () => {
+    at('layer').innerHTML = '<div role="dialog" style="width: 400px"><input placeholder="Search sounds"><div id="rows"></div></div>'
+    const show = (query) => {
+      const found = treatment.isSilent ? [] : sounds.filter(({ title }) => query.split(' ').some((word) => title.toLowerCase().includes(word)))
+      at('rows').innerHTML = found.map(({ title, artist, time }) =>
+        '<div class="sound" style="height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span><button>Use</button></div>').join('')
+      at('rows').querySelectorAll('button').forEach((button, index) => button.onclick = () => use(found[index]))
+    }
+    const field = at('layer').querySelector('input')
+    field.oninput = () => { if (!field.value) show('') }
+    field.onkeydown = ({ key }) => { if (key === 'Enter') setTimeout(() => show(field.value.toLowerCase()), 50) }
+    setTimeout(() => show(''), 50)
+  }
+  at('add-sound').onclick = pick
+  at('more').onclick = () => { at('options').hidden = false; at('more').remove() }
+  document.querySelector('.switch').onclick = () => {
+    isLabelled = true
+    at('ai-state').textContent = 'Creator labeled as AI-generated'
+  }
+  const send = async () => {
+    const values = new URLSearchParams({ caption: at('caption').innerText, title: at('title').value, photos: files.length, sound: chosen, ai: isLabelled })
+    await fetch('/fake/post?' + values)
+    files = []
+    if (treatment.afterPost === 'nothing') return
+    location.href = treatment.afterPost === 'away' ? '/explore' : '/tiktokstudio/content'
+  }
+  at('post').onclick = () => {
+    if (treatment.afterPost !== 'question') return send()
+    at('layer').innerHTML = '<div role="dialog">Checks are still running. <button>Post now</button></div>'
+    at('layer').querySelector('button').onclick = send
+  }
+</script>`
