@@ -1,8 +1,9 @@
 // Draws the starter templates as a viewer sees them, to look at after every change of text, design or photo:
 //
-//   npx node scripts/draw-starter-sheets.ts FOLDER [en|de] [template ids | all]
+//   npx node scripts/draw-starter-sheets.ts FOLDER [en|de] [template ids | all | every]
 //
-// Without ids it draws the covers of all templates on one sheet, else every slide of the given ones. Where
+// Without ids it draws the covers of all templates on one sheet, else every slide of the given ones, or
+// with `every` all slides of all templates on one sheet. Where
 // the machine has no font with emoji, EMOJI_FONT names the file of one.
 
 import { mkdirSync, writeFileSync } from 'node:fs'
@@ -61,6 +62,11 @@ function slidesOf(template: StarterTemplate): Slide[] {
 if (ids.length === 0) {
   const covers = STARTER_TEMPLATES.map((template) => ({ slide: slidesOf(template)[0]!, label: template.id }))
   await drawSheet(`covers-${language}`, covers, 9, 260)
+} else if (ids[0] === 'every') {
+  const cells = STARTER_TEMPLATES.flatMap((template) =>
+    slidesOf(template).map((slide, index) => ({ slide, label: `${template.id} ${index + 1}` })),
+  )
+  await drawSheet(`slides-${language}`, cells, 24, 160)
 } else {
   for (const template of STARTER_TEMPLATES) {
     if (!ids.includes(template.id) && !ids.includes('all')) continue

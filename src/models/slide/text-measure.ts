@@ -64,7 +64,7 @@ const BREAKING_SPACE = /[^\S\u00a0\u2007\u202f]+/
 const SOFT_HYPHEN = '\u00ad'
 const MAY_BREAK_INSIDE = /[-\u2010\u2013\u2014/\u00ad\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\uffef]/
 
-/** After a hyphen, dash or slash with a whole word on each side: not in "E-Mail" or "24/7". */
+/** After a hyphen, dash or slash with a whole word on each side, where the whole doesn't fit on one line. */
 const AFTER_HYPHEN = /(?<=\p{L}{2}[-\u2010\u2013/])(?=\p{L}{3})|(?<=\u2014)(?=.)/u
 
 // Beside emoji and characters of scripts without spaces, except where marks belong to their neighbour.
@@ -166,9 +166,13 @@ export function wrapLines(ctx: MeasureContext, text: unknown, width: number, sta
 
   /** Breaks a word that doesn't fit behind a line; answers the line that it ends on. */
   function breakWord(word: string, line: string): string {
+    if (line && AFTER_HYPHEN.test(word) && widthOf(word) <= width) {
+      wrapped.push(line)
+      return word.replaceAll(SOFT_HYPHEN, '')
+    }
     let parts = wordParts(word)
     let from = 0
-    let isSplit = false
+    let isSplit = AFTER_HYPHEN.test(word)
     let beginning = line && `${line} `
     while (from < parts.length) {
       const count = countFitting(beginning, parts, from)

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { drawnContrasts } from '../../../tests/support/drawn-contrast.ts'
 import { installNodeCanvas } from '../../../tests/support/node-canvas.ts'
 import { slideFontContext } from '../../../tests/support/slide-fonts.ts'
 import { drawSlide } from '../../render/slide-renderer.ts'
@@ -37,13 +38,12 @@ async function backgroundOf(slide: Slide): Promise<ArrayLike<number>> {
 }
 
 const languages = ['en', 'de'] as const
+const thumbnail = (file: string) => starterImageUrl(file, { thumb: true })
 
 test.each(languages)('the design check finds nothing on any platform (%s)', async (language) => {
   const findings: object[] = []
   for (const template of STARTER_TEMPLATES) {
-    const slides = starterSlides(template, language, {
-      imageFor: (file) => starterImageUrl(file, { thumb: true }),
-    })
+    const slides = starterSlides(template, language, { imageFor: thumbnail })
     const samples = await Promise.all(slides.map(backgroundOf))
     for (const platform of SAFE_ZONE_PLATFORMS) {
       const { issues } = lintSlideshow(slides, {
@@ -55,6 +55,29 @@ test.each(languages)('the design check finds nothing on any platform (%s)', asyn
     }
   }
   expect(findings).toEqual([])
+})
+
+test.each(languages)('every text stands out from what is drawn around it (%s)', async (language) => {
+  const faint: string[] = []
+  for (const template of STARTER_TEMPLATES) {
+    const slides = starterSlides(template, language, { imageFor: thumbnail })
+    for (const [index, slide] of slides.entries()) {
+      for (const { text, ratio } of await drawnContrasts(slide)) {
+        if (ratio < 4.5) faint.push(`${template.id} ${index + 1}: ${text} (${ratio.toFixed(1)})`)
+      }
+    }
+  }
+  expect(faint).toEqual([])
+})
+
+test('a cover can be read on a card', () => {
+  const small = STARTER_TEMPLATES.flatMap((template) =>
+    languages.flatMap((language) => {
+      const { titleFontSize } = starterSlides(template, language)[0]!.design!
+      return titleFontSize! < 72 ? [`${template.id} ${language}: ${titleFontSize}`] : []
+    }),
+  )
+  expect(small).toEqual([])
 })
 
 test('texts are drawn at the size they were designed with', () => {

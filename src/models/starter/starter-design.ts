@@ -73,7 +73,7 @@ function bigWordsDesign(isHook: boolean): SlideDesign {
     titleFontWeight: 700,
     titleTextTransform: 'uppercase',
     titleColor: '#ffffff',
-    titleFontSize: isHook ? 150 : 140,
+    titleFontSize: isHook ? 160 : 140,
     titleLineHeight: 1.02,
     titleShadow: true,
     titleX: 0.07,
@@ -86,7 +86,7 @@ function bigWordsDesign(isHook: boolean): SlideDesign {
 
 function quoteDesign(isHook: boolean): SlideDesign {
   return {
-    overlay: 'medium',
+    overlay: 'light',
     titleFontStyle: 'dm-serif-display',
     titleFontWeight: 400,
     titleColor: '#ffffff',
@@ -101,41 +101,42 @@ function quoteDesign(isHook: boolean): SlideDesign {
   }
 }
 
-const OUTLINED = {
+const SHADOWED = {
   overlay: 'light',
   color: '#ffffff',
-  titleSize: [78, 68],
-  titleLineHeight: 1.14,
-  bodySize: 42,
-  bodyLineHeight: 1.2,
+  titleSize: [118, 80],
+  titleLineHeight: 1.1,
+  bodySize: 46,
+  bodyLineHeight: 1.22,
 } as const
 const BOXED = {
   look: 'tiktok-box',
   overlay: 'none',
-  titleSize: [62, 56],
+  titleSize: [104, 68],
   titleLineHeight: 1.3,
-  bodySize: 38,
+  bodySize: 42,
   bodyLineHeight: 1.3,
 } as const
 const CAPTION_STYLES = {
-  classic: { ...OUTLINED, look: 'tiktok-classic' },
-  plain: { ...OUTLINED, look: 'tiktok-plain' },
+  classic: { ...SHADOWED, look: 'tiktok-plain', amount: 2 },
+  plain: { ...SHADOWED, look: 'tiktok-plain', amount: 2 },
   box: { ...BOXED, box: '#ffffff', color: '#000000' },
   'box-dark': { ...BOXED, box: '#000000', color: '#ffffff' },
 } as const
 
-function captionFrames(isHook: boolean, hasBody: boolean): SlideDesign {
-  if (isHook) return frames([0.07, 0.27, 0.86, 0.34], [0.1, 0.63, 0.8, 0.12])
-  if (!hasBody) return frames([0.07, 0.32, 0.86, 0.3], [0.1, 0.64, 0.8, 0.12])
-  return frames([0.07, 0.27, 0.86, 0.27], [0.1, 0.56, 0.8, 0.2])
+/** The photos leave their upper part to the texts. */
+function captionFrames(isHook: boolean, top = 0.1): SlideDesign {
+  if (isHook) return frames([0.06, top, 0.88, 0.45 - top], [0.1, 0.46, 0.8, 0.12])
+  return frames([0.07, top, 0.86, 0.2], [0.1, top + 0.21, 0.8, 0.16])
 }
 
-function captionDesign(look: keyof typeof CAPTION_STYLES, isHook: boolean, hasBody: boolean): SlideDesign {
+function captionDesign(look: keyof typeof CAPTION_STYLES, isHook: boolean, top?: number): SlideDesign {
   const style = CAPTION_STYLES[look]
   return {
     overlay: style.overlay,
     titleTextLook: style.look,
     bodyTextLook: style.look,
+    ...('amount' in style && { titleLookAmount: style.amount, bodyLookAmount: style.amount }),
     ...('box' in style && { titleBoxColor: style.box, bodyBoxColor: style.box }),
     titleFontStyle: 'inter',
     titleFontWeight: 700,
@@ -147,11 +148,11 @@ function captionDesign(look: keyof typeof CAPTION_STYLES, isHook: boolean, hasBo
     bodyColor: style.color,
     bodyFontSize: style.bodySize,
     bodyLineHeight: style.bodyLineHeight,
-    ...captionFrames(isHook, hasBody),
+    ...captionFrames(isHook, top),
   }
 }
 
-function basicSlideDesign({ look, tone }: StarterTemplate, isHook: boolean, hasBody: boolean): SlideDesign {
+function basicSlideDesign({ look, tone, textTop }: StarterTemplate, isHook: boolean): SlideDesign {
   switch (look) {
     case 'notes':
       return notesDesign(isHook)
@@ -162,9 +163,9 @@ function basicSlideDesign({ look, tone }: StarterTemplate, isHook: boolean, hasB
     case 'plain':
     case 'box':
     case 'box-dark':
-      return { ...photoBase(tone), ...captionDesign(look, isHook, hasBody) }
+      return { ...photoBase(tone), ...captionDesign(look, isHook, textTop) }
     default:
-      return { ...photoBase(tone), ...captionDesign('classic', isHook, hasBody) }
+      return { ...photoBase(tone), ...captionDesign('classic', isHook, textTop) }
   }
 }
 
@@ -239,18 +240,22 @@ function premiumSlideDesign(
 }
 
 export interface SlideDesignOptions {
-  /** Whether the slide has a body text, which the basic looks make room for. */
-  hasBody?: boolean
   /** Sticker files to judge by instead of the ones that ship with the program. */
   stickersAvailable?: FileNames
 }
 
+const LARGEST_COVER_TITLE = 124
+
 export function starterSlideDesign(
   template: StarterTemplate,
   slideIndex: number,
-  { hasBody = false, stickersAvailable }: SlideDesignOptions = {},
+  { stickersAvailable }: SlideDesignOptions = {},
 ): SlideDesign {
-  return template.design
+  const design = template.design
     ? premiumSlideDesign(template, slideIndex, stickersAvailable)
-    : basicSlideDesign(template, slideIndex === 0, hasBody)
+    : basicSlideDesign(template, slideIndex === 0)
+  if (slideIndex > 0 || !template.coverArea) return design
+  const [titleX, titleY, titleWidth, titleHeight] = template.coverArea
+  const titleFontSize = Math.max(LARGEST_COVER_TITLE, design.titleFontSize ?? 0)
+  return { ...design, titleX, titleY, titleWidth, titleHeight, titleFontSize }
 }

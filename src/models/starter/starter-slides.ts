@@ -5,6 +5,7 @@ import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
+import { withCoverTitle } from './cover-title.ts'
 import { type SlideDesignOptions, starterSlideDesign } from './starter-design.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
 import {
@@ -61,7 +62,7 @@ export function starterSlideLayers(
   const items = template.slides[slideIndex]?.layers
   if (!items) {
     return template.look === 'notes'
-      ? notesHeader({ maker: 'starter', number: slideIndex + 1, language: textLanguage, color: '#a87d00' })
+      ? notesHeader({ maker: 'starter', number: slideIndex + 1, language: textLanguage, color: '#7d5d00' })
       : []
   }
   const { textScale = 1 } = template
@@ -111,12 +112,16 @@ function withOwnLength(slide: Slide): Slide {
   return words > READABLE_SLIDE_WORDS ? { ...slide, sourceWords: words } : slide
 }
 
-/** The basic looks leave room for long titles; a short one shall not stand far from its sentence. */
-function withBodyUnderTitle(slide: Slide): Slide {
-  const { titleY, titleHeight, bodyY, bodyVisible } = slide.design ?? {}
-  if (!slide.body || bodyVisible === false) return slide
-  const below = roundTo(titleY! + titleHeight! + 0.01, 4)
-  return below < bodyY! ? { ...slide, design: { ...slide.design, bodyY: below } } : slide
+/**
+ * A sentence stands right below its title, however many lines that takes. Templates with designs of their
+ * own may leave more room between the two.
+ */
+function withBodyUnderTitle(slide: Slide, mayStandApart: boolean): Slide {
+  const { titleY, titleHeight, titleVisible, bodyY, bodyVisible } = slide.design ?? {}
+  if (!slide.body || bodyVisible === false || titleVisible === false || bodyY! < titleY!) return slide
+  const below = roundTo(titleY! + titleHeight! + 0.012, 4)
+  const isApart = mayStandApart && bodyY! > below
+  return isApart ? slide : { ...slide, design: { ...slide.design, bodyY: below } }
 }
 
 /** The slides of a template as the editor opens them. */
@@ -136,12 +141,13 @@ export function starterSlides(
       body,
       image: file ? imageFor(file, index) : '',
       imagePrompt: '',
-      design: starterSlideDesign(template, index, { hasBody: body !== '', stickersAvailable }),
+      design: starterSlideDesign(template, index, { stickersAvailable }),
       layers: starterSlideLayers(template, index, language, brandName, pictures),
     })
     if (!fitText) return slide
+    if (index === 0 && slide.design?.titleVisible !== false) return withBalancedLines(withCoverTitle(slide))
     const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
-    return template.design ? fitted : withBodyUnderTitle(fitted)
+    return withBodyUnderTitle(fitted, template.design !== undefined)
   })
 }
 

@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
+import type { TextLayer } from '../slide/slide-types.ts'
 import { STARTER_PHOTOS_AVAILABLE, STARTER_STICKERS_AVAILABLE } from './available-pictures.ts'
 import { starterCatalog, starterCoverSlide } from './starter-gallery.ts'
 import { STARTER_NICHES } from './starter-niches.ts'
@@ -96,7 +97,7 @@ describe('the brand name', () => {
 
 describe('stickers', () => {
   const star = (available: string[]) =>
-    starterSlides(template('rabbit-holes'), 'en', { stickersAvailable: available })[0]!.layers.map(
+    starterSlides(template('rabbit-holes'), 'en', { stickersAvailable: available })[1]!.layers.map(
       ({ type }) => type,
     )
 
@@ -110,15 +111,21 @@ describe('stickers', () => {
     const note = (available?: string[]) =>
       starterSlides(template('torn-paper-note'), 'en', { stickersAvailable: available, fitText: false })[1]!
         .design!
-    expect(note()).toMatchObject({ titleTextLook: 'tiktok-plain', titleRotation: 1 })
-    expect(note([])).toMatchObject({ titleTextLook: 'tiktok-bar', titleRotation: 3 })
+    expect(note()).toMatchObject({ titleTextLook: 'tiktok-plain' })
+    expect(note([])).toMatchObject({ titleTextLook: 'tiktok-bar' })
   })
 })
 
 test('an emoji keeps its size while the texts around it are enlarged', () => {
-  const { design, layers } = starterSlides(template('stop-raiding-savings'), 'en')[0]!
-  expect(design!.titleFontSize).toBe(72)
-  expect(layers[0]).toMatchObject({ text: '💸', size: 64 })
+  const savings = template('stop-raiding-savings')
+  const sizes = [1, 1.5].map((textScale) => {
+    const { design, layers } = starterSlides({ ...savings, textScale }, 'en', { fitText: false })[3]!
+    return [design!.titleFontSize, (layers[0] as TextLayer).size]
+  })
+  expect(sizes).toEqual([
+    [76, 84],
+    [114, 84],
+  ])
 })
 
 describe('the texts', () => {

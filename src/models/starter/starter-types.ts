@@ -67,11 +67,15 @@ interface TemplateContent {
   readonly title: StarterText
   readonly caption: StarterText
   readonly slides: readonly StarterSlide[]
+  /** Where the cover's photo leaves room for its title, as [x, y, width, height]. */
+  readonly coverArea?: readonly [number, number, number, number]
 }
 
 /** A template whose look names its whole design. */
 export interface BasicTemplate extends TemplateContent {
   readonly look: BasicLook
+  /** Where the photos begin to leave room for texts, if not right at the top. */
+  readonly textTop?: number
 }
 
 /** A template with a design of its own. */
@@ -90,7 +94,8 @@ export interface PremiumTemplate extends TemplateContent {
 /** A template of the joined catalogue. */
 export interface StarterTemplate
   extends TemplateContent,
-    Partial<Pick<PremiumTemplate, 'design' | 'stickerDesign' | 'textScale'>> {
+    Partial<Pick<PremiumTemplate, 'design' | 'stickerDesign' | 'textScale'>>,
+    Partial<Pick<BasicTemplate, 'textTop'>> {
   readonly look: BasicLook | 'premium'
   readonly premium?: true
 }

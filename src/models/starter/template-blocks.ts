@@ -107,6 +107,9 @@ export function boxed(role: TextRole, { box = '#ffffff', ...options }: BoxOption
   }
 }
 
+/** A veil over photos that are too bright for white letters. */
+export const SHADED: StarterDesign = { background: '#0b0b12', overlay: 'light' }
+
 export function hideBody(): StarterDesign {
   return { bodyVisible: false }
 }

@@ -7,6 +7,7 @@ import {
   photoFiles,
   plain,
   planned,
+  SHADED,
   s,
   sticker,
   type,
@@ -14,18 +15,20 @@ import {
 
 const DARK_INK = '#1d1b18'
 
-type Star = { x: number; y: number; w: number; h: number }
-
 /** A star above the title: the sketched one, or a plain icon while its picture is missing. */
-function star({ x, y, w, h }: Star, dark = false) {
-  const grown = 0.15
-  const sketched = { x: x - w * grown, y: y - h * grown, w: w * 1.3, h: h * 1.3 }
+function star(dark = false) {
   return [
     {
-      ...iconLayer('star', { x, y, w, h, ...(dark && { color: DARK_INK }) }),
+      ...iconLayer('star', { x: 0.465, y: 0.05, w: 0.07, h: 0.056, ...(dark && { color: DARK_INK }) }),
       withoutStickers: true as const,
     },
-    sticker(dark ? 'rabbit-sketch-star-dark' : 'rabbit-sketch-star', { ...sketched, rotation: -4 }),
+    sticker(dark ? 'rabbit-sketch-star-dark' : 'rabbit-sketch-star', {
+      x: 0.455,
+      y: 0.045,
+      w: 0.09,
+      h: 0.072,
+      rotation: -4,
+    }),
   ]
 }
 
@@ -36,8 +39,8 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'books-for-your-20s',
     niche: 'books',
     format: 'list',
-    tone: '#d9d2c7',
-    textScale: 1.6,
+    tone: '#1b9d4f',
+    coverArea: [0.06, 0.08, 0.88, 0.25],
     photos: photoFiles('selfgrowth-2', 'mindful-1'),
     next: planned('books', 4),
     title: { en: 'Books for your twenties', de: 'Bücher für deine Zwanziger' },
@@ -47,48 +50,33 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 26, amount: 0.6 }),
-        ...at('title', 0.32, 0.07, 0.54, 0.12),
-        ...hideBody(),
+        ...SHADED,
+        ...plain('title', { size: 76, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.07),
+        ...plain('body', { size: 50, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.17, 0.72, 0.1),
       },
-      hook: {
-        ...at('title', 0.14, 0.14, 0.72, 0.12),
-        titleFontSize: 42,
-        titleFontWeight: 600,
-        titleLookAmount: 1.4,
-      },
+      hook: hideBody(),
     },
     slides: [
       s('3 books for your twenties', '', '3 Bücher für deine Zwanziger', ''),
       s(
-        '1. Letters to a Young Poet\nwhen you want\nall the answers now',
-        '',
-        '1. Briefe an einen\njungen Dichter\nwenn du sofort Antworten willst',
-        '',
-        null,
-        { design: { titleTextLook: 'tiktok-classic', titleLookAmount: 0.5 } },
+        '1. Letters to a Young Poet',
+        'when you want all the answers now',
+        '1. Briefe an einen jungen Dichter',
+        'wenn du sofort Antworten willst',
       ),
       s(
-        '2. Siddhartha\nwhen everyone else\nseems to know the way',
-        '',
-        '2. Siddhartha\nwenn alle anderen\nden Weg zu kennen scheinen',
-        '',
-        null,
-        { design: { titleTextLook: 'tiktok-classic', titleLookAmount: 0.5 } },
+        '2. Siddhartha',
+        'when everyone else seems to know the way',
+        '2. Siddhartha',
+        'wenn alle anderen den Weg zu kennen scheinen',
       ),
       s(
-        '3. Meditations\nwhen your head is\nlouder than the room',
-        '',
-        '3. Selbstbetrachtungen\nwenn dein Kopf lauter ist\nals der Raum',
-        '',
-        null,
-        {
-          design: {
-            ...at('title', 0.36, 0.06, 0.52, 0.12),
-            titleTextLook: 'tiktok-classic',
-            titleLookAmount: 0.5,
-          },
-        },
+        '3. Meditations',
+        'when your head is louder than the room',
+        '3. Selbstbetrachtungen',
+        'wenn dein Kopf lauter ist als der Raum',
       ),
     ],
   },
@@ -97,7 +85,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'books',
     format: 'list',
     tone: '#2a241d',
-    textScale: 1.35,
+    coverArea: [0.06, 0.09, 0.88, 0.26],
     photos: photoFiles('selfgrowth-2', 'home-1', 'night-1'),
     next: planned('rabbit', 6),
     title: { en: 'Rabbit holes for a quiet evening', de: 'Rabbit Holes für den Abend' },
@@ -107,17 +95,15 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...type('title', { font: 'libre-baskerville', weight: 400, size: 60, lineHeight: 1.15 }),
-        ...at('title', 0.08, 0.2, 0.84, 0.14),
-        ...type('body', { font: 'libre-baskerville', weight: 400, size: 24, lineHeight: 1.35 }),
-        ...at('body', 0.14, 0.35, 0.72, 0.16),
+        ...type('title', { font: 'libre-baskerville', weight: 400, size: 84, lineHeight: 1.15 }),
+        ...at('title', 0.14, 0.12, 0.72, 0.08),
+        ...type('body', { font: 'libre-baskerville', weight: 400, size: 48, lineHeight: 1.3 }),
+        ...at('body', 0.14, 0.205, 0.72, 0.1),
       },
-      hook: { ...at('title', 0.1, 0.17, 0.8, 0.2), titleFontSize: 66, ...hideBody() },
+      hook: hideBody(),
     },
     slides: [
-      s('Rabbit holes for a quiet evening', '', 'Rabbit Holes für den Abend', '', null, {
-        layers: star({ x: 0.45, y: 0.08, w: 0.1, h: 0.08 }),
-      }),
+      s('Rabbit holes for a quiet evening', '', 'Rabbit Holes für den Abend', ''),
       s(
         'Phantom islands',
         'On maps for centuries. Never there.',
@@ -126,12 +112,22 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         null,
         {
           design: {
-            ...darkText,
-            ...at('title', 0.38, 0.335, 0.48, 0.04),
-            titleFontSize: 40,
-            ...at('body', 0.38, 0.392, 0.48, 0.06),
+            ...boxed('title', {
+              font: 'libre-baskerville',
+              weight: 400,
+              size: 84,
+              color: DARK_INK,
+              box: '#f6e7c6',
+            }),
+            ...boxed('body', {
+              font: 'libre-baskerville',
+              weight: 400,
+              size: 48,
+              color: DARK_INK,
+              box: '#f6e7c6',
+            }),
           },
-          layers: star({ x: 0.585, y: 0.275, w: 0.07, h: 0.05 }, true),
+          layers: star(true),
         },
       ),
       s(
@@ -140,33 +136,15 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         'Das Wow!-Signal',
         '72 Sekunden aus dem All, 1977. Danach nie wieder.',
         null,
-        {
-          // The evening sky in the window is too light for white letters.
-          design: {
-            background: '#0a1230',
-            overlay: 'medium',
-            ...at('title', 0.1, 0.2, 0.8, 0.09),
-            bodyY: 0.3,
-          },
-          layers: star({ x: 0.46, y: 0.13, w: 0.08, h: 0.06 }),
-        },
+        { layers: star() },
       ),
       s(
         'Left-handed snails',
-        'Nearly all shells coil right.\nA few rare ones don’t.',
-        'Linksgedrehte Schnecken',
-        'Fast alle Häuschen drehen rechtsherum. Ganz wenige nicht.',
+        'Nearly all shells coil right.',
+        'Linksgedreht',
+        'Fast alle Schnecken drehen rechtsherum.',
         null,
-        {
-          design: {
-            ...darkText,
-            ...at('title', 0.1, 0.12, 0.8, 0.1),
-            titleFontSize: 40,
-            bodyFontSize: 25,
-            bodyY: 0.24,
-          },
-          layers: star({ x: 0.465, y: 0.06, w: 0.07, h: 0.05 }, true),
-        },
+        { design: { ...darkText, titleFontSize: 72 }, layers: star(true) },
       ),
       s(
         'Lost films',
@@ -174,18 +152,15 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
         'Verlorene Filme',
         'Die meisten Stummfilme sind weg. Manchmal gibt ein Dachboden einen zurück.',
         null,
-        {
-          design: { ...darkText, ...at('title', 0.1, 0.15, 0.8, 0.1), bodyY: 0.25 },
-          layers: star({ x: 0.465, y: 0.08, w: 0.07, h: 0.05 }, true),
-        },
+        { design: darkText, layers: star(true) },
       ),
       s(
         'The Voynich manuscript',
         'A whole illustrated book that nobody can read.',
-        'Das Voynich-\nManuskript',
+        'Das Voynich-Manuskript',
         'Ein ganzes Buch mit Bildern, das niemand lesen kann.',
         null,
-        { design: at('title', 0.1, 0.17, 0.8, 0.16), layers: star({ x: 0.46, y: 0.1, w: 0.08, h: 0.06 }) },
+        { layers: star() },
       ),
     ],
   },
@@ -194,6 +169,7 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'books',
     format: 'quote',
     tone: '#1d2a2a',
+    coverArea: [0.08, 0.36, 0.78, 0.24],
     photos: photoFiles('night-1'),
     next: planned('painting', 1),
     title: { en: 'Words for tonight', de: 'Worte für heute Nacht' },
@@ -203,13 +179,14 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 64, weight: 500 }),
+        overlay: 'light',
+        ...plain('title', { size: 64, weight: 600, amount: 2 }),
         ...at('title', 0.06, 0.36, 0.88, 0.14),
         ...hideBody(),
       },
     },
     slides: [
-      s('read this\nbefore you sleep', '', 'lies das,\nbevor du schläfst', '', 0),
+      s('read this before you sleep', '', 'lies das, bevor du schläfst', '', 0),
       s(
         '42',
         'The lake did not ask what she had finished that day. It lay there, as wide as in the morning, and left the moon all the room.\n\nSo she put down her bag. Then her shoes. Then, slowly, the list in her head.\n\nNothing happened. That was the best part.',
@@ -221,18 +198,18 @@ export const BOOK_TEMPLATES: readonly PremiumTemplate[] = [
             background: '#ecebe7',
             imagePlacement: 'none',
             titleTextLook: 'none',
-            ...type('title', { font: 'libre-baskerville', size: 16, color: '#3a3a3a' }),
-            ...at('title', 0.35, 0.86, 0.3, 0.08),
+            ...type('title', { font: 'libre-baskerville', size: 40, color: '#3a3a3a' }),
+            ...at('title', 0.35, 0.79, 0.3, 0.04),
             bodyVisible: true,
             ...type('body', {
               font: 'libre-baskerville',
               weight: 400,
-              size: 33,
+              size: 42,
               color: '#202020',
-              lineHeight: 1.6,
+              lineHeight: 1.45,
               align: 'left',
             }),
-            ...at('body', 0.14, 0.17, 0.72, 0.6),
+            ...at('body', 0.12, 0.09, 0.74, 0.66),
           },
         },
       ),
@@ -246,7 +223,7 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'career',
     format: 'list',
     tone: '#ffffff',
-    textScale: 1.2,
+    coverArea: [0.08, 0.315, 0.84, 0.24],
     photos: photoFiles('study-1'),
     next: planned('signoff', 1),
     title: { en: 'Honest email sign-offs', de: 'Ehrliche Grußformeln' },
@@ -258,14 +235,14 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
       all: {
         background: '#ffffff',
         imagePlacement: 'none',
-        ...type('title', { weight: 400, size: 30, color: '#111111', lineHeight: 1.3, align: 'left' }),
-        ...at('title', 0.03, 0.42, 0.9, 0.1),
-        ...hideBody(),
+        ...type('title', { weight: 500, size: 76, color: '#111111', lineHeight: 1.25, align: 'left' }),
+        ...at('title', 0.07, 0.24, 0.79, 0.09),
+        ...type('body', { weight: 400, size: 46, color: '#5f6368', align: 'left' }),
+        ...at('body', 0.07, 0.36, 0.79, 0.05),
       },
       hook: {
         imagePlacement: 'full',
-        ...boxed('title', { size: 46, box: '#2b59c3', color: '#ffffff' }),
-        ...at('title', 0.06, 0.36, 0.88, 0.16),
+        ...boxed('title', { size: 46, weight: 700, box: '#1f46a8', color: '#ffffff' }),
         ...hideBody(),
       },
     },
@@ -281,16 +258,15 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
         ['Already gone in spirit,', 'Innerlich schon im Feierabend'],
       ] as const
     ).map(([en, de], index) =>
-      index === 0
-        ? s(en, '', de, '', 0)
-        : s(`${en}\n\nSent from my phone`, '', `${de}\n\nVon meinem Handy gesendet`, '', 0),
+      index === 0 ? s(en, '', de, '', 0) : s(en, 'Sent from my phone', de, 'Von meinem Handy gesendet', 0),
     ),
   },
   {
     id: 'leave-professionally',
     niche: 'career',
     format: 'promo',
-    tone: '#efe5d9',
+    tone: '#f8d01a',
+    coverArea: [0.06, 0.1, 0.88, 0.36],
     photos: photoFiles('study-1'),
     next: planned('resign', 1),
     title: { en: 'How to resign politely', de: 'Höflich kündigen' },
@@ -299,11 +275,11 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Namen ändern, ausdrucken, von Hand unterschreiben. #kündigung #karriere #neuerjob #jobtipps',
     },
     design: {
-      all: { ...boxed('title', { size: 56 }), ...at('title', 0.06, 0.26, 0.88, 0.24), ...hideBody() },
+      all: { ...type('title', { weight: 700, size: 56, color: '#1c1a12', lineHeight: 1.1 }), ...hideBody() },
     },
     slides: [
       s(
-        'The letter that ends\na job, not a friendship',
+        'The letter that ends a job, not a friendship',
         '',
         'Die Kündigung, nach der man sich noch grüßt',
         '',
@@ -313,16 +289,16 @@ export const CAREER_TEMPLATES: readonly PremiumTemplate[] = [
         'The letter',
         'Dear Ms Keller,\n\nI am writing to resign from my position. My last working day will be 30 June.\n\nThank you for your trust and for everything I learned here. I will hand over my projects properly.\n\nKind regards\nJana Winter',
         'Der Brief',
-        'Sehr geehrte Frau Keller,\n\nhiermit kündige ich mein\nArbeitsverhältnis zum 30. Juni.\n\nDanke für Ihr Vertrauen und für alles, was ich hier gelernt habe. Meine Projekte übergebe ich geordnet.\n\nMit freundlichen Grüßen\nJana Winter',
+        'Sehr geehrte Frau Keller,\n\nhiermit kündige ich mein Arbeitsverhältnis zum 30. Juni.\n\nDanke für Ihr Vertrauen und für alles, was ich hier gelernt habe. Meine Projekte übergebe ich geordnet.\n\nMit freundlichen Grüßen\nJana Winter',
         0,
         {
           design: {
-            background: '#efe5d9',
+            background: '#fff6e0',
             imagePlacement: 'none',
             titleVisible: false,
             bodyVisible: true,
-            ...type('body', { weight: 400, size: 37, color: '#2b2b2b', lineHeight: 1.35 }),
-            ...at('body', 0.1, 0.18, 0.8, 0.64),
+            ...type('body', { weight: 400, size: 46, color: '#22201a', lineHeight: 1.35, align: 'left' }),
+            ...at('body', 0.08, 0.1, 0.78, 0.74),
           },
         },
       ),

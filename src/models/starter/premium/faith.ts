@@ -1,5 +1,5 @@
 import type { PremiumTemplate } from '../starter-types.ts'
-import { at, hideBody, photoFiles, plain, planned, s, type } from '../template-blocks.ts'
+import { at, hideBody, photoFiles, plain, planned, SHADED, s, type } from '../template-blocks.ts'
 
 type Place = [x: number, y: number, width: number, height: number]
 
@@ -27,8 +27,8 @@ function page(enReference: string, en: string, deReference: string, de: string) 
   return s(enReference, en, deReference, de, null, {
     design: {
       bodyVisible: true,
-      ...at('body', 0.16, 0.36, 0.68, 0.18),
-      ...at('title', 0.28, 0.56, 0.44, 0.05),
+      ...at('body', 0.14, 0.28, 0.72, 0.24),
+      ...at('title', 0.2, 0.62, 0.6, 0.05),
     },
   })
 }
@@ -39,7 +39,8 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'faith',
     format: 'quote',
     tone: '#1d2a3c',
-    textScale: 1.5,
+    coverArea: [0.08, 0.1, 0.84, 0.3],
+    textScale: 1.8,
     photos: photoFiles('evening-1', 'selfgrowth-1', 'mindful-2'),
     next: planned('dusk', 10),
     title: { en: 'Verses for the blue hour', de: 'Verse für die blaue Stunde' },
@@ -47,10 +48,17 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
       en: 'Keep one for tonight. #bibleverse #faith #eveningprayer #hope',
       de: 'Nimm einen mit in die Nacht. #bibelvers #glaube #abendgebet #hoffnung',
     },
-    design: { all: { ...plain('title', { size: 34 }), ...at('title', 0.15, 0.4, 0.7, 0.16), ...hideBody() } },
+    design: {
+      all: {
+        ...SHADED,
+        ...plain('title', { size: 34 }),
+        ...at('title', 0.15, 0.4, 0.7, 0.16),
+        ...hideBody(),
+      },
+    },
     slides: [
       s('Verses for the blue hour', '', 'Verse für die blaue Stunde', '', null, {
-        design: { ...at('title', 0.14, 0.14, 0.72, 0.1), titleFontSize: 50, titleFontWeight: 600 },
+        design: { titleFontWeight: 700 },
       }),
       verse(
         [0.06, 0.15, 0.56, 0.16],
@@ -122,7 +130,8 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'faith',
     format: 'quote',
     tone: '#1b1611',
-    textScale: 1.45,
+    coverArea: [0.08, 0.1, 0.84, 0.3],
+    textScale: 2,
     photos: photoFiles('night-1', 'mindful-1'),
     next: planned('chapel', 8),
     title: { en: 'Verses by candlelight', de: 'Verse bei Kerzenlicht' },
@@ -139,7 +148,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('For everyone who is praying in the dark', '', 'Für alle, die im Dunkeln beten', '', 0, {
-        design: { ...at('title', 0.14, 0.14, 0.72, 0.12), titleFontSize: 44, titleFontWeight: 500 },
+        design: { titleFontWeight: 700 },
       }),
       candleVerse(
         1,
@@ -204,7 +213,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         7,
         {
-          design: { ...at('title', 0.2, 0.17, 0.6, 0.12), titleFontSize: 34, titleFontWeight: 500 },
+          design: { ...at('title', 0.2, 0.17, 0.6, 0.12), titleFontSize: 36 },
         },
       ),
     ],
@@ -214,6 +223,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'faith',
     format: 'notes',
     tone: '#ffffff',
+    coverArea: [0.1, 0.28, 0.8, 0.4],
     photos: [],
     title: { en: 'You are not alone', de: 'Du bist nicht allein' },
     caption: {
@@ -227,7 +237,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         ...type('title', {
           font: 'libre-baskerville',
           weight: 400,
-          size: 30,
+          size: 44,
           color: '#151515',
           lineHeight: 1.4,
         }),
@@ -235,7 +245,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         ...type('body', {
           font: 'libre-baskerville',
           weight: 400,
-          size: 48,
+          size: 72,
           color: '#151515',
           lineHeight: 1.4,
         }),
@@ -243,9 +253,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
       },
     },
     slides: [
-      s('You are not alone in this.', '', 'Du bist damit nicht allein.', '', null, {
-        design: { ...at('title', 0.2, 0.4, 0.6, 0.14), titleFontSize: 60 },
-      }),
+      s('You are not alone in this.', '', 'Du bist damit nicht allein.', ''),
       page(
         'Isaiah 41:10',
         'Fear thou not; for I am with thee.',
@@ -265,7 +273,7 @@ export const FAITH_TEMPLATES: readonly PremiumTemplate[] = [
         'Siehe, ich bin bei euch alle Tage bis an der Welt Ende.',
       ),
       s('You are not alone in this.', '', 'Du bist damit nicht allein.', '', null, {
-        design: { ...at('title', 0.2, 0.4, 0.6, 0.14), titleFontSize: 60 },
+        design: { ...at('title', 0.14, 0.34, 0.72, 0.2), titleFontSize: 90 },
       }),
     ],
   },

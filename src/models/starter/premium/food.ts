@@ -1,11 +1,12 @@
 import type { PremiumTemplate } from '../starter-types.ts'
 import {
   at,
-  classic,
+  boxed,
   hideBody,
   layer,
   photoCell,
   photoFiles,
+  plain,
   planned,
   s,
   sticker,
@@ -22,31 +23,30 @@ interface Recipe {
   de: string
 }
 
-/** A dish on its photo, then its recipe on the same photo. */
+const GREEN_INK = '#0b1a12'
+
+/** A dish on its photo, then its recipe on a page. */
 function dish(photo: number, { name, portion, figures, en, de }: Recipe) {
   return [
     s(name[0], '', name[1], '', photo),
     s(name[0].slice(3), en, name[1].slice(3), de, photo, {
       design: {
-        background: '#ebe3d9',
-        overlay: 'strong',
-        ...type('title', { font: 'space-grotesk', weight: 600, size: 42, color: '#6e5d52', upper: true }),
-        titleTextLook: 'none',
-        ...at('title', 0.06, 0.08, 0.88, 0.08),
+        imagePlacement: 'none',
+        ...type('title', { weight: 700, size: 68, color: GREEN_INK, lineHeight: 1.1, align: 'left' }),
+        ...at('title', 0.07, 0.09, 0.79, 0.07),
         bodyVisible: true,
-        ...type('body', { weight: 400, size: 34, color: '#4d4038', lineHeight: 1.4, align: 'left' }),
-        bodyTextLook: 'none',
-        ...at('body', 0.07, 0.31, 0.86, 0.5),
+        ...type('body', { weight: 500, size: 42, color: GREEN_INK, lineHeight: 1.36, align: 'left' }),
+        ...at('body', 0.07, 0.33, 0.79, 0.5),
       },
       layers: [
         layer(`Per ${portion[0]}, about\n${figures} protein`, `Pro ${portion[1]} etwa\n${figures} Eiweiß`, {
-          look: 'tiktok-bar',
-          box: '#a8968b',
-          size: 34,
-          weight: 500,
+          look: 'tiktok-box',
+          box: '#2f6b4a',
+          size: 40,
+          align: 'left',
           x: 0.06,
-          y: 0.18,
-          w: 0.88,
+          y: 0.22,
+          w: 0.8,
           h: 0.08,
         }),
       ],
@@ -60,14 +60,23 @@ type Ingredient = [en: string, de: string, cx: number, cy: number]
 function plate(first: Ingredient, ...others: Ingredient[]) {
   const [en, de, cx, cy] = first
   return s(en, '', de, '', null, {
-    design: at('title', cx - 0.18, cy - 0.03, 0.36, 0.045),
+    design: at('title', cx - 0.19, cy - 0.03, 0.38, 0.055),
     layers: others.map(([en, de, cx, cy]) =>
-      layer(en, de, { look: 'tiktok-classic', size: 40, x: cx - 0.19, y: cy - 0.03, w: 0.38, h: 0.045 }),
+      layer(en, de, {
+        look: 'tiktok-box',
+        box: '#ffffff',
+        color: '#000000',
+        size: 52,
+        x: cx - 0.19,
+        y: cy - 0.03,
+        w: 0.38,
+        h: 0.055,
+      }),
     ),
   })
 }
 
-const DISH_FRAME = { x: 0.15, y: 0.06, w: 0.7, h: 0.7 }
+const DISH_FRAME = { x: 0.05, y: 0.22, w: 0.9, h: 0.72 }
 
 function snackPhoto(photo: number, frame = DISH_FRAME) {
   return photoCell(photo, frame)
@@ -77,8 +86,8 @@ function snackPhoto(photo: number, frame = DISH_FRAME) {
 function snackRow(photo: number, name: string) {
   return [
     { ...snackPhoto(photo), withoutStickers: true as const },
-    { ...snackPhoto(photo, { x: 0.22, y: 0.04, w: 0.56, h: 0.52 }), withStickers: true as const },
-    sticker(name, { x: 0.12, y: 0.58, w: 0.76, h: 0.18 }),
+    { ...snackPhoto(photo, { x: 0.16, y: 0.2, w: 0.68, h: 0.52 }), withStickers: true as const },
+    sticker(name, { x: 0.08, y: 0.7, w: 0.84, h: 0.2 }),
   ]
 }
 
@@ -87,7 +96,8 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'protein-meal-prep',
     niche: 'food',
     format: 'routine',
-    tone: '#ebe3d9',
+    tone: '#eef3e6',
+    coverArea: [0.06, 0.08, 0.88, 0.26],
     photos: photoFiles('food-2', 'food-1'),
     next: planned('mealprep', 4),
     title: { en: 'High-protein meal prep', de: 'Meal Prep mit viel Eiweiß' },
@@ -97,16 +107,13 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 44, weight: 600 }),
-        ...at('title', 0.06, 0.2, 0.88, 0.08),
+        ...type('title', { weight: 700, size: 92, color: GREEN_INK, lineHeight: 1.1 }),
+        ...at('title', 0.07, 0.09, 0.86, 0.2),
         ...hideBody(),
       },
       hook: {
-        ...at('title', 0.12, 0.14, 0.76, 0.055),
-        titleFontSize: 60,
         bodyVisible: true,
-        ...classic('body', { size: 38, weight: 600 }),
-        ...at('body', 0.12, 0.24, 0.76, 0.05),
+        ...type('body', { weight: 600, size: 50, color: GREEN_INK, lineHeight: 1.2 }),
       },
     },
     slides: [
@@ -145,7 +152,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'food',
     format: 'pov',
     tone: '#e9e7e4',
-    textScale: 1.55,
+    coverArea: [0.08, 0.09, 0.84, 0.32],
     photos: photoFiles('food-1', 'food-2'),
     next: planned('plate', 7),
     title: { en: 'Eating like an adult', de: 'Essen wie Erwachsene' },
@@ -154,13 +161,11 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Früher war das hier Müsli. #wasichesse #einfachkochen #erwachsenwerden #abendessen',
     },
     design: {
-      all: { ...classic('title', { size: 40, weight: 600 }), ...hideBody() },
+      all: { ...boxed('title', { size: 52 }), ...hideBody() },
       hook: {
-        ...at('title', 0.08, 0.12, 0.84, 0.07),
-        titleFontSize: 46,
+        ...plain('title', { size: 100, weight: 700, amount: 1.6 }),
         bodyVisible: true,
-        ...classic('body', { size: 30, weight: 600 }),
-        ...at('body', 0.1, 0.24, 0.8, 0.05),
+        ...plain('body', { size: 50, weight: 600, amount: 1.6 }),
       },
     },
     slides: [
@@ -171,32 +176,32 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         'sechs Teller, kein Rezept',
       ),
       plate(
-        ['Toast', 'Toast', 0.36, 0.53],
-        ['Avocado', 'Avocado', 0.69, 0.5],
-        ['Eggs', 'Eier', 0.62, 0.66],
-        ['Tomatoes', 'Tomaten', 0.42, 0.76],
+        ['Toast', 'Toast', 0.36, 0.5],
+        ['Avocado', 'Avocado', 0.66, 0.43],
+        ['Eggs', 'Eier', 0.66, 0.68],
+        ['Tomatoes', 'Tomaten', 0.4, 0.79],
       ),
       plate(
-        ['Spaghetti', 'Spaghetti', 0.62, 0.6],
-        ['Basil', 'Basilikum', 0.62, 0.69],
-        ['Tomatoes', 'Tomaten', 0.62, 0.78],
+        ['Spaghetti', 'Spaghetti', 0.44, 0.71],
+        ['Basil', 'Basilikum', 0.6, 0.5],
+        ['Tomatoes', 'Tomaten', 0.34, 0.58],
       ),
       plate(
         ['Rice', 'Reis', 0.36, 0.52],
         ['Broccoli', 'Brokkoli', 0.67, 0.5],
-        ['Salmon', 'Lachs', 0.55, 0.68],
+        ['Salmon', 'Lachs', 0.53, 0.74],
       ),
       plate(
-        ['Greens', 'Salat', 0.34, 0.52],
-        ['Radishes', 'Radieschen', 0.34, 0.61],
-        ['Eggs', 'Eier', 0.34, 0.7],
-        ['Cucumber', 'Gurke', 0.34, 0.79],
+        ['Greens', 'Salat', 0.33, 0.47],
+        ['Radishes', 'Radieschen', 0.66, 0.42],
+        ['Eggs', 'Eier', 0.62, 0.7],
+        ['Cucumber', 'Gurke', 0.37, 0.8],
       ),
-      plate(['Soup', 'Suppe', 0.44, 0.5], ['Cream', 'Sahne', 0.44, 0.63], ['Toast', 'Toast', 0.74, 0.78]),
+      plate(['Soup', 'Suppe', 0.3, 0.43], ['Cream', 'Sahne', 0.44, 0.61], ['Toast', 'Toast', 0.66, 0.81]),
       plate(
-        ['Pancakes', 'Pancakes', 0.54, 0.66],
-        ['Butter', 'Butter', 0.54, 0.74],
-        ['Berries', 'Beeren', 0.54, 0.82],
+        ['Pancakes', 'Pancakes', 0.53, 0.68],
+        ['Butter', 'Butter', 0.53, 0.5],
+        ['Berries', 'Beeren', 0.5, 0.81],
       ),
     ],
   },
@@ -205,6 +210,7 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'food',
     format: 'list',
     tone: '#ffffff',
+    coverArea: [0.08, 0.09, 0.84, 0.3],
     photos: photoFiles('food-1', 'food-2'),
     next: planned('snack', 5),
     title: { en: 'Snacks for four o’clock', de: 'Snacks für vier Uhr' },
@@ -217,11 +223,11 @@ export const FOOD_TEMPLATES: readonly PremiumTemplate[] = [
         // The white of the photos, so that their edges don't show on the page.
         background: '#fcfbf9',
         imagePlacement: 'none',
-        ...type('title', { weight: 600, size: 40, color: '#1a1a1a' }),
-        ...at('title', 0.04, 0.8, 0.92, 0.08),
+        ...type('title', { weight: 700, size: 68, color: '#1a1a1a', lineHeight: 1.1 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.14),
         ...hideBody(),
       },
-      hook: { imagePlacement: 'full', ...at('title', 0.12, 0.1, 0.76, 0.08), titleFontSize: 68 },
+      hook: { imagePlacement: 'full' },
     },
     slides: [
       s('Snacks for the four o’clock slump', '', 'Snacks fürs Nachmittagstief', ''),

@@ -1,13 +1,16 @@
 import type { PremiumTemplate, StarterDesign } from '../starter-types.ts'
-import { at, hideBody, photoFiles, plain, planned, s, sticker, type } from '../template-blocks.ts'
+import { at, hideBody, photoFiles, plain, planned, SHADED, s, sticker, type } from '../template-blocks.ts'
 
 /** White letters get lost in white fog. */
 const INK_IN_FOG: StarterDesign = {
   titleTextLook: 'none',
-  titleColor: '#22303c',
+  titleColor: '#17232d',
   bodyTextLook: 'none',
-  bodyColor: '#22303c',
+  bodyColor: '#17232d',
+  overlay: 'none',
 }
+
+const DARK_ON_SKY: StarterDesign = { titleColor: '#1c2b45', titleShadow: false }
 
 /** Mindset and wellness. */
 export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
@@ -15,65 +18,45 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'learned-too-late',
     niche: 'mindset',
     format: 'lessons',
-    tone: '#3b4a52',
+    tone: '#23408f',
+    coverArea: [0.08, 0.09, 0.84, 0.26],
     photos: photoFiles('mindful-2', 'travel-1', 'selfgrowth-1', 'outdoor-1'),
     next: planned('late', 12),
     title: { en: 'Things I learned too late', de: 'Was ich zu spät gelernt habe' },
     caption: {
-      en: 'The empty chair made me pick up the phone. #lifelessons #growth #slowliving #selfreflection #quotes',
-      de: 'Beim leeren Stuhl habe ich zum Telefon gegriffen. #lebensweisheit #wachstum #slowliving #selbstreflexion #zitate',
+      en: 'The lit window made me pick up the phone. #lifelessons #growth #slowliving #selfreflection #quotes',
+      de: 'Beim hellen Fenster habe ich zum Telefon gegriffen. #lebensweisheit #wachstum #slowliving #selbstreflexion #zitate',
     },
     design: {
       all: {
-        ...type('title', {
-          font: 'libre-baskerville',
-          weight: 400,
-          size: 34,
-          color: '#f6ecd9',
-          lineHeight: 1.34,
-        }),
+        ...type('title', { font: 'libre-baskerville', weight: 400, size: 64, lineHeight: 1.28 }),
         titleShadow: true,
-        ...at('title', 0.31, 0.36, 0.38, 0.2),
+        ...at('title', 0.14, 0.1, 0.72, 0.2),
         ...hideBody(),
       },
     },
     slides: [
-      s('Things I learned\ntoo late', '', 'Was ich zu spät\ngelernt habe', '', null, {
-        design: {
-          ...at('title', 0.14, 0.13, 0.72, 0.16),
-          titleColor: '#26354a',
-          titleFontSize: 66,
-          titleShadow: false,
-        },
-      }),
+      s('Things I learned too late', '', 'Was ich zu spät gelernt habe', '', null, { design: DARK_ON_SKY }),
       s(
         'Not every silence needs an answer from me.',
         '',
         'Nicht jede Stille braucht eine Antwort von mir.',
         '',
-        null,
-        {
-          design: { ...at('title', 0.3, 0.18, 0.42, 0.18), titleColor: '#e8f3f2', titleFontSize: 40 },
-        },
       ),
       s(
         'Nobody watched me that closely. They all had their own weather.',
         '',
         'So genau sah niemand hin. Alle hatten ihr eigenes Wetter.',
         '',
-        null,
-        { design: at('title', 0.08, 0.17, 0.42, 0.2) },
       ),
       s('A bare season is not a dead one.', '', 'Kahl heißt nicht tot. Kahl heißt Winter.', '', null, {
-        design: { ...at('title', 0.08, 0.27, 0.4, 0.14), titleColor: '#3a3326', titleShadow: false },
+        design: DARK_ON_SKY,
       }),
       s(
         'Visit the people you love while the chair is still taken.',
         '',
         'Besuch die Menschen, die du liebst, solange der Stuhl besetzt ist.',
         '',
-        null,
-        { design: { ...at('title', 0.42, 0.17, 0.42, 0.16) } },
       ),
       s(
         'Getting lost taught me more than any plan did.',
@@ -81,7 +64,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Verlaufen hat mir mehr beigebracht als jeder Plan.',
         '',
         null,
-        { design: { ...at('title', 0.3, 0.7, 0.42, 0.12) } },
+        { design: at('title', 0.14, 0.66, 0.72, 0.18) },
       ),
       s(
         'Small steps look like nothing until you turn around.',
@@ -89,32 +72,24 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Kleine Schritte sehen nach nichts aus, bis du dich umdrehst.',
         '',
         null,
-        { design: { ...at('title', 0.42, 0.26, 0.42, 0.16), titleColor: '#1f1f1c', titleShadow: false } },
+        { design: DARK_ON_SKY },
       ),
       s(
         'Calm is not boring. Calm was what I was looking for.',
         '',
-        'Ruhe ist\nnicht langweilig.\nSie hat mir gefehlt.',
+        'Ruhe ist nicht langweilig. Sie hat mir gefehlt.',
         '',
-        null,
-        { design: at('title', 0.08, 0.17, 0.42, 0.16) },
       ),
-      s('A slow morning is not a wasted one.', '', 'Ein langsamer Morgen ist kein verlorener.', '', null, {
-        design: { ...at('title', 0.4, 0.3, 0.42, 0.14), titleColor: '#f3e7c8' },
-      }),
+      s('A slow morning is not a wasted one.', '', 'Ein langsamer Morgen ist kein verlorener.', ''),
       s(
         'You only ever need to see the next few metres.',
         '',
         'Du musst nur die nächsten Meter sehen.',
         '',
         null,
-        {
-          design: at('title', 0.07, 0.4, 0.4, 0.16),
-        },
+        { design: { background: '#06140c', overlay: 'medium' } },
       ),
-      s('Some things stand because they bend.', '', 'Manches bleibt stehen, weil es sich biegt.', '', null, {
-        design: { ...at('title', 0.4, 0.17, 0.42, 0.14), titleColor: '#f8e6c4' },
-      }),
+      s('Some things stand because they bend.', '', 'Manches bleibt stehen, weil es sich biegt.', ''),
       s(
         'It was never too late.\nI only thought so.',
         '',
@@ -122,7 +97,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { ...at('title', 0.3, 0.24, 0.42, 0.14), titleColor: '#24364c', titleShadow: false },
+          design: DARK_ON_SKY,
         },
       ),
     ],
@@ -131,7 +106,8 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'not-the-goal',
     niche: 'mindset',
     format: 'compare',
-    tone: '#2a2a2a',
+    tone: '#3052d6',
+    coverArea: [0.07, 0.1, 0.86, 0.4],
     photos: photoFiles('home-1', 'evening-1'),
     next: planned('goal', 2),
     title: { en: 'What the goal really was', de: 'Worum es eigentlich ging' },
@@ -140,19 +116,23 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Wofür hättest du gern Zeit? #genug #slowliving #ziele #mindset',
     },
     design: {
-      all: { ...plain('title', { size: 58 }), ...at('title', 0.08, 0.3, 0.84, 0.1), ...hideBody() },
+      all: {
+        ...plain('title', { size: 100, weight: 600, amount: 2 }),
+        ...at('title', 0.08, 0.1, 0.84, 0.2),
+        ...hideBody(),
+      },
     },
     slides: [
       s('This was never the goal.', '', 'Das hier war nie das Ziel.', ''),
-      s('Having time for this was.', '', 'Zeit für das hier schon.', ''),
+      s('Having time for this was.', '', 'Zeit für das hier schon.', '', null, { design: SHADED }),
     ],
   },
   {
     id: 'discipline-rules',
     niche: 'mindset',
     format: 'list',
-    tone: '#3d3833',
-    textScale: 1.3,
+    tone: '#d22f37',
+    coverArea: [0.06, 0.08, 0.88, 0.28],
     photos: photoFiles('home-1', 'home-2b', 'selfgrowth-2'),
     next: planned('rules', 8),
     title: { en: 'Rules for days without motivation', de: 'Regeln für Tage ohne Motivation' },
@@ -162,15 +142,14 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { font: 'oswald', size: 46, lineHeight: 1.1, upper: true }),
-        ...at('title', 0.1, 0.13, 0.8, 0.055),
-        ...plain('body', { size: 28 }),
-        ...at('body', 0.1, 0.215, 0.8, 0.12),
+        ...plain('title', { font: 'oswald', size: 88, lineHeight: 1.1, upper: true, amount: 2 }),
+        ...at('title', 0.1, 0.09, 0.8, 0.08),
+        ...plain('body', { size: 46, weight: 600, amount: 2 }),
+        ...at('body', 0.1, 0.175, 0.8, 0.12),
       },
       hook: {
-        ...plain('title', { size: 50, weight: 600 }),
+        ...plain('title', { size: 50, weight: 700 }),
         titleTextTransform: 'none',
-        ...at('title', 0.1, 0.14, 0.8, 0.14),
         ...hideBody(),
       },
     },
@@ -215,7 +194,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       s(
         '7. One box stays open',
         'Five out of six is a good day.\nPerfect lists get thrown away.',
-        '7. Ein Feld\ndarf leer sein',
+        '7. Ein Feld darf leer sein',
         'Fünf von sechs ist ein guter Tag.\nPerfekte Listen landen im Müll.',
       ),
     ],
@@ -225,7 +204,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'wellness',
     format: 'list',
     tone: '#8e9aa8',
-    textScale: 2,
+    coverArea: [0.06, 0.09, 0.88, 0.36],
     photos: photoFiles('mindful-2', 'selfgrowth-1'),
     next: planned('slowdown', 6),
     title: { en: 'Signs you should slow down', de: 'Zeichen, dass du Ruhe brauchst' },
@@ -235,17 +214,15 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 26, weight: 600, amount: 1.4 }),
-        ...at('title', 0.17, 0.36, 0.66, 0.04),
-        ...plain('body', { size: 25, amount: 1.4 }),
-        ...at('body', 0.17, 0.46, 0.66, 0.07),
+        background: '#18232e',
+        overlay: 'light',
+        ...plain('title', { size: 76, weight: 700, amount: 2 }),
+        ...at('title', 0.14, 0.14, 0.72, 0.07),
+        ...plain('body', { size: 52, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.22, 0.72, 0.07),
       },
       hook: {
         ...INK_IN_FOG,
-        ...at('title', 0.15, 0.14, 0.7, 0.05),
-        titleFontSize: 34,
-        ...at('body', 0.2, 0.25, 0.6, 0.04),
-        bodyFontSize: 24,
       },
     },
     slides: [
@@ -260,6 +237,8 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         'Leave one thing undone tonight.',
         'Du schläfst und bist trotzdem müde.',
         'Lass heute Abend eine Sache liegen.',
+        null,
+        { design: { overlay: 'medium' } },
       ),
       s(
         'Small questions annoy you.',
@@ -270,8 +249,8 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
         {
           design: {
             ...INK_IN_FOG,
-            ...at('title', 0.42, 0.32, 0.44, 0.04),
-            ...at('body', 0.42, 0.44, 0.44, 0.07),
+            ...at('title', 0.36, 0.2, 0.5, 0.07),
+            ...at('body', 0.36, 0.3, 0.5, 0.07),
           },
         },
       ),
@@ -300,6 +279,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'wellness',
     format: 'quote',
     tone: '#050505',
+    coverArea: [0.18, 0.4, 0.64, 0.3],
     photos: [],
     next: planned('note', 3),
     title: { en: 'A note for tonight', de: 'Ein Zettel für heute Abend' },
@@ -310,50 +290,32 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
     design: {
       all: {
         background: '#050505',
-        ...type('title', {
-          font: 'caveat',
-          weight: 700,
-          size: 44,
-          color: '#1c1c1c',
-          lineHeight: 1.3,
-          align: 'left',
-        }),
+        ...type('title', { font: 'caveat', weight: 700, size: 100, color: '#1c1c1c', lineHeight: 1.05 }),
         titleTextLook: 'tiktok-bar',
         titleBoxColor: '#f1ede4',
-        ...at('title', 0.27, 0.34, 0.46, 0.32),
-        titleRotation: -2,
+        ...at('title', 0.18, 0.37, 0.64, 0.3),
         ...hideBody(),
       },
     },
     // The faintest look in place of the paper bar: the torn paper is ground enough.
-    stickerDesign: { titleTextLook: 'tiktok-plain', titleLookAmount: 0.3, titleRotation: 0 },
+    stickerDesign: { titleTextLook: 'tiktok-plain', titleLookAmount: 0.3 },
     slides: [
-      {
-        design: { ...at('title', 0.33, 0.42, 0.34, 0.14), titleFontSize: 15 },
-        stickerDesign: { ...at('title', 0.355, 0.43, 0.29, 0.15), titleFontSize: 32 },
-        layers: [sticker('note-torn-paper', { x: 0.319, y: 0.375, w: 0.36, h: 0.241, behind: true })],
-      },
-      {
-        design: { ...at('title', 0.27, 0.34, 0.46, 0.26), titleFontSize: 26, titleRotation: 3 },
-        stickerDesign: { ...at('title', 0.365, 0.38, 0.25, 0.3), titleFontSize: 44, titleRotation: 1 },
+      ['A note for tonight', 'Ein Zettel für heute Abend'],
+      ['You don’t have to take today to bed with you.', 'Du musst den Tag nicht mit ins Bett nehmen.'],
+      ['Put it down.\nIt’ll keep.', 'Leg ihn ab.\nEr wartet.'],
+    ].map(([en, de], index) =>
+      s(en!, '', de!, '', null, {
         layers: [
-          sticker('note-torn-strip', { x: 0.321, y: 0.261, w: 0.364, h: 0.477, rotation: 1, behind: true }),
+          sticker('note-torn-paper', {
+            x: 0.1,
+            y: 0.25,
+            w: 0.8,
+            h: 0.52,
+            rotation: [-2, 1, -1][index]!,
+            behind: true,
+          }),
         ],
-      },
-      {
-        design: { ...at('title', 0.14, 0.27, 0.72, 0.42), titleFontSize: 54 },
-        stickerDesign: { ...at('title', 0.21, 0.4, 0.58, 0.3), titleFontSize: 70 },
-        layers: [sticker('note-torn-paper', { x: 0.147, y: 0.281, w: 0.694, h: 0.464, behind: true })],
-      },
-    ].map((extra) =>
-      s(
-        'You don’t have to take today to bed with you.\nPut it down.\nIt’ll keep.',
-        '',
-        'Du musst den Tag nicht mit ins Bett nehmen.\nLeg ihn ab.\nEr wartet.',
-        '',
-        null,
-        extra,
-      ),
+      }),
     ),
   },
 ]

@@ -1,24 +1,13 @@
 import type { PremiumTemplate } from '../starter-types.ts'
-import {
-  at,
-  boxed,
-  classic,
-  emoji,
-  hideBody,
-  photoFiles,
-  plain,
-  planned,
-  s,
-  type,
-} from '../template-blocks.ts'
+import { at, boxed, emoji, hideBody, photoFiles, plain, planned, SHADED, s } from '../template-blocks.ts'
 
 export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
   {
     id: 'stop-raiding-savings',
     niche: 'money',
     format: 'list',
-    tone: '#3a3128',
-    textScale: 1.2,
+    tone: '#1c46c9',
+    coverArea: [0.06, 0.08, 0.88, 0.25],
     photos: photoFiles('money-1', 'food-1', 'money-2', 'outdoor-1'),
     next: planned('savings', 7),
     title: { en: 'Stop raiding your savings', de: 'Hände weg vom Ersparten' },
@@ -28,46 +17,27 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 56, color: '#f7d046' }),
-        ...at('title', 0.06, 0.13, 0.88, 0.06),
-        ...classic('body', { size: 32, weight: 600 }),
-        ...at('body', 0.2, 0.215, 0.6, 0.2),
+        ...SHADED,
+        ...plain('title', { size: 76, weight: 700, color: '#ffe36b', lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.07),
+        ...plain('body', { size: 48, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.165, 0.72, 0.1),
       },
-      hook: { ...at('title', 0.06, 0.2, 0.88, 0.2), titleFontSize: 60, ...hideBody() },
+      hook: hideBody(),
     },
     slides: [
-      s('Stop raiding your savings', '', 'Hände weg vom Ersparten', '', null, {
-        layers: [
-          emoji('💸', 0.14, 0.13, 64, -14),
-          emoji('🫙', 0.5, 0.12),
-          emoji('🚫', 0.8, 0.15, 64, 10),
-          emoji('👀', 0.12, 0.45, 64, -8),
-          emoji('💳', 0.8, 0.44, 64, 12),
-          emoji('🪙', 0.14, 0.62),
-          emoji('🛍️', 0.8, 0.62, 64, -10),
-          emoji('🧾', 0.14, 0.78, 64, 8),
-          emoji('🙈', 0.8, 0.78),
-        ],
-      }),
+      s('Stop raiding your savings', '', 'Hände weg vom Ersparten', ''),
       s(
         '1. Give it a name',
         '“Lisbon in May” is hard to spend on pizza.',
         '1. Gib ihm einen Namen',
         '„Lissabon im Mai“ gibt man nicht für Pizza aus.',
-        null,
-        {
-          design: { titleColor: '#ff9ad5' },
-        },
       ),
       s(
         '2. Sleep on it',
         'Leave it in the basket tonight.',
         '2. Schlaf drüber',
         'Bis morgen bleibt es im Korb.',
-        null,
-        {
-          design: { ...at('title', 0.06, 0.1, 0.88, 0.1), ...at('body', 0.2, 0.19, 0.6, 0.2) },
-        },
       ),
       s(
         '3. Hide the account',
@@ -75,47 +45,19 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         '3. Versteck das Konto',
         'Andere Bank, keine Karte.',
         null,
-        {
-          design: { ...at('title', 0.06, 0.12, 0.88, 0.1), ...at('body', 0.2, 0.21, 0.6, 0.2) },
-          layers: [
-            emoji('🏦', 0.14, 0.4, 64, -8),
-            emoji('🔒', 0.82, 0.4, 64, 8),
-            emoji('🤫', 0.14, 0.66),
-            emoji('💳', 0.5, 0.8, 64, -6),
-            emoji('✂️', 0.62, 0.8),
-          ],
-        },
+        { layers: [emoji('🏦', 0.12, 0.42, 84, -8), emoji('🔒', 0.79, 0.42, 84, 8)] },
       ),
       s(
         '4. Keep a fun jar',
         'This one may be empty by Friday.',
         '4. Ein Glas für Spaß',
         'Das darf am Freitag leer sein.',
-        null,
-        {
-          design: { ...at('title', 0.06, 0.12, 0.88, 0.1), ...at('body', 0.2, 0.21, 0.6, 0.2) },
-          layers: [emoji('🍦🎳🎬🍕🎡🧋', 0.499, 0.82, 60)],
-        },
       ),
       s(
         '5. Save on payday',
         'First the transfer, then the groceries.',
         '5. Spar am Zahltag',
         'Erst überweisen, dann einkaufen.',
-        null,
-        {
-          design: {
-            titleColor: '#ff9ad5',
-            ...at('title', 0.06, 0.1, 0.88, 0.1),
-            ...at('body', 0.2, 0.19, 0.6, 0.2),
-          },
-          layers: [
-            emoji('📅', 0.12, 0.34, 64, -10),
-            emoji('💰', 0.82, 0.34, 64, 10),
-            emoji('✅', 0.12, 0.8),
-            emoji('🥦', 0.12, 0.64, 64, 8),
-          ],
-        },
       ),
       s(
         'Already took some?',
@@ -123,21 +65,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         'Schon geplündert?',
         'Leg etwas nach. Es wächst wieder.',
         null,
-        {
-          design: {
-            bodyColor: '#f7d046',
-            ...at('title', 0.06, 0.1, 0.88, 0.1),
-            ...at('body', 0.1, 0.19, 0.8, 0.2),
-          },
-          layers: [
-            emoji('🌱', 0.14, 0.42, 64, -8),
-            emoji('💧', 0.82, 0.42, 64, 8),
-            emoji('🪴', 0.14, 0.6),
-            emoji('☀️', 0.82, 0.6),
-            emoji('🌿', 0.14, 0.78, 64, -6),
-            emoji('💚', 0.82, 0.78),
-          ],
-        },
+        { layers: [emoji('💧', 0.12, 0.56, 84, -8), emoji('☀️', 0.79, 0.56, 84, 8)] },
       ),
     ],
   },
@@ -145,8 +73,8 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'spending-rules',
     niche: 'money',
     format: 'list',
-    tone: '#2f2b28',
-    textScale: 1.4,
+    tone: '#cf2f22',
+    coverArea: [0.06, 0.08, 0.88, 0.21],
     photos: photoFiles('money-1', 'money-2', 'evening-1'),
     next: planned('spending', 5),
     title: { en: 'Spending rules I keep', de: 'Regeln fürs Geldausgeben' },
@@ -156,16 +84,13 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 36, align: 'left', amount: 1.5 }),
-        ...at('title', 0.08, 0.1, 0.84, 0.05),
-        ...plain('body', { size: 28, align: 'left', amount: 1.5 }),
-        ...at('body', 0.08, 0.17, 0.78, 0.1),
+        ...SHADED,
+        ...plain('title', { size: 76, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.07),
+        ...plain('body', { size: 48, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.165, 0.72, 0.1),
       },
-      hook: {
-        ...plain('title', { size: 48, weight: 600 }),
-        ...at('title', 0.1, 0.12, 0.8, 0.12),
-        ...hideBody(),
-      },
+      hook: hideBody(),
     },
     slides: [
       s('4 spending rules I really keep', '', '4 Regeln, an die ich mich wirklich halte', ''),
@@ -180,10 +105,6 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         'When it is empty, the month was fun.',
         '2. Spaßgeld hat eine eigene Karte',
         'Ist sie leer, war es ein schöner Monat.',
-        null,
-        {
-          design: { titleAlign: 'center', bodyAlign: 'center', ...at('body', 0.11, 0.17, 0.78, 0.1) },
-        },
       ),
       s(
         '3. Count the small things',
@@ -196,10 +117,6 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         'A coat for 100,\nworn 100 times, costs 1.',
         '4. Preis pro Tragen',
         'Ein Mantel für 100,\nhundertmal getragen: 1 pro Tag.',
-        null,
-        {
-          design: { titleAlign: 'center', bodyAlign: 'center', ...at('body', 0.11, 0.17, 0.78, 0.1) },
-        },
       ),
     ],
   },
@@ -211,7 +128,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'beauty',
     format: 'promo',
     tone: '#bdb3a9',
-    textScale: 1.2,
+    coverArea: [0.06, 0.08, 0.88, 0.28],
     photos: photoFiles('skincare-1', 'app-1'),
     next: planned('skincheck', 2),
     title: { en: 'What does your skin need?', de: 'Was braucht deine Haut?' },
@@ -220,7 +137,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Bevor die nächste Creme einzieht. #hautpflege #hauttyp #beautytipps #hautcheck',
     },
     design: {
-      all: { ...boxed('title', { size: 40 }), ...at('title', 0.16, 0.1, 0.68, 0.12), ...hideBody() },
+      all: { ...boxed('title', { size: 84 }), ...at('title', 0.14, 0.09, 0.72, 0.12), ...hideBody() },
     },
     slides: [
       s(
@@ -229,24 +146,15 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
         'Ich habe sechs Cremes und kenne meinen Hauttyp nicht',
         '',
       ),
-      s(
-        'Then I asked {brand}. Now I own two.',
-        '',
-        'Dann habe ich {brand} gefragt. Jetzt sind es zwei.',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.12, 0.1, 0.76, 0.2), titleFontSize: 36 },
-        },
-      ),
+      s('Then I asked {brand}. Now I own two.', '', 'Dann habe ich {brand} gefragt. Jetzt sind es zwei.', ''),
     ],
   },
   {
     id: 'pretty-on-a-budget',
     niche: 'beauty',
     format: 'list',
-    tone: '#3a302b',
-    textScale: 1.1,
+    tone: '#ee3b24',
+    coverArea: [0.06, 0.08, 0.88, 0.23],
     photos: photoFiles('skincare-1', 'skincare-2', 'mindful-1'),
     next: planned('budget', 9),
     title: { en: 'Feeling pretty on a budget', de: 'Schön fühlen für wenig Geld' },
@@ -255,21 +163,13 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Die Blumen sind für dich. #beautytipps #selfcare #günstig #schönfühlen',
     },
     design: {
-      all: {
-        ...type('title', { font: 'libre-baskerville', weight: 400, size: 42, lineHeight: 1.35 }),
-        ...at('title', 0.1, 0.16, 0.8, 0.2),
-        ...hideBody(),
-      },
-      slide: { titleTextLook: 'tiktok-plain', titleLookAmount: 2 },
-      hook: { ...boxed('title', { size: 58, weight: 500 }), ...at('title', 0.12, 0.13, 0.76, 0.14) },
+      all: { ...boxed('title', { size: 68 }), ...at('title', 0.14, 0.09, 0.72, 0.2), ...hideBody() },
     },
     slides: [
       s('8 ways to feel pretty on a budget', '', '8 Wege, dich für wenig Geld schön zu fühlen', ''),
       s('1. Wear the good necklace on a Tuesday.', '', '1. Trag die gute Kette an einem Dienstag.', ''),
       s('2. Find one nail colour and stay loyal.', '', '2. Finde einen Nagellack und bleib ihm treu.', ''),
-      s('3. Do your make-up by the window.', '', '3. Schmink dich am Fenster.', '', null, {
-        design: at('title', 0.12, 0.1, 0.76, 0.2),
-      }),
+      s('3. Do your make-up by the window.', '', '3. Schmink dich am Fenster.', ''),
       s('4. Iron the old shirt. It looks new.', '', '4. Bügel das alte Hemd. Es sieht neu aus.', ''),
       s(
         '5. Keep a bar of soap between your clothes.',
@@ -277,18 +177,9 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
         '5. Leg ein Stück Seife zwischen die Kleider.',
         '',
       ),
-      s('6. Buy the small bouquet.\nFor yourself.', '', '6. Kauf den kleinen Strauß.\nFür dich.', '', null, {
-        design: at('title', 0.12, 0.1, 0.76, 0.2),
-      }),
+      s('6. Buy the small bouquet.\nFor yourself.', '', '6. Kauf den kleinen Strauß.\nFür dich.', ''),
       s('7. Put perfume on your scarf. It stays.', '', '7. Sprüh das Parfüm auf den Schal. Es bleibt.', ''),
-      s(
-        '8. Wash your brushes. Your skin notices.',
-        '',
-        '8. Wasch deine Pinsel. Die Haut merkt es.',
-        '',
-        null,
-        { design: at('title', 0.12, 0.1, 0.76, 0.2) },
-      ),
+      s('8. Wash your brushes. Your skin notices.', '', '8. Wasch deine Pinsel. Die Haut merkt es.', ''),
     ],
   },
 ]
@@ -299,7 +190,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'apps',
     format: 'promo',
     tone: '#2a2522',
-    textScale: 1.15,
+    coverArea: [0.08, 0.5, 0.84, 0.34],
     photos: photoFiles('fitness-2', 'app-1'),
     next: planned('gymquote', 2),
     title: { en: 'The Monday excuse', de: 'Die Montags-Ausrede' },
@@ -309,16 +200,15 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 60, weight: 600 }),
-        ...at('title', 0.1, 0.52, 0.8, 0.12),
+        ...SHADED,
+        ...plain('title', { size: 104, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.12),
         ...hideBody(),
       },
     },
     slides: [
       s('“I’ll start on Monday.”', '', '„Ich fange am Montag an.“', ''),
-      s('It’s Monday. Open {brand}.', '', 'Es ist Montag. Öffne {brand}.', '', null, {
-        design: { ...at('title', 0.12, 0.14, 0.76, 0.12), titleFontSize: 54 },
-      }),
+      s('It’s Monday. Open {brand}.', '', 'Es ist Montag. Öffne {brand}.', ''),
     ],
   },
   {
@@ -326,6 +216,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'apps',
     format: 'promo',
     tone: '#000000',
+    coverArea: [0.06, 0.09, 0.88, 0.36],
     photos: photoFiles('outdoor-1', 'night-1', 'app-2'),
     next: planned('storytime', 3),
     title: { en: 'Storytime: the drive home', de: 'Storytime: die Heimfahrt' },
@@ -334,8 +225,11 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Es brauchte zehn Minuten und eine Liste. #storytime #gedankenkarussell #mentalload #apps',
     },
     design: {
-      all: { ...plain('title', { size: 44 }), ...at('title', 0.08, 0.12, 0.84, 0.22), ...hideBody() },
-      hook: { ...classic('title', { size: 62, weight: 600 }), ...at('title', 0.06, 0.14, 0.88, 0.24) },
+      all: {
+        ...plain('title', { size: 76, weight: 700 }),
+        ...at('title', 0.14, 0.1, 0.72, 0.22),
+        ...hideBody(),
+      },
     },
     slides: [
       s(
@@ -352,7 +246,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
+          design: { background: '#000000', imagePlacement: 'none', titleY: 0.38 },
         },
       ),
       s(
@@ -362,7 +256,7 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         '',
         null,
         {
-          design: { background: '#000000', imagePlacement: 'none', titleY: 0.4 },
+          design: { background: '#000000', imagePlacement: 'none', titleY: 0.38 },
         },
       ),
       s(
@@ -371,9 +265,6 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         'Also schrieb ich alles auf.\nWirklich alles.',
         '',
         1,
-        {
-          design: { ...classic('title', { size: 46, weight: 600 }), ...at('title', 0.08, 0.16, 0.84, 0.22) },
-        },
       ),
       s(
         'Now {brand} remembers it.\nAnd I can go inside.',
@@ -381,9 +272,6 @@ export const APP_TEMPLATES: readonly PremiumTemplate[] = [
         'Jetzt merkt es sich {brand}.\nUnd ich kann reingehen.',
         '',
         2,
-        {
-          design: at('title', 0.08, 0.12, 0.84, 0.16),
-        },
       ),
     ],
   },

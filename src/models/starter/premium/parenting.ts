@@ -1,7 +1,7 @@
 import type { PremiumTemplate } from '../starter-types.ts'
-import { at, boxed, classic, hideBody, layer, photoFiles, plain, planned, s } from '../template-blocks.ts'
+import { at, boxed, hideBody, layer, photoFiles, plain, planned, s } from '../template-blocks.ts'
 
-const LABEL = { look: 'tiktok-box', box: '#b19a72', size: 40 } as const
+const LABEL = { look: 'tiktok-box', box: '#f7bb35', color: '#23304f', weight: 700, size: 40 } as const
 
 /** A myth with the fact that replaces it. */
 function myth(myth: [en: string, de: string], fact: [en: string, de: string]) {
@@ -9,7 +9,7 @@ function myth(myth: [en: string, de: string], fact: [en: string, de: string]) {
     layers: [
       layer(...myth, {
         look: 'tiktok-plain',
-        lookAmount: 1.6,
+        lookAmount: 2,
         size: 30,
         x: 0.14,
         y: 0.235,
@@ -26,7 +26,8 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'newborn-myths',
     niche: 'parenting',
     format: 'myths',
-    tone: '#8a7a66',
+    tone: '#4f7fa8',
+    coverArea: [0.08, 0.09, 0.84, 0.34],
     textScale: 1.7,
     photos: photoFiles('mindful-1', 'home-1'),
     next: planned('myths', 8),
@@ -37,29 +38,18 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...boxed('title', { size: 40, box: '#b19a72', color: '#ffffff' }),
+        background: '#14202e',
+        overlay: 'light',
+        ...boxed('title', { size: 40, weight: 700, box: LABEL.box, color: LABEL.color }),
         ...at('title', 0.3, 0.11, 0.4, 0.05),
-        ...plain('body', { size: 30, weight: 600, amount: 1.6 }),
+        ...plain('body', { size: 30, weight: 600, amount: 2 }),
         ...at('body', 0.14, 0.435, 0.72, 0.08),
       },
-      last: { ...at('title', 0.2, 0.2, 0.6, 0.08), ...hideBody() },
+      hook: { overlay: 'none', ...hideBody() },
+      last: { overlay: 'none', ...at('title', 0.14, 0.1, 0.72, 0.08), titleFontSize: 52, ...hideBody() },
     },
     slides: [
-      s('Newborn myths', '', 'Babymythen', '', null, {
-        design: { ...at('title', 0.12, 0.16, 0.76, 0.05), ...hideBody() },
-        layers: [
-          layer('and the', 'und die', {
-            look: 'tiktok-plain',
-            weight: 500,
-            size: 36,
-            x: 0.3,
-            y: 0.275,
-            w: 0.4,
-            h: 0.034,
-          }),
-          layer('facts', 'Fakten', { ...LABEL, x: 0.29, y: 0.34, w: 0.42, h: 0.042 }),
-        ],
-      }),
+      s('Newborn myths and facts', '', 'Babymythen und Fakten', ''),
       myth(
         ['“Picking her up spoils her.”', '„Hochnehmen verwöhnt.“'],
         ['Newborns can’t be spoiled with closeness.', 'Nähe kann ein Neugeborenes nicht verwöhnen.'],
@@ -94,8 +84,8 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'new-parent-tips',
     niche: 'parenting',
     format: 'list',
-    tone: '#8d8780',
-    textScale: 1.35,
+    tone: '#3d8295',
+    coverArea: [0.06, 0.08, 0.88, 0.28],
     photos: photoFiles('home-1', 'pets-1'),
     next: planned('newborn', 7),
     title: { en: 'Tips for the first weeks', de: 'Tipps für die ersten Wochen' },
@@ -105,22 +95,23 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...boxed('title', { size: 40, box: '#a6e8ef', color: '#0a6570' }),
-        ...at('title', 0.12, 0.1, 0.76, 0.07),
-        ...boxed('body', { size: 32 }),
-        ...at('body', 0.16, 0.18, 0.68, 0.16),
+        ...boxed('title', { size: 68, weight: 700, box: '#a6e8ef', color: '#07444c' }),
+        ...at('title', 0.1, 0.09, 0.8, 0.07),
+        ...boxed('body', { size: 46 }),
+        ...at('body', 0.14, 0.175, 0.72, 0.14),
       },
       hook: {
-        ...classic('title', { size: 46, weight: 600, lineHeight: 1.3 }),
-        ...at('title', 0.08, 0.14, 0.84, 0.16),
+        background: '#0b2f38',
+        overlay: 'light',
+        ...plain('title', { size: 46, weight: 700, lineHeight: 1.1, amount: 2 }),
         ...hideBody(),
       },
     },
     slides: [
       s(
-        '6 things that helped us in the [[#94e0ed/#105563|first weeks]]',
+        '6 things that helped us in the [[#b9f3fb|first weeks]]',
         '',
-        '6 Dinge, die uns in den [[#94e0ed/#105563|ersten Wochen]] geholfen haben',
+        '6 Dinge, die uns in den [[#b9f3fb|ersten Wochen]] geholfen haben',
         '',
       ),
       s(
@@ -140,21 +131,8 @@ export const PARENTING_TEMPLATES: readonly PremiumTemplate[] = [
         'Everyone falls asleep again faster.',
         '3️⃣ Nachtlicht statt Deckenlampe',
         'So schlafen alle schneller wieder ein.',
-        null,
-        {
-          design: { ...at('title', 0.12, 0.16, 0.76, 0.07), ...at('body', 0.1, 0.24, 0.8, 0.16) },
-        },
       ),
-      s(
-        '4️⃣ Don’t iron anything',
-        'Dry is smooth enough.',
-        '4️⃣ Bügel gar nichts',
-        'Trocken ist glatt genug.',
-        null,
-        {
-          design: { ...at('title', 0.12, 0.14, 0.76, 0.07), ...at('body', 0.1, 0.22, 0.8, 0.16) },
-        },
-      ),
+      s('4️⃣ Don’t iron anything', 'Dry is smooth enough.', '4️⃣ Bügel gar nichts', 'Trocken ist glatt genug.'),
       s(
         '5️⃣ Out once a day',
         'Even if it’s only around the block.',

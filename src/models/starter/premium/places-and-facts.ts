@@ -1,16 +1,5 @@
-import type { PremiumTemplate } from '../starter-types.ts'
-import {
-  at,
-  boxed,
-  classic,
-  hideBody,
-  layer,
-  photoFiles,
-  plain,
-  planned,
-  s,
-  sticker,
-} from '../template-blocks.ts'
+import type { PremiumTemplate, StarterDesign } from '../starter-types.ts'
+import { at, boxed, hideBody, photoFiles, plain, planned, SHADED, s, sticker } from '../template-blocks.ts'
 
 interface PlaceRow {
   align: 'left' | 'center'
@@ -20,25 +9,24 @@ interface PlaceRow {
 }
 
 /** A place with one fact right below its name. */
-function place({ align, x, y, width }: PlaceRow, name: [string, string], fact: [string, string]) {
-  return s(name[0], '', name[1], '', null, {
-    design: { ...at('title', x, y, Math.max(width, 0.8), 0.05), titleAlign: align },
-    layers: [
-      layer(...fact, {
-        look: 'tiktok-plain',
-        size: 26,
-        weight: 500,
-        align,
-        x,
-        y: y + 0.062,
-        w: width,
-        h: 0.08,
-      }),
-    ],
+function place(
+  { align, x, y, width }: PlaceRow,
+  name: [string, string],
+  fact: [string, string],
+  design: StarterDesign = {},
+) {
+  return s(name[0], fact[0], name[1], fact[1], null, {
+    design: {
+      ...at('title', x, y, width, 0.06),
+      ...at('body', x, y + 0.07, width, 0.1),
+      titleAlign: align,
+      bodyAlign: align,
+      ...design,
+    },
   })
 }
 
-const smallTitle = (x: number, y: number, width = 0.5) => ({ design: at('title', x, y, width, 0.08) })
+const titleAt = (y: number) => ({ design: at('title', 0.14, y, 0.72, 0.14) })
 
 export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
   {
@@ -46,7 +34,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'travel',
     format: 'mistakes',
     tone: '#5a4a3a',
-    textScale: 1.3,
+    coverArea: [0.08, 0.09, 0.84, 0.3],
     photos: photoFiles('travel-1', 'food-2', 'travel-2', 'evening-1'),
     next: planned('italy', 7),
     title: { en: 'Italy: dos and don’ts', de: 'Italien: Dos and Don’ts' },
@@ -56,12 +44,12 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...boxed('title', { size: 40 }),
-        ...at('title', 0.14, 0.16, 0.72, 0.05),
-        ...boxed('body', { size: 34, weight: 500 }),
-        ...at('body', 0.17, 0.245, 0.66, 0.2),
+        ...boxed('title', { size: 68 }),
+        ...at('title', 0.14, 0.1, 0.72, 0.07),
+        ...boxed('body', { size: 48 }),
+        ...at('body', 0.14, 0.19, 0.72, 0.14),
       },
-      hook: { ...at('title', 0.14, 0.13, 0.72, 0.12), titleFontSize: 52, ...hideBody() },
+      hook: hideBody(),
     },
     slides: [
       s('Italy: 5 dos and don’ts', '', 'Italien: 5 Dos and Don’ts', ''),
@@ -72,7 +60,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         'Viele Küchen machen um halb drei zu.',
         null,
         {
-          design: { ...at('title', 0.14, 0.56, 0.72, 0.1), ...at('body', 0.17, 0.64, 0.66, 0.2) },
+          design: { ...at('title', 0.14, 0.54, 0.72, 0.07), ...at('body', 0.14, 0.63, 0.72, 0.14) },
         },
       ),
       s(
@@ -86,39 +74,20 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
         'Coffee costs less standing than sitting.',
         '3. Espresso an der Theke',
         'Im Stehen zahlst du weniger.',
-        null,
-        {
-          design: { ...at('title', 0.14, 0.18, 0.72, 0.05), ...at('body', 0.17, 0.265, 0.66, 0.2) },
-        },
       ),
       s(
         '4. Don’t forget to stamp',
         'Regional paper tickets, before you get on.',
         '4. Stempeln nicht vergessen',
         'Papiertickets für Regionalzüge, vor dem Einsteigen.',
-        null,
-        {
-          design: { ...at('title', 0.14, 0.16, 0.72, 0.05), ...at('body', 0.17, 0.245, 0.66, 0.2) },
-        },
       ),
       s(
         '5. Do sleep on a farm',
         'At an agriturismo, dinner grows outside your window.',
         '5. Auf einem Hof schlafen',
         'Im Agriturismo wächst das Abendessen vor dem Fenster.',
-        null,
-        {
-          design: {
-            ...at('title', 0.4, 0.1, 0.46, 0.12),
-            titleFontSize: 36,
-            ...at('body', 0.4, 0.24, 0.46, 0.3),
-            bodyFontSize: 30,
-          },
-        },
       ),
-      s('Follow for more slow trips', '', 'Folg mir für mehr langsame Reisen', '', null, {
-        design: { ...at('title', 0.1, 0.18, 0.6, 0.12), titleFontSize: 36 },
-      }),
+      s('Follow for more slow trips', '', 'Folg mir für mehr langsame Reisen', ''),
     ],
   },
   {
@@ -126,7 +95,7 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'travel',
     format: 'list',
     tone: '#203448',
-    textScale: 1.3,
+    coverArea: [0.06, 0.08, 0.88, 0.26],
     photos: photoFiles('travel-1', 'outdoor-1', 'mindful-2'),
     next: planned('places', 6),
     title: { en: 'Places that look unreal', de: 'Orte, die unwirklich aussehen' },
@@ -135,37 +104,41 @@ export const PLACE_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Wohin würdest du zuerst? #reiseziele #natur #fernweh #bucketlist',
     },
     design: {
-      all: { ...plain('title', { size: 38, align: 'left' }), ...hideBody() },
-      hook: { ...plain('title', { size: 54, weight: 600 }), ...at('title', 0.1, 0.12, 0.8, 0.12) },
+      all: {
+        ...plain('title', { size: 72, weight: 700, lineHeight: 1.1, amount: 1.6 }),
+        ...plain('body', { size: 48, weight: 600, amount: 1.6 }),
+      },
+      hook: hideBody(),
     },
     slides: [
       s('Places that look like another planet', '', 'Orte wie von einem anderen Planeten', ''),
       place(
-        { align: 'left', x: 0.06, y: 0.6, width: 0.72 },
+        { align: 'left', x: 0.07, y: 0.6, width: 0.79 },
         ['Namib Desert, Namibia', 'Namib, Namibia'],
         ['Its dunes run right into the ocean.', 'Die Dünen reichen bis ans Meer.'],
       ),
       place(
-        { align: 'center', x: 0.1, y: 0.12, width: 0.8 },
+        { align: 'center', x: 0.14, y: 0.1, width: 0.72 },
         ['Salar de Uyuni, Bolivia', 'Salar de Uyuni, Bolivien'],
         ['After the rain, the salt becomes a mirror.', 'Nach dem Regen wird das Salz zum Spiegel.'],
       ),
       place(
-        { align: 'center', x: 0.1, y: 0.1, width: 0.8 },
+        { align: 'center', x: 0.14, y: 0.09, width: 0.72 },
         ['Zhangjiajie, China', 'Zhangjiajie, China'],
         ['Thousands of stone pillars in the mist.', 'Tausende Steinsäulen im Nebel.'],
+        { ...SHADED, titleLookAmount: 2, bodyLookAmount: 2 },
       ),
       place(
-        { align: 'left', x: 0.06, y: 0.7, width: 0.72 },
+        { align: 'left', x: 0.07, y: 0.64, width: 0.79 },
         ['Vatnajökull, Iceland', 'Vatnajökull, Island'],
         ['Its ice caves look different every winter.', 'Jeden Winter sehen die Eishöhlen anders aus.'],
       ),
       place(
-        { align: 'left', x: 0.06, y: 0.1, width: 0.72 },
+        { align: 'left', x: 0.07, y: 0.09, width: 0.79 },
         ['Monument Valley, USA', 'Monument Valley, USA'],
         [
-          'Navajo land.\nWind and water left only the towers.',
-          'Land der Navajo.\nWind und Wasser formten die Türme.',
+          'Navajo land. Wind and water left only the towers.',
+          'Land der Navajo. Wind und Wasser formten die Türme.',
         ],
       ),
     ],
@@ -178,7 +151,7 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'home',
     format: 'big-words',
     tone: '#2e261f',
-    textScale: 1.15,
+    coverArea: [0.06, 0.09, 0.88, 0.22],
     photos: photoFiles('home-1', 'evening-1', 'night-1'),
     next: planned('apartment', 7),
     title: { en: 'The apartment in my head', de: 'Die Wohnung in meinem Kopf' },
@@ -186,44 +159,30 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
       en: 'I already know where the lamp goes. #dreamapartment #cozyhome #interior #homeinspo',
       de: 'Wo die Lampe steht, weiß ich schon. #traumwohnung #gemütlich #interior #wohnideen',
     },
-    design: { all: { ...plain('title', { size: 32 }), ...hideBody() } },
+    design: {
+      all: { overlay: 'light', ...plain('title', { size: 68, weight: 600, amount: 2 }), ...hideBody() },
+    },
     slides: [
-      s('the apartment in my head', '', 'die wohnung\nin meinem kopf', '', null, {
-        design: { ...at('title', 0.14, 0.14, 0.72, 0.12), titleFontSize: 66, titleFontWeight: 600 },
-      }),
-      s('a chair that is only for reading', '', 'ein sessel nur zum lesen', '', null, smallTitle(0.08, 0.3)),
-      s('a bath with its own window', '', 'eine wanne mit eigenem fenster', '', null, smallTitle(0.25, 0.52)),
+      s('the apartment in my head', '', 'die wohnung in meinem kopf', ''),
+      s('a chair that is only for reading', '', 'ein sessel nur zum lesen', '', null, titleAt(0.1)),
+      s('a bath with its own window', '', 'eine wanne mit eigenem fenster', '', null, titleAt(0.46)),
       s(
         'a kitchen that gets the last sun',
         '',
         'eine küche, in die abends die sonne fällt',
         '',
         null,
-        smallTitle(0.25, 0.42),
+        titleAt(0.09),
       ),
-      s(
-        'a bed the laptop has never seen',
-        '',
-        'ein bett, das keinen laptop kennt',
-        '',
-        null,
-        smallTitle(0.25, 0.34),
-      ),
-      s(
-        'a balcony for long phone calls',
-        '',
-        'ein balkon für lange telefonate',
-        '',
-        null,
-        smallTitle(0.25, 0.34),
-      ),
+      s('a bed the laptop has never seen', '', 'ein bett, das keinen laptop kennt', '', null, titleAt(0.1)),
+      s('a balcony for long phone calls', '', 'ein balkon für lange telefonate', '', null, titleAt(0.1)),
       s(
         'and a hallway that says: you’re home',
         '',
         'und ein flur, der sagt: da bist du ja',
         '',
         null,
-        smallTitle(0.25, 0.26),
+        titleAt(0.1),
       ),
     ],
   },
@@ -232,6 +191,7 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'home',
     format: 'compare',
     tone: '#cfc9c1',
+    coverArea: [0.06, 0.08, 0.88, 0.24],
     photos: photoFiles('home-2b', 'home-1'),
     next: planned('nook', 6),
     title: { en: 'Pick your reading nook', de: 'Such dir eine Leseecke aus' },
@@ -241,14 +201,13 @@ export const HOME_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 130, weight: 600 }),
-        ...at('title', 0.35, 0.08, 0.3, 0.12),
+        ...boxed('title', { size: 130, weight: 700 }),
+        ...at('title', 0.35, 0.09, 0.3, 0.12),
         ...hideBody(),
       },
-      hook: { ...classic('title', { size: 72, weight: 600 }), ...at('title', 0.1, 0.12, 0.8, 0.14) },
     },
     slides: [
-      s('Which reading nook?\nPlant included.', '', 'Welche Leseecke?\nPflanze inklusive.', '', null, {
+      s('Which reading nook is yours?', '', 'Welche Leseecke ist deine?', '', null, {
         layers: [
           sticker('nook-red-circle', { x: 0.715, y: 0.27, w: 0.27, h: 0.57, rotation: -3, behind: true }),
         ],
@@ -264,6 +223,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'facts',
     format: 'list',
     tone: '#1b1b1d',
+    coverArea: [0.08, 0.14, 0.84, 0.42],
     photos: photoFiles('night-1', 'selfgrowth-2', 'mindful-2'),
     next: planned('mystery', 7),
     title: { en: 'Things science can’t fully explain', de: 'Was die Forschung nicht ganz erklären kann' },
@@ -273,12 +233,12 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 64, weight: 600 }),
-        ...at('title', 0.04, 0.34, 0.92, 0.07),
-        ...classic('body', { size: 52, weight: 600 }),
-        ...at('body', 0.05, 0.43, 0.9, 0.2),
+        ...plain('title', { size: 84, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.12, 0.72, 0.08),
+        ...plain('body', { size: 54, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.2, 0.72, 0.2),
       },
-      hook: { ...at('title', 0.08, 0.36, 0.84, 0.24), titleFontSize: 78, ...hideBody() },
+      hook: hideBody(),
     },
     slides: [
       s('6 things science can’t fully explain', '', '6 Dinge, die niemand ganz erklären kann', ''),
@@ -325,6 +285,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'facts',
     format: 'list',
     tone: '#0d2233',
+    coverArea: [0.08, 0.36, 0.84, 0.42],
     photos: photoFiles('travel-1', 'mindful-2', 'evening-1'),
     next: planned('deep', 8),
     title: { en: 'How deep the ocean goes', de: 'Wie tief das Meer ist' },
@@ -334,12 +295,13 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...classic('title', { size: 64, weight: 600 }),
-        ...at('title', 0.05, 0.1, 0.9, 0.12),
-        ...classic('body', { size: 42, weight: 600 }),
-        ...at('body', 0.1, 0.2, 0.8, 0.14),
+        ...SHADED,
+        ...plain('title', { size: 100, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.09),
+        ...plain('body', { size: 54, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.185, 0.72, 0.14),
       },
-      hook: { ...at('title', 0.06, 0.38, 0.88, 0.2), titleFontSize: 88, ...hideBody() },
+      hook: hideBody(),
     },
     slides: [
       s('How deep does the ocean go?', '', 'Wie tief ist das Meer?', ''),

@@ -2,12 +2,12 @@ import type { PremiumTemplate } from '../starter-types.ts'
 import {
   at,
   boxed,
-  classic,
   hideBody,
   layer,
   photoFiles,
   plain,
   planned,
+  SHADED,
   s,
   sticker,
   type,
@@ -25,9 +25,16 @@ interface Flag {
 function greenFlag({ flag, thought, turnedOut }: Flag) {
   return s(flag[0], turnedOut[0], flag[1], turnedOut[1], null, {
     layers: [
-      layer('First thought', 'Erster Gedanke', { ...WHITE_BOX, size: 24, x: 0.3, y: 0.29, w: 0.4, h: 0.03 }),
-      layer(...thought, { look: 'tiktok-plain', size: 24, weight: 500, x: 0.16, y: 0.345, w: 0.68, h: 0.05 }),
-      layer('In fact', 'In Wahrheit', { ...WHITE_BOX, size: 24, x: 0.3, y: 0.45, w: 0.4, h: 0.03 }),
+      layer('First thought', 'Erster Gedanke', {
+        ...WHITE_BOX,
+        size: 40,
+        x: 0.2,
+        y: 0.265,
+        w: 0.6,
+        h: 0.045,
+      }),
+      layer(...thought, { look: 'tiktok-plain', size: 52, x: 0.14, y: 0.322, w: 0.72, h: 0.055 }),
+      layer('In fact', 'In Wahrheit', { ...WHITE_BOX, size: 40, x: 0.2, y: 0.45, w: 0.6, h: 0.045 }),
     ],
   })
 }
@@ -58,6 +65,13 @@ function sayInstead(not: [en: string, de: string], instead: [en: string, de: str
       layer('❌ Not this', '❌ Nicht so', { ...label, x: 0.16, y: 0.14, w: 0.68 }),
       layer('✅ Say this', '✅ Sag lieber', { ...label, x: 0.16, y: 0.45, w: 0.68 }),
     ],
+  })
+}
+
+/** Four ideas for one mood, where the photo has room. */
+function dates(y: number, mood: [en: string, de: string], en: string, de: string) {
+  return s(mood[0], en, mood[1], de, null, {
+    design: { ...at('title', 0.08, y, 0.78, 0.065), ...at('body', 0.08, y + 0.075, 0.78, 0.2) },
   })
 }
 
@@ -148,8 +162,8 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'red-flags-green',
     niche: 'relationships',
     format: 'myths',
-    tone: '#2a2622',
-    textScale: 1.5,
+    tone: '#d8302c',
+    coverArea: [0.06, 0.08, 0.88, 0.2],
     photos: photoFiles('outdoor-1', 'travel-2', 'evening-1'),
     next: planned('flags', 6),
     title: { en: 'Red flags that turned green', de: 'Red Flags, die grün waren' },
@@ -159,19 +173,19 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...boxed('title', { size: 32 }),
-        ...at('title', 0.12, 0.13, 0.76, 0.08),
-        ...plain('body', { size: 24 }),
-        ...at('body', 0.16, 0.505, 0.68, 0.12),
+        ...SHADED,
+        ...boxed('title', { size: 66 }),
+        ...at('title', 0.1, 0.08, 0.8, 0.08),
+        ...plain('body', { size: 52, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.505, 0.72, 0.1),
       },
       hook: {
-        ...plain('title', { size: 48, weight: 600 }),
-        ...at('title', 0.1, 0.13, 0.8, 0.12),
+        ...plain('title', { size: 48, weight: 700, lineHeight: 1.1 }),
         ...hideBody(),
       },
     },
     slides: [
-      s('Red flags that\nwere green', '', 'Red Flags, die\ngrün waren', ''),
+      s('Red flags that were green', '', 'Red Flags, die grün waren', ''),
       greenFlag({
         flag: ['Texts back hours later', 'Antwortet erst nach Stunden'],
         thought: ['I’m not important.', 'Ich bin nicht wichtig.'],
@@ -207,6 +221,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'compare',
     tone: '#141414',
+    coverArea: [0.06, 0.08, 0.88, 0.24],
     textScale: 2,
     photos: photoFiles('evening-1', 'night-1'),
     next: planned('slowburn', 6),
@@ -223,8 +238,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.14, 0.535, 0.72, 0.07),
       },
       hook: {
-        ...plain('title', { size: 42, weight: 600 }),
-        ...at('title', 0.08, 0.13, 0.84, 0.08),
+        ...plain('title', { size: 42, weight: 700, lineHeight: 1.1 }),
         ...plain('body', { size: 26 }),
         ...at('body', 0.1, 0.31, 0.8, 0.04),
       },
@@ -265,7 +279,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'quote',
     tone: '#111111',
-    textScale: 1.35,
+    coverArea: [0.08, 0.16, 0.78, 0.34],
     photos: photoFiles('night-1'),
     next: planned('textyou', 1),
     title: { en: 'If I text you first', de: 'Wenn ich dir zuerst schreibe' },
@@ -274,7 +288,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       de: 'Gesendet um 23:47. Bereut um 23:48. #spätabends #nachricht #gefühle #crush',
     },
     design: {
-      all: { ...plain('title', { size: 44 }), ...at('title', 0.12, 0.3, 0.76, 0.1), ...hideBody() },
+      all: { ...plain('title', { size: 84 }), ...at('title', 0.14, 0.2, 0.72, 0.2), ...hideBody() },
     },
     slides: [
       s('if i text you first', '', 'wenn ich dir zuerst schreibe', '', 0),
@@ -291,8 +305,8 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
           design: {
             titleVisible: false,
             bodyVisible: true,
-            ...plain('body', { size: 34 }),
-            ...at('body', 0.16, 0.24, 0.68, 0.24),
+            ...plain('body', { size: 60 }),
+            ...at('body', 0.14, 0.16, 0.72, 0.3),
           },
         },
       ),
@@ -303,6 +317,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'quote',
     tone: '#000000',
+    coverArea: [0.08, 0.34, 0.78, 0.3],
     photos: [],
     title: { en: 'To my love', de: 'An meine Liebe' },
     caption: {
@@ -329,7 +344,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         design: { titleAlign: 'left', titleFontSize: 72, ...at('title', 0.1, 0.44, 0.7, 0.1) },
       }),
       s('· · ·', '', '· · ·', '', null, {
-        design: { ...at('title', 0.35, 0.46, 0.3, 0.08), titleFontSize: 34 },
+        design: { ...at('title', 0.35, 0.46, 0.3, 0.08), titleFontSize: 90 },
       }),
       s(
         'The letter',
@@ -344,11 +359,11 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
             ...type('body', {
               font: 'libre-baskerville',
               weight: 400,
-              size: 38,
+              size: 50,
               color: '#f2f2f2',
-              lineHeight: 1.6,
+              lineHeight: 1.5,
             }),
-            ...at('body', 0.12, 0.24, 0.76, 0.48),
+            ...at('body', 0.12, 0.14, 0.76, 0.6),
           },
         },
       ),
@@ -359,6 +374,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'list',
     tone: '#ece7de',
+    coverArea: [0.08, 0.22, 0.84, 0.42],
     photos: [],
     next: planned('paper', 1),
     title: { en: 'Good morning texts', de: 'Guten-Morgen-Nachrichten' },
@@ -372,11 +388,11 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...type('title', {
           font: 'libre-baskerville',
           weight: 400,
-          size: 46,
+          size: 72,
           color: '#3a2f2a',
-          lineHeight: 1.45,
+          lineHeight: 1.35,
         }),
-        ...at('title', 0.1, 0.42, 0.8, 0.18),
+        ...at('title', 0.14, 0.32, 0.72, 0.24),
         ...hideBody(),
       },
       hook: {
@@ -384,16 +400,15 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
           font: 'libre-baskerville',
           weight: 400,
           size: 64,
-          color: '#8a3b2a',
-          lineHeight: 1.4,
+          color: '#6b2415',
+          lineHeight: 1.25,
           upper: true,
         }),
-        ...at('title', 0.14, 0.3, 0.72, 0.3),
       },
     },
     slides: (
       [
-        ['Good morning\ntexts to steal', 'Morgengrüße\nzum Klauen'],
+        ['Good morning texts to steal', 'Morgengrüße zum Klauen'],
         ['“Good morning.\nThe coffee asked about you.”', '„Guten Morgen. Der Kaffee hat nach dir gefragt.“'],
         ['“I woke up smiling. That’s on you.”', '„Bin lächelnd aufgewacht. Du bist schuld.“'],
         [
@@ -410,6 +425,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'list',
     tone: '#2b2b2d',
+    coverArea: [0.08, 0.14, 0.84, 0.5],
     photos: photoFiles('night-1'),
     next: planned('zodiac', 1),
     title: { en: 'Zodiac signs and their grudges', de: 'Sternzeichen und ihr Groll' },
@@ -421,27 +437,26 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       all: {
         background: '#2b2b2d',
         overlay: 'light',
-        ...type('title', { font: 'libre-baskerville', weight: 400, size: 58 }),
+        ...type('title', { font: 'libre-baskerville', weight: 400, size: 76 }),
         titleTextLook: 'tiktok-bar',
         titleBoxColor: '#9b2c2c',
-        ...at('title', 0.03, 0.05, 0.94, 0.1),
-        ...type('body', { weight: 600, size: 38, color: '#f0f0f0', lineHeight: 1.4 }),
+        ...at('title', 0.06, 0.09, 0.88, 0.1),
+        ...type('body', { weight: 600, size: 56, color: '#f0f0f0', lineHeight: 1.4 }),
         ...at('body', 0.14, 0.22, 0.72, 0.56),
       },
       hook: {
-        ...type('title', { weight: 700, size: 76, color: '#ee5a52', lineHeight: 1.15, upper: true }),
+        ...type('title', { weight: 700, size: 76, color: '#ff8a80', lineHeight: 1.15, upper: true }),
         titleTextLook: 'none',
-        ...at('title', 0.08, 0.26, 0.84, 0.2),
-        ...type('body', { size: 38, color: '#e8e8e8', lineHeight: 1.4, upper: true }),
+        ...type('body', { size: 48, color: '#e8e8e8', lineHeight: 1.4, upper: true }),
         ...at('body', 0.1, 0.5, 0.8, 0.08),
       },
     },
     stickerDesign: { bodyHeight: 0.2 },
     slides: [
       s(
-        'Who holds\na grudge\nthe longest?',
+        'Who holds a grudge the longest?',
         'All signs, from 12 to 1',
-        'Wer ist am\nlängsten\nbeleidigt?',
+        'Wer ist am längsten beleidigt?',
         'Alle Zeichen von 12 bis 1',
         0,
       ),
@@ -449,7 +464,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         const rank = ZODIAC.length - index
         // With the colon, the number stays in the bar: by itself it would need room that long signs take.
         return s(`#${rank}: ${en}`, enText, `#${rank}: ${de}`, deText, 0, {
-          layers: [sticker(`zodiac-badge-${sign}`, { x: 0.39, y: 0.44, w: 0.22, h: 0.176 })],
+          layers: [sticker(`zodiac-badge-${sign}`, { x: 0.3, y: 0.45, w: 0.4, h: 0.32 })],
         })
       }),
     ],
@@ -459,6 +474,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'relationships',
     format: 'mistakes',
     tone: '#1a0b0c',
+    coverArea: [0.08, 0.16, 0.84, 0.4],
     textScale: 1.9,
     photos: photoFiles('evening-1', 'night-1'),
     next: planned('roses', 2),
@@ -475,10 +491,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.08, 0.53, 0.84, 0.12),
       },
       hook: {
-        ...at('title', 0.1, 0.24, 0.8, 0.05),
-        titleFontSize: 42,
-        ...at('body', 0.14, 0.33, 0.72, 0.05),
-        bodyFontSize: 26,
+        bodyFontSize: 28,
       },
     },
     slides: [
@@ -513,7 +526,8 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'date-ideas-list',
     niche: 'relationships',
     format: 'list',
-    tone: '#1e1a17',
+    tone: '#1b1a4e',
+    coverArea: [0.08, 0.53, 0.84, 0.3],
     photos: photoFiles('evening-1', 'night-1'),
     next: planned('dates', 6),
     title: { en: '20 date ideas', de: '20 Ideen für ein Date' },
@@ -523,58 +537,43 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
     },
     design: {
       all: {
-        ...plain('title', { size: 22, align: 'left' }),
-        ...at('title', 0.06, 0.5, 0.8, 0.45),
-        ...hideBody(),
+        ...SHADED,
+        ...plain('title', { size: 76, weight: 700, color: '#ffdc4a', align: 'left', lineHeight: 1.1 }),
+        ...plain('body', { size: 50, weight: 600, align: 'left', lineHeight: 1.24 }),
       },
-      hook: { ...classic('title', { size: 84 }), ...at('title', 0.14, 0.5, 0.72, 0.2) },
-      slide: {
-        titleVisible: false,
-        bodyVisible: true,
-        ...plain('body', { size: 37, align: 'left', lineHeight: 1.3 }),
-      },
+      hook: { titleAlign: 'center', titleColor: '#ffffff', ...hideBody() },
     },
     slides: [
-      s('20 date ideas\nfor every mood', '', '20 Date-Ideen\nfür jede Laune', ''),
-      s(
-        'Under the lights',
-        'Under the lights\n1. Open-air cinema\n2. Rooftop lemonade\n3. Dance outside\n4. Street food crawl',
-        'Unter Lichtern',
-        'Unter Lichtern\n1. Freiluftkino\n2. Limo auf dem Dach\n3. Draußen tanzen\n4. Streetfood-Tour',
-        null,
-        { design: at('body', 0.08, 0.43, 0.86, 0.24) },
+      s('20 date ideas for every mood', '', '20 Date-Ideen für jede Laune', ''),
+      dates(
+        0.42,
+        ['Under the lights', 'Unter Lichtern'],
+        '1. Open-air cinema\n2. Rooftop lemonade\n3. Dance outside\n4. Street food crawl',
+        '1. Freiluftkino\n2. Limo auf dem Dach\n3. Draußen tanzen\n4. Streetfood-Tour',
       ),
-      s(
-        'Near water',
-        'Near water\n5. Rent a boat\n6. Skip stones\n7. Sunrise swim\n8. Watch the ducks',
-        'Am Wasser',
-        'Am Wasser\n5. Boot leihen\n6. Steine hüpfen lassen\n7. Schwimmen um sechs\n8. Enten zusehen',
-        null,
-        { design: at('body', 0.08, 0.08, 0.86, 0.24) },
+      dates(
+        0.09,
+        ['Near water', 'Am Wasser'],
+        '5. Rent a boat\n6. Skip stones\n7. Sunrise swim\n8. Watch the ducks',
+        '5. Boot leihen\n6. Steine hüpfen lassen\n7. Schwimmen um sechs\n8. Enten zusehen',
       ),
-      s(
-        'Staying in',
-        'Staying in\n9. Swap favourite records\n10. Cook without a recipe\n11. Build a fort\n12. Write love letters',
-        'Zu Hause',
-        'Zu Hause\n9. Lieblingsplatten tauschen\n10. Ohne Rezept kochen\n11. Höhle bauen\n12. Briefe schreiben',
-        null,
-        { design: at('body', 0.08, 0.08, 0.86, 0.24) },
+      dates(
+        0.09,
+        ['Staying in', 'Zu Hause'],
+        '9. Swap favourite records\n10. Cook without a recipe\n11. Build a fort\n12. Write love letters',
+        '9. Lieblingsplatten tauschen\n10. Ohne Rezept kochen\n11. Höhle bauen\n12. Briefe schreiben',
       ),
-      s(
-        'Far from everything',
-        'Far out\n13. Count shooting stars\n14. Camp one night\n15. Hike at sunset\n16. Breakfast on rocks',
-        'Weit draußen',
-        'Weit draußen\n13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Im Abendrot wandern\n16. Frühstück im Gras',
-        null,
-        { design: at('body', 0.08, 0.6, 0.86, 0.24) },
+      dates(
+        0.59,
+        ['Far out', 'Weit draußen'],
+        '13. Count shooting stars\n14. Camp one night\n15. Hike at sunset\n16. Breakfast on rocks',
+        '13. Sternschnuppen zählen\n14. Eine Nacht zelten\n15. Im Abendrot wandern\n16. Frühstück im Gras',
       ),
-      s(
-        'For five euros',
-        'Nearly free\n17. Market fruit tasting\n18. Photo booth\n19. Last tram ride\n20. You choose',
-        'Fast umsonst',
-        'Fast umsonst\n17. Obst probieren\n18. Fotoautomat\n19. Letzte Straßenbahn\n20. Du entscheidest',
-        null,
-        { design: at('body', 0.08, 0.26, 0.86, 0.24) },
+      dates(
+        0.09,
+        ['Nearly free', 'Fast umsonst'],
+        '17. Market fruit tasting\n18. Photo booth\n19. Last tram ride\n20. You choose',
+        '17. Obst probieren\n18. Fotoautomat\n19. Letzte Straßenbahn\n20. Du entscheidest',
       ),
     ],
   },

@@ -1,5 +1,5 @@
 import type { PremiumTemplate } from '../starter-types.ts'
-import { at, boxed, classic, hideBody, photoCell, photoFiles, plain, planned, s } from '../template-blocks.ts'
+import { at, boxed, hideBody, photoCell, photoFiles, plain, planned, SHADED, s } from '../template-blocks.ts'
 
 /** A reset and how to do it, with the pair of boxes at a height where the photo has room. */
 function reset(y: number, ...texts: [string, string, string, string]) {
@@ -26,7 +26,8 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'study',
     format: 'list',
     tone: '#22201e',
-    textScale: 1.2,
+    coverArea: [0.06, 0.08, 0.88, 0.26],
+    textScale: 1.6,
     photos: photoFiles('outdoor-1', 'travel-1', 'food-2', 'evening-1'),
     next: planned('freeze', 8),
     title: { en: 'Resets for a frozen day', de: 'Neustarts für eingefrorene Tage' },
@@ -42,10 +43,8 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         ...at('body', 0.1, 0.252, 0.8, 0.2),
       },
       hook: {
-        ...plain('title', { size: 62, weight: 600, amount: 2 }),
-        ...at('title', 0.08, 0.13, 0.84, 0.11),
-        ...plain('body', { size: 34, weight: 600, amount: 2 }),
-        ...at('body', 0.1, 0.3, 0.8, 0.05),
+        titleFontWeight: 700,
+        bodyFontSize: 30,
       },
     },
     slides: [
@@ -109,73 +108,43 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
     id: 'sharper-hobbies',
     niche: 'study',
     format: 'list',
-    tone: '#2b2723',
-    textScale: 1.3,
+    tone: '#2450c4',
+    coverArea: [0.06, 0.08, 0.88, 0.24],
     photos: photoFiles('study-2', 'selfgrowth-2', 'night-1', 'study-1'),
     next: planned('hobbies', 7),
-    title: { en: 'Hobbies that make you sharper', de: 'Hobbys, die den Kopf wach halten' },
+    title: { en: 'Hobbies that make you sharper', de: 'Hobbys, die den Kopf schärfen' },
     caption: {
       en: 'Which one have you always wanted to try? #hobbies #offline #learnsomethingnew #focus',
       de: 'Welches wolltest du schon immer probieren? #hobbys #offline #neueslernen #fokus',
     },
-    design: { all: { ...plain('title', { size: 34 }), ...hideBody() } },
+    design: {
+      all: {
+        ...SHADED,
+        ...plain('title', { size: 84, weight: 700, lineHeight: 1.1, amount: 2 }),
+        ...at('title', 0.14, 0.09, 0.72, 0.08),
+        ...plain('body', { size: 50, weight: 600, amount: 2 }),
+        ...at('body', 0.14, 0.17, 0.72, 0.1),
+      },
+      hook: hideBody(),
+    },
     slides: [
-      s('6 hobbies that make you sharper', '', '6 Hobbys, die den Kopf wach halten', '', null, {
-        design: { ...at('title', 0.14, 0.12, 0.72, 0.14), titleFontSize: 50, titleFontWeight: 600 },
-      }),
+      s('6 hobbies that make you sharper', '', '6 Hobbys, die den Kopf schärfen', ''),
+      s('1. Piano', 'Two hands, two jobs, one song.', '1. Klavier', 'Jede Hand ihr Job, zusammen ein Lied.'),
       s(
-        '1. Piano\nTwo hands, two jobs,\none song.',
-        '',
-        '1. Klavier\nJede Hand ihr Job,\nzusammen ein Lied.',
-        '',
-        null,
-        {
-          design: at('title', 0.3, 0.2, 0.5, 0.14),
-        },
+        '2. Painting',
+        'You start to see colours in shadows.',
+        '2. Malen',
+        'Du siehst auf einmal Farben im Schatten.',
       ),
       s(
-        '2. Painting\nYou start to see colours in shadows.',
-        '',
-        '2. Malen\nDu siehst auf einmal Farben im Schatten.',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.08, 0.18, 0.56, 0.14), titleAlign: 'left' },
-        },
+        '3. Pottery',
+        'Nobody scrolls with clay on their hands.',
+        '3. Töpfern',
+        'Mit Ton an den Händen scrollt niemand.',
       ),
-      s(
-        '3. Pottery\nNobody scrolls with clay on their hands.',
-        '',
-        '3. Töpfern\nMit Ton an den Händen scrollt niemand.',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.08, 0.18, 0.56, 0.14), titleAlign: 'left' },
-        },
-      ),
-      s(
-        '4. Film photography\n36 shots.\nMake them count.',
-        '',
-        '4. Analog fotografieren\n36 Bilder. Jedes zählt.',
-        '',
-        null,
-        {
-          design: at('title', 0.22, 0.2, 0.56, 0.14),
-        },
-      ),
-      s('5. Plants\nPatience,\nwith a watering can.', '', '5. Pflanzen\nGeduld mit Gießkanne.', '', null, {
-        design: at('title', 0.22, 0.1, 0.56, 0.12),
-      }),
-      s(
-        '6. Drawing\nTen minutes of really looking.',
-        '',
-        '6. Zeichnen\nZehn Minuten wirklich hinsehen.',
-        '',
-        null,
-        {
-          design: { ...at('title', 0.08, 0.2, 0.6, 0.14), titleAlign: 'left' },
-        },
-      ),
+      s('4. Film photography', '36 shots. Make them count.', '4. Analoge Fotos', '36 Bilder. Jedes zählt.'),
+      s('5. Plants', 'Patience, with a watering can.', '5. Pflanzen', 'Geduld mit Gießkanne.'),
+      s('6. Drawing', 'Ten minutes of really looking.', '6. Zeichnen', 'Zehn Minuten wirklich hinsehen.'),
     ],
   },
   {
@@ -183,6 +152,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
     niche: 'study',
     format: 'list',
     tone: '#ffffff',
+    coverArea: [0.1, 0.34, 0.8, 0.32],
     photos: photoFiles('study-1', 'study-2', 'night-1', 'selfgrowth-2'),
     next: planned('collage', 20),
     title: { en: 'Study methods for every problem', de: 'Lernmethoden für jedes Problem' },
@@ -194,14 +164,13 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       all: {
         background: '#ffffff',
         imagePlacement: 'none',
-        ...classic('title', { size: 64, weight: 600, lineHeight: 1.1 }),
-        ...at('title', 0.06, 0.42, 0.88, 0.16),
+        ...boxed('title', { size: 68, weight: 700 }),
+        ...at('title', 0.14, 0.4, 0.72, 0.2),
         ...hideBody(),
       },
-      hook: { ...at('title', 0.04, 0.43, 0.92, 0.14), titleFontSize: 80 },
     },
     slides: [
-      collage(0, 'How to study\nwhat won’t stick', 'Was hilft, wenn\nnichts sitzt?'),
+      collage(0, 'How to study what won’t stick', 'Was hilft, wenn nichts sitzt?'),
       collage(1, 'Teach it out loud\nfor\nreally getting it', 'Laut erklären\nfür\nechtes Verstehen'),
       collage(2, 'Question cards\nfor\nremembering it', 'Karteikarten\nfür\nWissen, das bleibt'),
       collage(
