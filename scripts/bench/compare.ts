@@ -13,6 +13,10 @@ export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN
 }
 
+export function atMost(name: string, unit: string, ours: number, limit: number): Benchmark {
+  return { name, unit, ours, bare: 0, goal: `at most ${limit} ${unit}`, met: ours <= limit }
+}
+
 interface Rates {
   name: string
   unit: string

@@ -2,7 +2,7 @@ import { type Browser, chromium, type Page } from 'playwright'
 import { build } from 'vite'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { findBrowser } from '../find-browser.ts'
-import { type Benchmark, median } from './compare.ts'
+import { atMost, type Benchmark, median } from './compare.ts'
 import { fillLibrary } from './library.ts'
 import { inFolder } from './service.ts'
 
@@ -50,10 +50,6 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
       await service.stop()
     }
   })
-}
-
-function atMost(name: string, unit: string, ours: number, limit: number): Benchmark {
-  return { name, unit, ours, bare: 0, goal: `at most ${limit} ${unit}`, met: ours <= limit }
 }
 
 function noMore(name: string, unit: string, ours: number, before: number): Benchmark {

@@ -5,6 +5,7 @@ import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service
 import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
 import { thumbnailBenchmark } from './thumbnails.ts'
+import { windowBenchmarks } from './windows.ts'
 
 /** Name (or the beginning of one, as an argument) → benchmark. */
 const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
@@ -16,6 +17,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   slides: slideBenchmarks,
   interface: interfaceBenchmarks,
   memory: memoryBenchmark,
+  windows: windowBenchmarks,
 }
 
 const chosen = process.argv.slice(2)
