@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { DraftCard } from '../../src/models/drafts/draft-card.ts'
 import {
@@ -209,6 +209,7 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
       jobs: projectStateJobs(own(jobs)),
       bridge: bridgeStatus(),
       allDrafts,
+      repair: lastRepair(options.store),
       ...(parts.includes('formats') && { formats: projectLightFormats(strategy(own(posts))) }),
       ...(parts.includes('demo') && { demo }),
     },
@@ -219,6 +220,13 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
       ...(parts.includes('vault') && { vault: own(vault) }),
     },
   }
+}
+
+function lastRepair(store: CoreStore): JsonRecord | null {
+  const [last] = store.cachedList('library-repair').toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
+  if (!last) return null
+  const lostDrafts = recordsOf(last.missing).filter(({ kind }) => kind === 'draft').length
+  return { id: last.id, kept: last.kept, lostDrafts }
 }
 
 function recentDrafts(drafts: readonly DraftCard[]): DraftCard[] {

@@ -16,6 +16,15 @@ export interface BrandState extends BrandParts, JsonRecord {
   bridge: { connected?: boolean; updateRequired?: boolean }
   /** Those edited last; every one, with those in the trash, once `allDrafts` was asked for. */
   drafts: DraftCard[]
+  /** What the service could not read any more when it last rescued a damaged library; null when it never had to. */
+  repair: LibraryRepair | null
+}
+
+export interface LibraryRepair {
+  id: string
+  /** The name of the damaged file, beside the library. */
+  kept: string
+  lostDrafts: number
 }
 
 /** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */

@@ -1,4 +1,10 @@
 export default {
+  'Deine Bibliothek war beschädigt und wurde gerettet.': 'Your library was damaged and has been rescued.',
+  '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': 'Slideshows that could no longer be read: {count}. All others are here.',
+  'Alle Slideshows sind da.': 'All slideshows are here.',
+  'Die beschädigte Datei liegt noch im Datenordner: {file}': 'The damaged file is still in the data folder: {file}',
+  'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.': 'Data exported. An import brings back accounts and posts, but no slideshows and pictures.',
+  'Aus einem Datenexport kommen nur Konten und Beiträge zurück, keine Slideshows und Bilder.': 'From a data export, only accounts and posts come back, no slideshows and pictures.',
   'PORT ist „{port}“. Es muss eine Zahl von 0 bis 65535 sein.': 'PORT is “{port}”. It must be a number from 0 to 65535.',
   'Die Bibliothek {file} lässt sich nicht öffnen: {message}. Die Datei bleibt, wie sie ist. Lege {name} aus einer Sicherung an ihre Stelle, dazu {log}, wenn es in derselben Sicherung liegt.':
     "The library {file} can't be opened: {message}. It stays as it is. Put {name} from a backup in its place, and {log} with it if the same backup has it.",

@@ -28,6 +28,7 @@ import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
+import { RepairNotice } from '../shell/RepairNotice.tsx'
 import { Onboarding } from '../tour/Onboarding.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
@@ -50,6 +51,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
   const form = useAppState(app, ({ brandForm }) => brandForm)
   const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
+  const repair = useAppState(app, ({ brandState }) => brandState?.repair)
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
@@ -79,6 +81,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             }
           />
         )}
+        {repair && <RepairNotice repair={repair} />}
         <Suspense fallback={<PageLoading />}>
           <CurrentPage app={app} />
         </Suspense>

@@ -111,6 +111,9 @@ export function createExportCommands(app: AppController): ExportCommands {
       commands.run(async () => {
         const data = await apiRequest('export', undefined, { workspaceId })
         downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
+        commands.notify(
+          'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
+        )
       }),
 
     importResearch: () =>

@@ -55,7 +55,8 @@ export function ImportDialog({ app, text }: { app: AppController; text: string }
       <p>
         {t(
           'Importiere eigene Konten und Beiträge als JSON. Fehlende Messwerte bleiben unbekannt. Vorhandene IDs werden aktualisiert.',
-        )}
+        )}{' '}
+        {t('Aus einem Datenexport kommen nur Konten und Beiträge zurück, keine Slideshows und Bilder.')}
       </p>
       <div className="dialog-row">
         <Button onClick={() => chooser.current?.click()}>{t('JSON-Datei auswählen')}</Button>

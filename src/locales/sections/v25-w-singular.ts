@@ -1,5 +1,9 @@
 /** What a text says when its count is 1, in both languages. */
 export const singular: Readonly<Record<string, { de: string; en: string }>> = {
+  '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': {
+    de: '1 Slideshow war nicht mehr lesbar, alle anderen sind da.',
+    en: '1 slideshow could no longer be read. All others are here.',
+  },
   '{count} Slides': { de: '1 Slide', en: '1 slide' },
   '{n} Slides': { de: '1 Slide', en: '1 slide' },
   '{count} Slides · {date}': { de: '1 Slide · {date}', en: '1 slide · {date}' },

@@ -1,0 +1,45 @@
+import { X } from 'lucide'
+import { useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { LibraryRepair } from '../../clients/state-reader.ts'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+
+const SEEN = 'radarez:library-repair-seen'
+
+/** Tells once what became of a library that was damaged. */
+export function RepairNotice({ repair }: { repair: LibraryRepair }) {
+  const { t } = useLocale()
+  const [seen, setSeen] = useState(() => readSeen())
+  if (seen === repair.id) return null
+  const { lostDrafts: count, kept: file } = repair
+  const close = () => {
+    setSeen(repair.id)
+    try {
+      localStorage.setItem(SEEN, repair.id)
+    } catch {
+      // It then shows again.
+    }
+  }
+  return (
+    <ErrorBanner
+      tone="warning"
+      className="app-error"
+      title={t('Deine Bibliothek war beschädigt und wurde gerettet.')}
+      action={<IconButton icon={X} label={t('Hinweis schließen')} onClick={close} />}
+    >
+      {count > 0
+        ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
+        : t('Alle Slideshows sind da.')}{' '}
+      {t('Die beschädigte Datei liegt noch im Datenordner: {file}', { file })}
+    </ErrorBanner>
+  )
+}
+
+function readSeen(): string | null {
+  try {
+    return localStorage.getItem(SEEN)
+  } catch {
+    return null
+  }
+}
