@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import type { ChatGPTQuickStatus } from '../../src/models/ai/chatgpt-status.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -17,7 +18,7 @@ import type { AiChoice } from './ai-choice.ts'
 import type { AiPreferences, ReadAiPreferences } from './ai-preferences.ts'
 import type { AiRouter } from './ai-router.ts'
 import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
-import type { ChatGPTPlan, ChatGPTQuickStatus } from './chatgpt/chatgpt-plan.ts'
+import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { findProvider } from './providers/catalog.ts'
 
 export interface AiProviderRoutesOptions {

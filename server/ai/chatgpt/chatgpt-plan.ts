@@ -1,3 +1,4 @@
+import type { ChatGPTQuickStatus, ChatGPTStatus } from '../../../src/models/ai/chatgpt-status.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { CodexEffort, CodexModel } from '../codex/codex-models.ts'
 
@@ -10,38 +11,6 @@ export interface ChatGPTPlan {
   /** The parsed JSON answer; its shape is for the caller to check. Failures carry a `CHATGPT_` code. */
   generate(request: PlanTextRequest, options?: PlanCallOptions): Promise<unknown>
   generateImage(request: PlanImageRequest, options?: PlanCallOptions): Promise<PlanImage>
-}
-
-export interface ChatGPTQuickStatus {
-  available: boolean
-  signedIn: boolean
-}
-
-export interface ChatGPTStatus extends ChatGPTQuickStatus {
-  method: 'chatgpt' | 'api-key' | null
-  plan: string | null
-  planLabel: string | null
-  email: string | null
-  source: 'override' | 'bundled' | null
-  error: string | null
-  home: 'app'
-  login: ChatGPTLogin
-  cached?: boolean
-  unverified?: boolean
-}
-
-export interface ChatGPTLogin {
-  status: 'idle' | 'starting' | 'waiting' | 'signed-in' | 'failed' | 'timeout' | 'cancelled'
-  /** The sign-in page. */
-  url: string | null
-  /** What the user types there. */
-  code: string | null
-  mode: 'device' | 'browser' | null
-  startedAt: string | null
-  expiresAt: string | null
-  /** How much of the program has been loaded, in percent; null when it is there. */
-  progress: number | null
-  error: string | null
 }
 
 export interface PlanTextRequest {

@@ -1,9 +1,9 @@
+import type { ChatGPTStatus } from '../../../src/models/ai/chatgpt-status.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { madeOnThisMac } from '../../core/callers.ts'
 import { body, json } from '../../core/reply.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
-import type { ChatGPTStatus } from './chatgpt-plan.ts'
 import type { ChatGPTCodex } from './chatgpt-runtime.ts'
 
 /** Shows the sign-in to the user's ChatGPT plan, and starts, cancels and ends it. */

@@ -1,5 +1,5 @@
+import type { ChatGPTLogin } from '../../../src/models/ai/chatgpt-status.ts'
 import type { OutsideProgram } from '../../core/outside-program.ts'
-import type { ChatGPTLogin } from './chatgpt-plan.ts'
 import type { DownloadProgress } from './runtime-download.ts'
 
 type SignInMode = NonNullable<ChatGPTLogin['mode']>
@@ -49,7 +49,7 @@ export function createChatGPTSignIn({
   let running: { stop(): void; done: Promise<void> } | undefined
 
   const isUnderWay = () => state.status === 'starting' || state.status === 'waiting'
-  const end = (status: ChatGPTLogin['status'], error: string | null = null) => {
+  const end = (status: ChatGPTLogin['status'], error: ChatGPTLogin['error'] = null) => {
     state = { ...state, status, error, url: null, code: null, progress: null }
   }
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
+import type { ChatGPTQuickStatus, ChatGPTStatus } from '../../../src/models/ai/chatgpt-status.ts'
 import { readProgramOutput } from '../../core/outside-program.ts'
 import { fileFingerprint } from '../codex/codex-exec.ts'
 import { createSignInCheck } from '../codex/sign-in-check.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
-import type { ChatGPTQuickStatus, ChatGPTStatus } from './chatgpt-plan.ts'
 import { prepareCodexHome, readPlanAccount, unknownAccount } from './codex-home.ts'
 import { type CodexRuntime, type ShippedRuntime, signInSettings } from './shipped-runtime.ts'
 

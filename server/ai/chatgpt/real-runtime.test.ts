@@ -32,12 +32,13 @@ exec "${program}" "$command" ${settings} "$@"
 `,
     { mode: 0o755 },
   )
-  const plan = createChatGPTCodex({
-    data,
-    root: data,
-    env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: binary },
-  })
-  return { data, backend, plan }
+  const planWith = (settings?: object) =>
+    createChatGPTCodex({
+      data,
+      root: data,
+      env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: binary, ...settings },
+    })
+  return { data, backend, plan: planWith(), coldPlan: planWith({ RADAREZ_CODEX_WARM: '0' }) }
 }
 
 for (const blocksSockets of [false, true]) {
@@ -45,7 +46,7 @@ for (const blocksSockets of [false, true]) {
   test.skipIf(!program)(
     program ? title : `${title} (skipped: REAL_CODEX names no program of @openai/codex)`,
     async () => {
-      const { data, backend, plan } = await aRealPlan({ blocksSockets })
+      const { data, backend, plan, coldPlan } = await aRealPlan({ blocksSockets })
       await plan.startLogin('device')
       await vi.waitFor(async () => assert.equal((await plan.status()).login.status, 'signed-in'), {
         timeout: 30_000,
@@ -65,6 +66,11 @@ for (const blocksSockets of [false, true]) {
       const briefs = slides.map(({ title: prompt }) => `${prompt}\nCanvas: portrait 1024x1536.`)
       assert.deepEqual(backend.pictures.toSorted(), briefs)
       assert.equal(backend.turns.socket > 0, !blocksSockets)
+
+      // Without the programs that are kept running, each call starts its own.
+      assert.deepEqual(await coldPlan.generate({ prompt: 'Eight slides' }), { slides })
+      assert.equal((await coldPlan.generateImage({ prompt: 'A lake' })).mime, 'image/png')
+      assert.equal(backend.pictures.length, 9)
 
       const left = await readdir(join(data, 'ai/codex-home/generated_images')).catch(() => [])
       assert.deepEqual(left, [])

@@ -78,7 +78,7 @@ async function ownFolder(folder: string): Promise<string | null> {
 async function picturesIn(folder: string): Promise<string[]> {
   const names = await readdir(folder)
   const pictures = names
-    .filter((name) => /^exec-[\da-f-]+\.(?:png|jpe?g)$/i.test(name))
+    .filter((name) => /\.(?:png|jpe?g)$/i.test(name))
     .map(async (name) => ({ path: join(folder, name), at: (await lstat(join(folder, name))).mtimeMs }))
   return (await Promise.all(pictures)).sort((a, b) => b.at - a.at).map(({ path }) => path)
 }

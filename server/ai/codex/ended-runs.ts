@@ -42,6 +42,8 @@ export async function removeAbandonedRuns(data: string): Promise<void> {
     ...(await foldersIn(join(data, 'ai/native'))),
     ...(await foldersIn(join(data, 'ai/codex-home/generated_images'))),
     ...(await foldersIn(tmpdir(), WORK_FOLDER_PREFIX)),
+    // Half a download.
+    ...(await foldersIn(join(data, 'ai/codex-runtime'), '.')),
   ]
   for (const folder of folders) {
     const { mtimeMs } = await stat(folder).catch(() => ({ mtimeMs: Infinity }))
