@@ -1,6 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { parseSync } from 'rolldown/utils'
+
+export const root = fileURLToPath(new URL('..', import.meta.url))
+
+/** What is there before anything shows: the frame with the start page. */
+export const START = ['src/app/start.tsx', 'src/screens/home/HomeView.tsx'].map((path) => root + path)
 
 interface Imports {
   /** Files that load together with this one. */

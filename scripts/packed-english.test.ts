@@ -1,12 +1,10 @@
-import { fileURLToPath } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { ENGLISH_CATALOG } from '../src/locales/catalog-order.ts'
 import { packEnglish } from '../src/locales/english-pack.ts'
 import { readCodeTexts } from './code-texts.ts'
-import { importsOf, withTheirImports } from './import-graph.ts'
+import { importsOf, root, withTheirImports } from './import-graph.ts'
 import { divideEnglish, rowsInUse } from './packed-english.ts'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
 const codeTexts = readCodeTexts(root)
 
 type Rows = Readonly<Record<string, string>>
@@ -20,7 +18,7 @@ async function translatorOf(...parts: Rows[]) {
 
 /** Every file that some file asks for while the interface runs. */
 function filesLoadedLater(): string[] {
-  const found = new Set([`${root}src/app/main.tsx`])
+  const found = new Set([`${root}src/app/start.tsx`])
   for (const entry of found) {
     for (const file of withTheirImports([entry]))
       for (const { file: later } of importsOf(file).later) found.add(later)

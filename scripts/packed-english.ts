@@ -1,13 +1,11 @@
-import { fileURLToPath } from 'node:url'
 import type { Plugin } from 'vite'
 import { type CodeText, readCodeTexts } from './code-texts.ts'
-import { importsOf, withTheirImports } from './import-graph.ts'
+import { importsOf, root, START, withTheirImports } from './import-graph.ts'
 
 type Rows = Readonly<Record<string, string>>
 type Catalogs = typeof import('../src/locales/catalog-order.ts')
 type Packing = typeof import('../src/locales/english-pack.ts')
 
-const root = fileURLToPath(new URL('..', import.meta.url))
 const shortestPart = 8
 
 /** Leaves out the rows that nobody can see, because nothing in the code says their German. */
@@ -29,9 +27,6 @@ export function rowsInUse(catalog: Rows, codeTexts: readonly CodeText[]): Record
     isPutTogether(german)
   return Object.fromEntries(Object.entries(catalog).filter(([german]) => isInUse(german)))
 }
-
-/** What is there before anything shows: the frame with the start page. */
-const START = ['src/app/main.tsx', 'src/screens/home/HomeView.tsx'].map((path) => root + path)
 
 /** Divides the English texts by the code that says their German. */
 export function divideEnglish(catalog: Rows, codeTexts: readonly CodeText[]) {

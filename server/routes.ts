@@ -118,6 +118,6 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     media.routes,
 
     // Answers whatever is left with the interface.
-    createInterfaceRoute(join(root, 'dist/app'), staticFiles),
+    createInterfaceRoute(process.env.RADAREZ_APP_FOLDER ?? join(root, 'dist/app'), staticFiles),
   ]
 }

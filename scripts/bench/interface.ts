@@ -1,7 +1,10 @@
+import { execFileSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright'
-import { build } from 'vite'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { findBrowser } from '../find-browser.ts'
+import { root } from '../import-graph.ts'
 import { atMost, type Benchmark, median } from './compare.ts'
 import { fillLibrary } from './library.ts'
 import { inFolder } from './service.ts'
@@ -9,34 +12,58 @@ import { inFolder } from './service.ts'
 /** How much slower than this machine a user's cores may be. */
 const SLOWDOWN = 4
 
+const folder = join(root, 'dist/bench-app')
+const bareFolder = join(root, 'dist/bench-bare')
+
+/**
+ * A build as users get it, beside the one that `npm start` serves. It has a process of its own: other benchmarks
+ * run a development server, which makes every later build of its process one for development.
+ */
+function buildTo(outDir: string, source = '.'): void {
+  const args = ['vite', 'build', source, '--outDir', outDir, '--emptyOutDir', '--logLevel', 'error']
+  const env = { ...process.env, NODE_ENV: 'production' }
+  execFileSync('npx', args, { cwd: root, env, stdio: 'inherit' })
+}
+
 /** The interface as it is built, with a brand of 500 slideshows. */
 export async function interfaceBenchmarks(): Promise<Benchmark[]> {
-  await build({ logLevel: 'error' })
+  buildTo(folder)
+  buildTo(bareFolder, 'scripts/bench/bare-react')
   return inFolder(async (data) => {
     await fillLibrary(data, { posts: 0, drafts: 500, images: 0 })
-    const service = await startService({ data })
+    const service = await startService({ data, env: { RADAREZ_APP_FOLDER: folder } })
+    const bareService = await startService({ env: { RADAREZ_APP_FOLDER: bareFolder } })
     try {
-      const starts = []
-      for (let round = 0; round < 5; round++) starts.push(await inFreshBrowser(service, measureStart))
+      const starts: Start[] = []
+      const bareStarts: Start[] = []
+      // In turns, so that both see the same machine.
+      for (let round = 0; round < 7; round++) {
+        bareStarts.push(await inFreshBrowser(bareService, measureStart('main button')))
+        starts.push(await inFreshBrowser(service, measureStart('main .deck-card-open')))
+      }
+      const bareMs = median(bareStarts.map(({ ms }) => ms))
+      const startMs = median(starts.map(({ ms }) => ms))
       const changes = await inFreshBrowser(service, measurePageChanges)
       await service.request('/api/workspaces', { body: { name: 'Seaside' } })
       const [morning, evening] = await inFreshBrowser(service, measureLongDay)
       const frames = []
       for (let round = 0; round < 3; round++) frames.push(await inFreshBrowser(service, measureScrolling))
       return [
-        atMost(
-          'first load until the page is usable, slowed down',
-          'ms',
-          median(starts.map(({ ms }) => ms)),
-          1000,
-        ),
+        {
+          name: 'first load until the page is usable, slowed down',
+          unit: 'ms',
+          ours: startMs,
+          bare: bareMs,
+          goal: `${(startMs / bareMs).toFixed(1)} times React alone; at most 700 ms or three times that`,
+          met: startMs <= Math.max(700, 3 * bareMs),
+        },
         atMost(
           'scripts before the first page shows, compressed',
           'KB',
           median(starts.map(({ scriptKb }) => scriptKb)),
-          220,
+          180,
         ),
-        atMost('change of page until it shows', 'ms', Math.max(...changes), 100),
+        atMost('change of page until it shows', 'ms', Math.max(...changes), 60),
         atMost('longest frame while scrolling 500 slideshows', 'ms', median(frames), 32),
         noMore(
           'heap after 500 changes of page, dialogs and brands',
@@ -48,6 +75,8 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
       ]
     } finally {
       await service.stop()
+      await bareService.stop()
+      for (const built of [folder, bareFolder]) rmSync(built, { recursive: true, force: true })
     }
   })
 }
@@ -69,28 +98,37 @@ async function inFreshBrowser<Result>(
   }
 }
 
-/** From the address to a start page whose slideshows can be clicked. */
-async function measureStart(page: Page, address: string): Promise<{ ms: number; scriptKb: number }> {
-  const session = await page.context().newCDPSession(page)
-  await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
-  await page.addInitScript(() => {
-    new MutationObserver((_, observer) => {
-      if (!document.querySelector('main .deck-card-open')) return
-      observer.disconnect()
-      Object.assign(window, { usableAt: performance.now() })
-    }).observe(document, { childList: true, subtree: true })
-  })
-  await page.goto(address)
-  await page.waitForFunction(() => 'usableAt' in window)
-  return page.evaluate(() => {
-    const { usableAt } = window as unknown as { usableAt: number }
-    const resources = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
-    // What is still on its way was not needed for the page.
-    const scripts = resources.filter(({ name, responseEnd }) => /\.js$/.test(name) && responseEnd <= usableAt)
-    const bytes = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)
-    return { ms: usableAt, scriptKb: bytes / 1000 }
-  })
+interface Start {
+  ms: number
+  scriptKb: number
 }
+
+/** From the address to a page on which something can be clicked. */
+const measureStart =
+  (usable: string) =>
+  async (page: Page, address: string): Promise<Start> => {
+    const session = await page.context().newCDPSession(page)
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOWDOWN })
+    await page.addInitScript((selector) => {
+      new MutationObserver((_, observer) => {
+        if (!document.querySelector(selector)) return
+        observer.disconnect()
+        Object.assign(window, { usableAt: performance.now() })
+      }).observe(document, { childList: true, subtree: true })
+    }, usable)
+    await page.goto(address)
+    await page.waitForFunction(() => 'usableAt' in window)
+    return page.evaluate(() => {
+      const { usableAt } = window as unknown as { usableAt: number }
+      const resources = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+      // What is still on its way was not needed for the page.
+      const scripts = resources.filter(
+        ({ name, responseEnd }) => /\.js$/.test(name) && responseEnd <= usableAt,
+      )
+      const bytes = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)
+      return { ms: usableAt, scriptKb: bytes / 1000 }
+    })
+  }
 
 /** From the click to the frame that shows the other page, once each page was loaded beside the first. */
 async function measurePageChanges(page: Page, address: string): Promise<number[]> {

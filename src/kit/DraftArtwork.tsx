@@ -10,6 +10,7 @@ import { cachedThumbnail, type Thumbnail } from '../render/thumbnail-queue.ts'
 import { type PreviewDraft, previewKey, renderPreview, slidesOf } from './draft-preview.ts'
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
+import { hasPicture, keepPicture, takePicture } from './shown-pictures.ts'
 import { useNearViewport } from './use-near-viewport.ts'
 import { usePreviewDraft } from './use-preview-draft.ts'
 
@@ -33,14 +34,16 @@ export const DraftArtwork = memo(function DraftArtwork({
   const { t } = useLocale()
   const index = Number.isInteger(slideIndex) && slideIndex >= 0 ? slideIndex : 0
   const width = Number.isFinite(maxWidth) && maxWidth > 0 ? maxWidth : 320
-  const canvas = useRef<HTMLCanvasElement>(null)
+  const place = useRef<HTMLSpanElement>(null)
+  /** The canvas in that place, and what it shows. */
+  const picture = useRef<{ canvas: HTMLCanvasElement; key: string } | null>(null)
   const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px', { once: false })
   const [attempt, setAttempt] = useState(0)
   const wanted = eager || near
   const { draft, unread } = usePreviewDraft(source, { index, wanted, attempt })
   const slide = draft && slidesOf(draft)[index]
   const key = draft ? previewKey(draft, index, width) : ''
-  const [settled, setSettled] = useState({ key: '', ready: false })
+  const [settled, setSettled] = useState(() => ({ key, ready: hasPicture(key) }))
 
   const ready = key !== '' && settled.key === key && settled.ready
   const failed =
@@ -49,16 +52,25 @@ export const DraftArtwork = memo(function DraftArtwork({
   const shown = settled.ready && !failed
 
   const show = (preview: Thumbnail) => {
-    const element = canvas.current
-    if (!element) return
-    element.width = preview.width
-    element.height = preview.height
-    element.getContext('2d')?.drawImage(preview.canvas, 0, 0)
-    setSettled({ key, ready: true })
+    if (!place.current) return
+    const canvas = picture.current?.canvas ?? document.createElement('canvas')
+    canvas.width = preview.width
+    canvas.height = preview.height
+    canvas.getContext('2d')?.drawImage(preview.canvas, 0, 0)
+    hang(canvas)
   }
-  const showCached = useEffectEvent(() => {
+  const hang = (canvas: HTMLCanvasElement) => {
+    if (canvas.parentNode !== place.current) place.current?.replaceChildren(canvas)
+    picture.current = { canvas, key }
+    setSettled((last) => (last.key === key && last.ready ? last : { key, ready: true }))
+  }
+  const showKnown = useEffectEvent(() => {
+    const kept = picture.current ? undefined : takePicture(key)
+    if (kept) return hang(kept)
     const cached = cachedThumbnail(key)
     if (cached) show(cached)
+    // Another preview has taken the picture meanwhile.
+    else if (ready && picture.current?.key !== key) setSettled({ key: '', ready: false })
   })
   const draw = useEffectEvent((isWanted: () => boolean) => {
     if (!draft || !slide || ready) return
@@ -73,7 +85,14 @@ export const DraftArtwork = memo(function DraftArtwork({
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key names everything that is drawn
-  useLayoutEffect(() => showCached(), [key])
+  useLayoutEffect(() => showKnown(), [key])
+  useLayoutEffect(
+    () => () => {
+      if (picture.current) keepPicture(picture.current.key, picture.current.canvas)
+      picture.current = null
+    },
+    [],
+  )
   // biome-ignore lint/correctness/useExhaustiveDependencies: as above
   useEffect(() => {
     if (!wanted) return
@@ -94,14 +113,17 @@ export const DraftArtwork = memo(function DraftArtwork({
   }, [isOutOfReach])
 
   const title = plainText(slide?.title) || (index === 0 ? draftDisplayTitle({ ...source }) : t('Leere Slide'))
+  const label = t('Slide {n}: {title}', { n: index + 1, title })
+  useLayoutEffect(() => {
+    const canvas = picture.current?.canvas
+    if (!canvas) return
+    canvas.setAttribute('role', 'img')
+    canvas.setAttribute('aria-label', label)
+    canvas.toggleAttribute('data-shown', shown)
+  })
   return (
     <span ref={box} className="draft-artwork" aria-busy={(wanted && !ready && !failed) || undefined}>
-      <canvas
-        ref={canvas}
-        role="img"
-        aria-label={t('Slide {n}: {title}', { n: index + 1, title })}
-        data-shown={shown || undefined}
-      />
+      <span ref={place} />
       {!shown && (failed || width > wordlessWidthPx) && (
         <span className="draft-artwork-note" role="status">
           <Icon icon={Image} size={18} />

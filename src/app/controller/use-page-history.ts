@@ -28,12 +28,19 @@ export function usePageHistory(app: AppController): void {
   }, [app])
 }
 
+let isFirstPage = true
+
 /** A page opens at its top, or, on the way back to a list, where the user had left it. */
 export function useScrollMemory(app: AppController): void {
   const page = useAppState(app, (state) => state.page)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of page is what scrolls
   useLayoutEffect(() => {
     const target = app.get().scrollTo
+    // It is at its top already, and scrolling would measure it before it is complete.
+    if (isFirstPage && target === 0) {
+      isFirstPage = false
+      return
+    }
     window.scrollTo({ top: 0, behavior: 'instant' })
     if (target === 0) return
     let frames = 0

@@ -35,7 +35,17 @@ export function displayRelativeDate(value: unknown, now: Date = new Date()): str
   const days = Math.round((startOfDay(now) - startOfDay(date)) / dayMs)
   if (days === 0) return t('Heute')
   if (days === 1) return t('Gestern')
-  return date.toLocaleDateString(getFormattingLocale(), { day: '2-digit', month: '2-digit', year: 'numeric' })
+  return dayFormat(getFormattingLocale()).format(date)
+}
+
+/** Making a format takes longer than all that it formats on a page. */
+const dayFormats = new Map<string, Intl.DateTimeFormat>()
+function dayFormat(locale: string): Intl.DateTimeFormat {
+  const format =
+    dayFormats.get(locale) ??
+    new Intl.DateTimeFormat(locale, { day: '2-digit', month: '2-digit', year: 'numeric' })
+  dayFormats.set(locale, format)
+  return format
 }
 
 /** Searches lower-case what was typed and look for it in here. */

@@ -20,7 +20,7 @@ export default function HomeView({
   onNavigate,
 }: HomeViewProps) {
   const { t } = useLocale()
-  const recent = drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)).slice(0, SHOWN_DRAFTS)
+  const recent = drafts.toSorted((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, SHOWN_DRAFTS)
   return (
     <div className="home">
       <header>

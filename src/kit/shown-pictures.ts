@@ -1,0 +1,27 @@
+import { releaseCanvas } from '../render/canvas.ts'
+
+// Copying a picture takes longer than drawing the rest of its card. So the canvas itself of a preview that goes away
+// waits here, and shows again when its page comes back.
+
+const MOST_PICTURES = 32
+const pictures = new Map<string, HTMLCanvasElement>()
+
+export const hasPicture = (key: string): boolean => pictures.has(key)
+
+export function keepPicture(key: string, canvas: HTMLCanvasElement): void {
+  const before = pictures.get(key)
+  if (before !== canvas) releaseCanvas(before)
+  pictures.delete(key)
+  pictures.set(key, canvas)
+  const [oldest] = pictures
+  if (!oldest || pictures.size <= MOST_PICTURES) return
+  releaseCanvas(oldest[1])
+  pictures.delete(oldest[0])
+}
+
+/** Whoever takes it is the only one to show it. */
+export function takePicture(key: string): HTMLCanvasElement | undefined {
+  const canvas = pictures.get(key)
+  pictures.delete(key)
+  return canvas
+}
