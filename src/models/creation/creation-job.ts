@@ -136,8 +136,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
 
   imageCount?: number
   imageTotal?: number
-  /** Zero-based slides whose pictures are being made now. */
-  imagesRunning?: number[]
+  /** How many pictures are being made now. */
+  imagesRunning?: number
   preparation?: CreationPreparation | null
   preparedSlides?: PreparedSlide[]
   draftId?: string | null
