@@ -1,6 +1,15 @@
 import './StudioEditor.css'
 import { ArrowLeft } from 'lucide'
-import { type CSSProperties, type JSX, Suspense, useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import {
+  type CSSProperties,
+  type JSX,
+  Suspense,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+} from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
@@ -8,6 +17,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { PublishingPanel, usePartsWhenIdle, VideoGeneratorDialog } from './deferred-parts.ts'
 import { EditorCanvas } from './EditorCanvas.tsx'
@@ -22,6 +32,8 @@ import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, savePublishChannels } from './publish-channels.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
+
+const NO_SLIDES: Slide[] = []
 
 /** The slideshow under the hand: its slides, one of them large, and what can be changed about it. */
 export default function StudioEditor(props: StudioEditorProps): JSX.Element {
@@ -45,6 +57,8 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const { state, native, commands, selectedId, multi } = editor
   const { slides, slideIndex, draftId, theme, studioImage, brand } = props
   const sizes = usePanelSizes()
+  // The slide first: it can be edited while the rest is still drawn.
+  const isSettled = useDeferredValue(true, false)
   usePartsWhenIdle()
 
   useEditorShortcuts({
@@ -86,7 +100,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
         <div className="editor-bench">
           <PanelErrorBoundary name="filmstrip" resetKey={String(draftId)}>
             <EditorFilmstrip
-              slides={slides}
+              slides={isSettled ? slides : NO_SLIDES}
               slideKeys={editor.slideKeys}
               selected={slideIndex}
               artwork={artwork}
@@ -111,7 +125,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
           />
           <aside className="inspector" data-expanded={state.sheetExpanded || undefined}>
             <PanelErrorBoundary name="inspector" resetKey={`${draftId}:${slideIndex}:${state.tab}`}>
-              <Inspector />
+              {isSettled && <Inspector />}
             </PanelErrorBoundary>
           </aside>
         </div>
