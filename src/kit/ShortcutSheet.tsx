@@ -5,12 +5,7 @@ import { BottomSheet } from './floating/BottomSheet.tsx'
 import { usePhoneLayout } from './floating/media-queries.ts'
 import { KeyCap } from './KeyCap.tsx'
 import { Modal } from './Modal.tsx'
-
-/** Texts are German sources; keys are shown as they stand, except named ones. */
-export interface ShortcutGroup {
-  title: string
-  shortcuts: readonly (readonly [action: string, keys: readonly string[]])[]
-}
+import type { ShortcutGroup } from './shortcut-group.ts'
 
 interface ShortcutSheetProps {
   open: boolean

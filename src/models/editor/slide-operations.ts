@@ -28,7 +28,7 @@ export function createManualSlide(template?: Partial<Slide> | null): Slide {
     body: '',
     image: '',
     layers: [],
-    ...(design && { design: deepCopy(design) }),
+    design: design ? deepCopy(design) : null,
     ...(nativeTypography && { nativeTypography: deepCopy(nativeTypography) }),
   }
   // The service fills in what a new slide doesn't have yet when it is saved.

@@ -62,8 +62,8 @@ describe('a damaged slide', () => {
   })
 })
 
-test('a long title keeps its words and loses a colour that no longer fits', () => {
+test('a long title is cut at its visible length and keeps its colours', () => {
   const title = `${'a'.repeat(140)}[[#ff0000|rot]]`
-  expect(storedSlideText(title, 'title')).toBe(`${'a'.repeat(140)}rot`)
+  expect(storedSlideText(title, 'title')).toBe(title)
   expect(storedSlideText('x'.repeat(200), 'title')).toHaveLength(150)
 })

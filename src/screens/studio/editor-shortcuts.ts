@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isModalOpen } from '../../kit/modal-stack.ts'
-import type { ShortcutGroup } from '../../kit/ShortcutSheet.tsx'
+import type { ShortcutGroup } from '../../kit/shortcut-group.ts'
 
 export type EditorCommandName =
   | 'undo'

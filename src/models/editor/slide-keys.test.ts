@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { deepCopy } from '../core/deep-values.ts'
+import type { Slide } from '../slide/slide-types.ts'
+import { createSlideKeys } from './slide-keys.ts'
+
+const aSlide = (title: string) => ({ title, body: '', layers: [] }) as unknown as Slide
+
+test('a slide keeps its key while it is edited, moved, deleted and brought back', () => {
+  const keys = createSlideKeys()
+  const [a, b, c] = ['A', 'B', 'C'].map(aSlide) as [Slide, Slide, Slide]
+  const [keyA, keyB, keyC] = keys.follow([a, b, c])
+  const edited = aSlide('B2')
+  expect(keys.follow([a, edited, c])).toEqual([keyA, keyB, keyC])
+  expect(keys.follow([c, a, edited])).toEqual([keyC, keyA, keyB])
+  expect(keys.follow([c, a])).toEqual([keyC, keyA])
+  expect(keys.follow(deepCopy([c, a, edited]))).toEqual([keyC, keyA, keyB])
+})
+
+test('a copy is a slide of its own', () => {
+  const keys = createSlideKeys()
+  const slide = aSlide('A')
+  const [first] = keys.follow([slide])
+  const [original, copy] = keys.follow([slide, deepCopy(slide)])
+  expect(original).toBe(first)
+  expect(copy).not.toBe(first)
+})

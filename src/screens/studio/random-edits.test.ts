@@ -1,0 +1,129 @@
+import { expect, test, vi } from 'vitest'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { deepCopy } from '../../models/core/deep-values.ts'
+import { createEditorHistory, type EditorHistory } from '../../models/editor/editor-history.ts'
+import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
+import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
+import { createEditorCommands } from './editor-commands.ts'
+import type { EditorCommands, EditorState } from './editor-state.ts'
+import { createOpenDeck } from './open-deck.ts'
+
+const icon = { kind: 'icon', name: 'heart' } as const
+
+/** The editor's commands on a deck of its own, without a page. */
+function openDeck(slides: Slide[]) {
+  let props = { slides, slideIndex: 0, theme: 'paper', notify: () => {} } as unknown as StudioEditorProps
+  let state = { selectedId: null, multi: [], publishChannels: ['tiktok'] } as unknown as EditorState
+  const history: EditorHistory<ChangeDescription> = createEditorHistory({ describe: describeEditorChange })
+  const observe = () => history.observe({ slides: props.slides, theme: 'paper', studioImage: '' }, '')
+  props.setSlides = (next) => {
+    const changed = typeof next === 'function' ? next(props.slides) : next
+    props = { ...props, slides: changed }
+    observe()
+  }
+  props.setSlideIndex = (next) => {
+    props = { ...props, slideIndex: typeof next === 'function' ? next(props.slideIndex) : next }
+  }
+  history.setRestore((restored) => props.setSlides(restored.slides))
+  observe()
+  const host = {
+    props: () => props,
+    state: () => state,
+    update: (patch: Partial<EditorState>) => {
+      state = { ...state, ...patch }
+    },
+    history: () => history as never,
+    viewport: () => null,
+  }
+  const deck = createOpenDeck(host)
+  return { deck, history, commands: createEditorCommands(host, deck) }
+}
+
+// Elements take the focus with the next frame; there is none here.
+vi.stubGlobal('requestAnimationFrame', () => 0)
+
+/** The same numbers in every run. */
+function randomNumbers(seed: number): () => number {
+  let state = seed
+  return () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
+    return state / 2_147_483_648
+  }
+}
+
+test('whatever is done can be stored, and undone and redone to the same slides', async () => {
+  const random = randomNumbers(7)
+  const pick = <Value>(values: readonly Value[]) => values[Math.floor(random() * values.length)]!
+  const slides = openStoredSlides([
+    { title: 'One', body: 'Two', design: {} },
+    { title: '[[#ff0000|Red]] words', body: '', design: { titleTextLook: 'tiktok-box' } },
+    { title: 'Plain', body: 'Old slide' },
+  ])
+  const { deck, history, commands } = openDeck(slides)
+  const step = () => pick([-3, -0.5, 0.3, 2, 50, 400])
+  const edits: ((commands: EditorCommands) => unknown)[] = [
+    () => commands.addText(),
+    () => commands.addLine(),
+    () => commands.insertSticker(icon, { x: random(), y: random() }),
+    () =>
+      commands.run({
+        command: pick(['next', 'select-all', 'group', 'ungroup', 'lock', 'forward', 'backward']),
+      }),
+    () => commands.run({ command: 'nudge', dx: step() * 100, dy: step() * 100 }),
+    () => commands.align(pick(['left', 'center', 'right', null]), pick(['top', 'middle', 'bottom', null])),
+    () => commands.distribute(pick(['x', 'y'])),
+    () => commands.duplicateSelection(),
+    () => commands.removeSelection(),
+    () => commands.copyStyle(),
+    () => commands.pasteStyle(),
+    () => commands.setLook({ look: pick(TEXT_LOOK_CHOICES).look, boxColor: '#FF00aa' }),
+    () => commands.setLookAmount(step()),
+    () =>
+      commands.updateDesign({
+        titleFontSize: step(),
+        progressCount: step(),
+        titleX: step(),
+        bodyOpacity: step(),
+      }),
+    () => commands.updateSlide({ title: pick(['', 'New', 'x'.repeat(200)]) }),
+    () =>
+      commands.updateLayer(deck.selectedId() ?? '', {
+        x: step(),
+        width: step(),
+        size: step(),
+        rotation: step(),
+      }),
+    () => commands.applyTextDesign(),
+    () => commands.duplicateSlide(),
+    () => commands.removeSlide(),
+    () => commands.addSlide(),
+    () => commands.moveSlide(deck.index(), pick([-1, 1])),
+    () => commands.goTo(Math.floor(random() * deck.slides().length)),
+    () => commands.undo(),
+  ]
+  for (let count = 0; count < 3000; count++) {
+    await pick(edits)(commands)
+    deck.drawn()
+    if (deck.index() >= deck.slides().length) deck.goTo(0)
+    commands.seal()
+    deck.drawn()
+    for (const { design, layers } of deck.slides()) {
+      // Both refuse what the service refuses.
+      expect(normalizeReferenceDesign(design)).toEqual(design)
+      expect(normalizeLayers(layers)).toEqual(layers)
+    }
+  }
+  const end = deepCopy(deck.slides())
+  let steps = 0
+  while (history.canUndo) {
+    commands.undo()
+    steps++
+  }
+  while (history.canRedo) commands.redo()
+  deck.drawn()
+  expect(steps).toBe(99)
+  expect(deck.slides()).toEqual(end)
+})
