@@ -1,6 +1,7 @@
 import type { Benchmark } from './compare.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
+import { publishingBenchmark } from './publishing.ts'
 import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
 import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
@@ -14,6 +15,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   saving: savingBenchmarks,
   start: startBenchmark,
   thumbnails: thumbnailBenchmark,
+  publishing: publishingBenchmark,
   slides: slideBenchmarks,
   interface: interfaceBenchmarks,
   memory: memoryBenchmark,

@@ -64,14 +64,14 @@ export class PublisherWorld {
   /** Files of the desktop program: they outlive it. */
   private outbox: OutboxEvent[] = []
   private attempts = new Set<string>()
-  private confirmed = new Set<string>()
+  private readonly confirmed = new Set<string>()
   /** Requests that a slow network still carries. */
   private readonly delayed: (() => unknown)[] = []
   private captions = 0
 
   constructor({ seed, data, prepared }: WorldOptions) {
     this.random = randomFrom(seed)
-    this.faults = Math.floor(this.random() * 9)
+    this.faults = Math.floor(this.random() * 14)
     this.data = data
     this.store = openDocumentStore({ file: ':memory:' })
     this.store.put('draft', aDraft())
@@ -127,9 +127,20 @@ export class PublisherWorld {
     }
   }
 
+  /** What the pages show. Planned publications fall due with it, so even this may be the service's last act. */
+  private look(): ReturnType<Publisher['history']> {
+    try {
+      return this.publisher.history()
+    } catch (error) {
+      if (!(error instanceof Killed)) throw error
+      this.publisher = this.startService()
+      return this.look()
+    }
+  }
+
   private async ask<T>(name: string, operation: (publisher: Publisher) => T | Promise<T>): Promise<T> {
     if (this.fault(0.04, `${name}: request lost`)) throw new Lost()
-    if (this.fault(0.03, `${name}: request delayed`)) {
+    if (this.fault(0.07, `${name}: request delayed`)) {
       this.delayed.push(() => operation(this.publisher))
       throw new Lost()
     }
@@ -139,7 +150,7 @@ export class PublisherWorld {
         if (this.chance(0.5)) this.publisher = this.startService()
         throw new Lost()
       }
-      if (this.fault(0.02, `${name}: repeated later`)) this.delayed.push(() => operation(this.publisher))
+      if (this.fault(0.15, `${name}: repeated later`)) this.delayed.push(() => operation(this.publisher))
       return answer
     } catch (error) {
       if (!(error instanceof Killed)) throw error
@@ -223,7 +234,7 @@ export class PublisherWorld {
   /** Between any two steps the program may die, and other things happen. */
   private async step(): Promise<void> {
     this.clock += 10_000
-    if (this.delayed.length && this.chance(0.3)) await this.deliverDelayed()
+    if (this.delayed.length && this.chance(0.12)) await this.deliverDelayed()
     if (this.fault(0.03, 'the service restarts')) this.publisher = this.startService()
     if (this.fault(0.04, 'the desktop program dies')) throw new Killed()
     if (this.chance(0.06)) await this.meddle()
@@ -231,7 +242,7 @@ export class PublisherWorld {
 
   /** A second window, in which the person clicks what is there. Refusals are fine. */
   private async meddle(): Promise<void> {
-    const publications = this.publisher.history()
+    const publications = this.look()
     const publication = this.pick(publications)
     if (!publication) return
     const { id, fingerprint, reviewToken } = publication
@@ -400,7 +411,7 @@ export class PublisherWorld {
       if ((error as Error).message.includes('stuck')) throw error
       this.say(`  stopped: ${(error as Error).message || (error as Error).constructor.name}`)
       // What it only knew in memory is gone.
-      if (error instanceof Killed) this.confirmed = new Set()
+      if (error instanceof Killed) this.confirmed.clear()
       return isClaimed || error instanceof Lost || error instanceof Killed
     }
     return true
@@ -416,14 +427,16 @@ export class PublisherWorld {
   }
 
   private isDone(channel: SlideshowChannelId): boolean {
-    return this.publisher
-      .history()
-      .some(({ channels }) => ['published', 'reported'].includes(String(channels[channel]?.status)))
+    return this.look().some(({ channels }) =>
+      ['published', 'reported'].includes(String(channels[channel]?.status)),
+    )
   }
 
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
   private async wait(): Promise<void> {
     this.clock += 20 * minute
+    // The person may close the program and open it again.
+    if (this.chance(0.4)) this.confirmed.clear()
     if (this.fault(0.05, 'the clock is set back')) this.clock -= 60 * minute
     for (const post of this.posts) {
       if (post.visible === 'arriving') post.visible = this.chance(0.5) ? 'public' : 'never'
@@ -438,7 +451,7 @@ export class PublisherWorld {
 
   /** Does the next thing that the publications offer for a channel. */
   private async next(channel: SlideshowChannelId): Promise<unknown> {
-    const publications = this.publisher.history()
+    const publications = this.look()
     const running = publications.find(({ status }) => status === 'publishing')
     if (running) {
       this.say(`end the lost run of ${running.id.slice(0, 4)}`)
@@ -448,7 +461,13 @@ export class PublisherWorld {
     if (planned) return this.press(() => this.publisher.cancel(planned.id))
     const post = this.existing(channel)
     const stateIn = ({ channels }: (typeof publications)[number]) => channels[channel]?.status
-    if (post?.byHand && !publications.some((publication) => stateIn(publication) === 'uncertain')) {
+    // Whoever was told that the app looks for the post doesn't report it.
+    const isReported = this.outbox.some(({ body }) => body.platform === channel)
+    if (
+      post?.byHand &&
+      !isReported &&
+      !publications.some((publication) => stateIn(publication) === 'uncertain')
+    ) {
       this.say(`${channel}: posted by hand`)
       const { id, fingerprint } = publications.find((publication) => stateIn(publication)) ?? {}
       const report = { platform: channel, fingerprint, confirm: CONFIRMATIONS.postedByHand }
@@ -520,7 +539,7 @@ export class PublisherWorld {
 
   /** Nothing may be called sent that isn't there. */
   private assertHonest(): void {
-    for (const { channels } of this.publisher.history()) {
+    for (const { channels } of this.look()) {
       for (const [channel, { status, url }] of Object.entries(channels)) {
         if (status !== 'published' && status !== 'pending-review') continue
         const isThere = this.posts.some(

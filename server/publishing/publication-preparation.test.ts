@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
+import {
+  aDraft,
+  aReviewedRequest,
+  aSlidePicture,
+  openPublishingRoom,
+  type PublishingRoom,
+} from '../../tests/support/publishing.ts'
+import type { VideoServices } from './video-services.ts'
+import { withoutVideo } from './video-services.ts'
+
+let room: PublishingRoom
+const held: string[] = []
+const track = {
+  id: 'calm-piano',
+  title: 'Calm',
+  artist: 'A',
+  sourceUrl: 's',
+  license: 'CC BY',
+  licenseUrl: 'l',
+  attribution: 'Calm by A',
+  sha256: 'f',
+  assetPath: '/music/calm.mp3',
+  excerptStart: 12,
+}
+const video: VideoServices = { ...withoutVideo, resolveMusic: async () => track }
+
+beforeAll(async () => {
+  room = await openPublishingRoom({
+    video,
+    holdCopy(draftId) {
+      held.push(draftId)
+      return () => held.splice(held.indexOf(draftId), 1)
+    },
+  })
+  const waiting = { title: 'Bild fehlt', body: '', image: '', imagePending: 'job:0' }
+  room.store.put('adaptation-job', { id: 'job', status: 'running', draftId: 'unfinished' })
+  room.store.put('draft', aDraft({ id: 'unfinished', slides: [waiting, waiting] }))
+  room.store.put('draft', aDraft({ id: 'short', slides: [waiting] }))
+  const long = { title: 'a', body: 'b', videoDurationSeconds: 30 }
+  room.store.put('draft', aDraft({ id: 'long', slides: Array(7).fill(long) }))
+})
+afterAll(() => room.close())
+
+const refusals: [name: string, request: () => Promise<JsonRecord> | JsonRecord, message: string | RegExp][] =
+  [
+    ['another brand', () => ({ workspaceId: 'acme' }), 'Der Entwurf gehört zu einer anderen Marke.'],
+    [
+      'a single slide',
+      () => ({ draftId: 'short' }),
+      'Speichere zuerst einen Produkt-Entwurf mit 2–35 Slides.',
+    ],
+    ['a missing image', () => ({ draftId: 'unfinished' }), /^Bilder werden noch erstellt/],
+    [
+      'texts that were reviewed for another state',
+      () => ({ reviewedCopySourceHash: 'old' }),
+      'Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.',
+    ],
+    ['no confirmation', () => ({ rightsConfirmed: false }), /^Bitte Inhalte, Bildrechte/],
+    ['no channel', () => ({ channels: [] }), 'Wähle TikTok und/oder Instagram.'],
+    ['an API channel', () => ({ channels: ['bluesky'] }), 'Wähle TikTok und/oder Instagram.'],
+    ['no account', () => ({ accountTargets: undefined }), /^Für jeden ausgewählten Kanal/],
+    [
+      'an account of another channel',
+      () => ({
+        accountTargets: { tiktok: { profileId: 'a', expectedHandle: 'a' }, youtube: {} },
+        channels: ['tiktok'],
+      }),
+      'Unbekannte Plattform im Kontoprofil.',
+    ],
+    [
+      'a short caption',
+      () => ({ captions: { tiktok: 'Kurz' }, channels: ['tiktok'] }),
+      /^tiktok: Beschreibung/,
+    ],
+    ['a title with a year', () => ({ tiktokTitle: 'Die besten Tipps 2027' }), /^TikTok-Titel/],
+    [
+      'fewer pictures than slides',
+      async () => ({ images: [await aSlidePicture(1), await aSlidePicture(2), await aSlidePicture(3)] }),
+      'Die Freigabe braucht genau 2 Slides wie der gespeicherte Entwurf.',
+    ],
+    [
+      'the same picture twice',
+      async () => ({ images: [await aSlidePicture(1), await aSlidePicture(1)] }),
+      'Doppelte Slides erkannt. Bitte jedes Motiv prüfen.',
+    ],
+    [
+      'pictures of another size',
+      async () => ({ images: [await aSlidePicture(1, 1350), await aSlidePicture(2)] }),
+      /^Jede PNG-Slide muss 1080 × 1920/,
+    ],
+    [
+      'text instead of a picture',
+      () => ({ images: ['data:image/png;base64,<x>', 'y'] }),
+      /^Nur gerenderte PNG-Slides/,
+    ],
+    [
+      'Instagram pictures without the desktop program',
+      async () => ({
+        instagramImages: [await aSlidePicture(1, 1350), await aSlidePicture(2, 1350)],
+        transport: null,
+      }),
+      'Die Instagram-Freigabe benötigt dieselbe vollständige Slide-Anzahl.',
+    ],
+    ['a Short without its channel', () => ({ youtubeEnabled: true }), 'Wähle einen gültigen YouTube-Kanal.'],
+    [
+      'a Short that is too long',
+      async () => ({
+        draftId: 'long',
+        youtubeEnabled: true,
+        images: await Promise.all([1, 2, 3, 4, 5, 6, 7].map((number) => aSlidePicture(number))),
+      }),
+      /^Der YouTube Short würde 210 Sekunden dauern/,
+    ],
+  ]
+for (const [name, request, message] of refusals) {
+  test(`nothing is prepared with ${name}`, async () => {
+    const input = await aReviewedRequest(await request())
+    await expect(room.publisher.prepare(input)).rejects.toThrow(message)
+    expect(room.publisher.history()).toEqual([])
+    expect(held).toEqual([])
+  })
+}
+
+test('a Short alone needs no account, and takes its music and the reviewed texts along', async () => {
+  const publication = await room.publisher.prepare(
+    await aReviewedRequest({
+      channels: [],
+      accountTargets: undefined,
+      youtubeEnabled: true,
+      youtubeChannelId: 'UC1234567890',
+      youtubeMusicTrackId: 'calm-piano',
+      youtubeMusicExcerptStart: 12,
+      reviewedCopySourceHash: copySourceHash(aDraft()),
+    }),
+  )
+  expect(publication).toMatchObject({ status: 'youtube-only', channels: {}, youtubeMusic: track })
+  expect(publication).not.toHaveProperty('reviewToken')
+})
+
+test('a preparation that takes too long stores nothing and lets the next one go on', async () => {
+  const slow = await openPublishingRoom({
+    limits: { waitMs: 60_000, stepMs: 1 },
+  })
+  const [first, second] = await Promise.allSettled([
+    slow.publisher.prepare(await aReviewedRequest()),
+    slow.publisher.prepare(await aReviewedRequest()),
+  ])
+  for (const { status, ...result } of [first, second]) {
+    expect(status).toBe('rejected')
+    expect(result).toMatchObject({ reason: { code: 'prepare-timeout', status: 504 } })
+  }
+  const busy = await openPublishingRoom({ limits: { waitMs: 1 } })
+  const answers = await Promise.allSettled([
+    busy.publisher.prepare(await aReviewedRequest()),
+    busy.publisher.prepare(await aReviewedRequest()),
+  ])
+  expect(answers).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'prepare-busy', status: 409 } }])
+  expect(slow.publisher.history()).toEqual([])
+  await Promise.all([slow.close(), busy.close()])
+})
