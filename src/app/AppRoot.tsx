@@ -1,8 +1,20 @@
+import { Suspense } from 'react'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { App } from './controller/App.tsx'
+import { lazyScreen } from './navigation/lazy-screen.ts'
 import { WorkspaceHost } from './WorkspaceHost.tsx'
+
+const { Screen: AssistantPanel } = lazyScreen(() => import('../assistant/AssistantPanel.tsx'))
 
 /** All brands where a desktop program stands behind the page, else the first brand alone. */
 export function AppRoot() {
-  return desktopBridge() ? <WorkspaceHost /> : <App />
+  if (desktopBridge()) return <WorkspaceHost />
+  return (
+    <>
+      <App />
+      <Suspense>
+        <AssistantPanel />
+      </Suspense>
+    </>
+  )
 }

@@ -11,6 +11,7 @@ import { App } from './controller/App.tsx'
 import { lazyScreen } from './navigation/lazy-screen.ts'
 import { StartScreen } from './StartScreen.tsx'
 
+const { Screen: AssistantPanel } = lazyScreen(() => import('../assistant/AssistantPanel.tsx'))
 const { Screen: WorkspaceSetup } = lazyScreen(() => import('../screens/brand-setup/WorkspaceSetup.tsx'))
 
 /** Keeps the interface of the brand in front; a switch ends it and opens that of the other brand. */
@@ -53,6 +54,11 @@ export function WorkspaceHost() {
           />
         )}
       </div>
+      {active && setup === undefined && (
+        <Suspense>
+          <AssistantPanel workspaces={workspaces} onSelectWorkspace={host.select} />
+        </Suspense>
+      )}
       {setup !== undefined && (
         <Suspense>
           <WorkspaceSetup

@@ -12,17 +12,19 @@ import { apiRequest } from './json-request.ts'
 
 const TIMEOUT_MS = 20_000
 
-function ask<Answer = JsonRecord>(path: string, body?: object): Promise<Answer> {
-  return apiRequest<Answer>(path, body, { timeoutMs: TIMEOUT_MS })
+function ask<Answer = JsonRecord>(path: string, body?: object, workspaceId?: string): Promise<Answer> {
+  return apiRequest<Answer>(path, body, { workspaceId, timeoutMs: TIMEOUT_MS })
 }
 
 /** What is sent to save an automation. Automatic posting is switched on only with `autopilotConsent`. */
-export type AutomationInput = AutomationFields & { autopilotConsent?: boolean }
+export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot'> &
+  Partial<Pick<AutomationFields, 'delivery' | 'autopilot'>> & { autopilotConsent?: boolean }
 
 export const readAutomations = () => ask('automations')
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () => ask('automations/approvals')
-export const createAutomation = (input: AutomationInput) => ask<Automation>('automations', input)
+export const createAutomation = (input: AutomationInput, workspaceId?: string) =>
+  ask<Automation>('automations', input, workspaceId)
 
 const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>
   ask<Answer>(`automations/${id}/${action}`, body)

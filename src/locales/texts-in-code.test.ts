@@ -31,7 +31,7 @@ const notShown = [
 ]
 
 /** Names and marks that read the same in every language. */
-const sameEverywhere = new Set(['Radarez', 'esc', 'chrome://extensions', 'EN', 'DE'])
+const sameEverywhere = new Set(['Radarez', 'Zavudad', 'esc', 'chrome://extensions', 'EN', 'DE'])
 
 const german =
   /[äöüßÄÖÜ„]|\b(maximal|viele|unbekannt\w*|und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i

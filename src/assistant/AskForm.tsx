@@ -1,0 +1,161 @@
+import { Check } from 'lucide'
+import { type FormEvent, type JSX, useId, useState } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { uploadPicture } from '../clients/picture-upload.ts'
+import { Button } from '../kit/Button.tsx'
+import { PillChecks, Pills } from '../kit/Pills.tsx'
+import type { AssistantField } from '../models/assistant/assistant-actions.ts'
+import type { MessageOf } from './chat-messages.ts'
+
+interface AskFormProps {
+  message: MessageOf<'ask'>
+  onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
+}
+
+/** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
+export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
+  const { t } = useLocale()
+  const { ask, values: sent } = message
+  const [values, setValues] = useState<Record<string, string>>(
+    () => sent ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
+  )
+  const isIncomplete = ask.fields.some(({ id, required }) => required && !values[id]?.trim())
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!sent && !isIncomplete) onSubmit(message, values)
+  }
+  return (
+    <form className={sent ? 'chat-card is-over' : 'chat-card'} onSubmit={submit}>
+      {ask.title && <strong>{ask.title}</strong>}
+      {ask.fields.map((field) => (
+        <AskField
+          key={field.id}
+          field={field}
+          value={values[field.id] ?? ''}
+          onChange={(value) => setValues((current) => ({ ...current, [field.id]: value }))}
+          disabled={Boolean(sent)}
+        />
+      ))}
+      {!sent && (
+        <div className="chat-card-actions">
+          <Button type="submit" look="primary" disabled={isIncomplete}>
+            {ask.submit || t('Weiter')}
+          </Button>
+        </div>
+      )}
+    </form>
+  )
+}
+
+interface AskFieldProps {
+  field: AssistantField
+  value: string
+  onChange: (value: string) => void
+  disabled: boolean
+}
+
+const INPUT_TYPES: Partial<Record<AssistantField['type'], string>> = { time: 'time', number: 'number' }
+
+function AskField({ field, value, onChange, disabled }: AskFieldProps): JSX.Element {
+  const { t } = useLocale()
+  const id = useId()
+  const { type, label, placeholder } = field
+  if (type === 'choice' || type === 'multi') {
+    return <Options field={field} value={value} onChange={onChange} disabled={disabled} />
+  }
+  if (type === 'image') {
+    return <PictureField label={label} value={value} onChange={onChange} disabled={disabled} />
+  }
+  if (type === 'confirm') {
+    return (
+      <div className="chat-field">
+        <span>{label}</span>
+        <label className="chat-confirm">
+          <input
+            type="checkbox"
+            checked={value === 'true'}
+            disabled={disabled}
+            onChange={({ target }) => onChange(String(target.checked))}
+          />
+          {placeholder || t('Ja')}
+        </label>
+      </div>
+    )
+  }
+  const control = {
+    id,
+    value,
+    disabled,
+    className: 'chat-typed',
+    placeholder: type === 'times' ? '08:00, 19:00' : placeholder,
+    onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
+  }
+  return (
+    <div className="chat-field">
+      <label htmlFor={id}>{label}</label>
+      {type === 'textarea' ? (
+        <textarea {...control} rows={3} />
+      ) : (
+        <input {...control} type={INPUT_TYPES[type] ?? 'text'} />
+      )}
+    </div>
+  )
+}
+
+function Options({ field, value, onChange, disabled }: AskFieldProps): JSX.Element {
+  const options = field.options.map((option) => ({
+    value: option.value,
+    label: option.label,
+    icon: value.split('|').includes(option.value) ? Check : undefined,
+    disabled,
+  }))
+  return (
+    <div className="chat-field">
+      <span aria-hidden="true">{field.label}</span>
+      {field.type === 'multi' ? (
+        <PillChecks
+          label={field.label}
+          options={options}
+          values={value.split('|').filter(Boolean)}
+          onChange={(values) => onChange(values.join('|'))}
+        />
+      ) : (
+        <Pills label={field.label} options={options} value={value} onChange={onChange} />
+      )}
+    </div>
+  )
+}
+
+function PictureField({
+  label,
+  value,
+  onChange,
+  disabled,
+}: Omit<AskFieldProps, 'field'> & { label: string }) {
+  const { t } = useLocale()
+  const upload = async (file: File | undefined) => {
+    if (!file) return
+    // Without a picture a required form can't be sent, which says enough.
+    onChange(
+      await uploadPicture(file).then(
+        ({ url }) => url,
+        () => '',
+      ),
+    )
+  }
+  return (
+    <div className="chat-field">
+      <span>{label}</span>
+      <label className="chat-picture">
+        {value && <img src={value} alt="" />}
+        {t(value ? 'Anderes Bild' : 'Bild auswählen')}
+        <input
+          type="file"
+          accept="image/png,image/jpeg,image/webp"
+          disabled={disabled}
+          onChange={({ target }) => void upload(target.files?.[0])}
+        />
+      </label>
+    </div>
+  )
+}

@@ -1,0 +1,327 @@
+import './AssistantPanel.css'
+import { ArrowUp, CircleAlert, Square, X } from 'lucide'
+import {
+  type JSX,
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { userTimeZone } from '../clients/user-time-zone.ts'
+import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
+import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
+import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
+import { prefersReducedMotion } from '../kit/floating/media-queries.ts'
+import { Icon } from '../kit/Icon.tsx'
+import { IconButton } from '../kit/IconButton.tsx'
+import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
+import { getCurrentLocale, t as translateNow } from '../locales/translate.ts'
+import { AskForm } from './AskForm.tsx'
+import { runAgentActions } from './action-executor.ts'
+import { askAssistant } from './ask-assistant.ts'
+import { ConsentCard } from './ConsentCard.tsx'
+import type { ChatMessage } from './chat-messages.ts'
+import { type ChatSession, type ChatState, createChatSession } from './chat-session.ts'
+import { Mascot } from './Mascot.tsx'
+import { promptSuggestions } from './prompt-suggestions.ts'
+import { RunSteps } from './RunSteps.tsx'
+
+interface AssistantPanelProps {
+  /** The brands that one can switch to. */
+  workspaces?: readonly ActiveWorkspace[]
+  onSelectWorkspace?: (id: string) => Promise<boolean>
+}
+
+const NO_BRANDS: readonly ActiveWorkspace[] = []
+
+/** The assistant on every page: a button, and the chat that it opens. One chat goes on across brands. */
+export default function AssistantPanel({ workspaces = NO_BRANDS, onSelectWorkspace }: AssistantPanelProps) {
+  // The chat outlives each drawing, and reads the newest brands.
+  const brands = useRef({ workspaces, onSelectWorkspace })
+  useEffect(() => {
+    brands.current = { workspaces, onSelectWorkspace }
+  })
+  const [session] = useState(() =>
+    createChatSession({
+      t: translateNow,
+      ask: (messages, signal) => askAssistant(messages, brands.current.workspaces, signal),
+      runActions: (actions, ui) =>
+        runAgentActions(actions, {
+          ui,
+          context: {
+            workspaces: brands.current.workspaces,
+            selectWorkspace: async (id) => (await brands.current.onSelectWorkspace?.(id)) ?? false,
+            locale: getCurrentLocale(),
+            timezone: userTimeZone(),
+          },
+        }),
+    }),
+  )
+  const chat = useSyncExternalStore(session.subscribe, session.getState)
+  const [open, setOpen] = useState(false)
+  const toggle = useRef<HTMLButtonElement>(null)
+  const slot = useAssistantSlot()
+  const hidden = useModalOpen()
+  const close = useCallback(() => {
+    setOpen(false)
+    const { activeElement } = document
+    if (activeElement === document.body || activeElement?.closest('.assistant')) toggle.current?.focus()
+  }, [])
+
+  return (
+    <div className="assistant-dock" hidden={hidden}>
+      <Toggle
+        chat={chat}
+        open={open}
+        slot={slot}
+        toggle={toggle}
+        onClick={() => (open ? close() : setOpen(true))}
+      />
+      {open && <ChatPanel session={session} chat={chat} slot={slot} onClose={close} />}
+    </div>
+  )
+}
+
+interface ToggleProps {
+  chat: ChatState
+  open: boolean
+  slot: HTMLElement | undefined
+  toggle: React.RefObject<HTMLButtonElement | null>
+  onClick: () => void
+}
+
+function Toggle({ chat, open, slot, toggle, onClick }: ToggleProps): JSX.Element {
+  const { t } = useLocale()
+  const isQuietlyBusy = !open && chat.busy !== null
+  const button = (
+    <button
+      ref={toggle}
+      type="button"
+      className={slot ? 'assistant-toggle' : 'assistant-toggle is-floating'}
+      aria-expanded={open}
+      aria-label={t(open ? 'Assistent schließen' : 'Assistent öffnen')}
+      aria-busy={chat.busy !== null || undefined}
+      title={isQuietlyBusy ? chat.status : undefined}
+      data-no-auto-busy=""
+      onClick={onClick}
+    >
+      <Mascot mood={chat.mood} size={slot ? 20 : 52} />
+      {slot && <span>{t('Assistent')}</span>}
+    </button>
+  )
+  if (slot) return createPortal(button, slot)
+  return (
+    <div className="assistant-floating">
+      {isQuietlyBusy && <span className="assistant-bubble">{chat.status}</span>}
+      {button}
+    </div>
+  )
+}
+
+interface ChatPanelProps {
+  session: ChatSession
+  chat: ChatState
+  slot: HTMLElement | undefined
+  onClose: () => void
+}
+
+function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Element {
+  const { t } = useLocale()
+  const top = useTopEdge(slot)
+  useEscape(onClose, chat.busy === null)
+  const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a shade closes what lies over it; Escape does the same */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same */}
+      <div
+        className="assistant-scrim"
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => chat.busy === null && onClose()}
+      />
+      <section
+        className={slot ? 'assistant' : 'assistant is-floating'}
+        style={{ '--assistant-top': `${top}px` } as React.CSSProperties}
+        role="dialog"
+        aria-label={t('Assistent')}
+      >
+        <header className="assistant-head">
+          <Mascot mood={chat.busy ?? chat.mood} size={34} />
+          <div>
+            <strong>Zavudad</strong>
+            <small>{subtitle}</small>
+          </div>
+          {chat.messages.length > 0 && chat.busy === null && (
+            <button type="button" className="assistant-new" onClick={session.clear}>
+              {t('Neu')}
+            </button>
+          )}
+          <IconButton icon={X} label={t('Schließen')} onClick={onClose} />
+        </header>
+        <Messages session={session} chat={chat} />
+        <Composer session={session} busy={chat.busy !== null} />
+      </section>
+    </>
+  )
+}
+
+function Messages({ session, chat }: { session: ChatSession; chat: ChatState }): JSX.Element {
+  const { t } = useLocale()
+  const list = useRef<HTMLDivElement>(null)
+  const { messages, busy } = chat
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every change of the chat scrolls to its end
+  useEffect(() => {
+    const behavior = prefersReducedMotion() ? 'instant' : 'smooth'
+    list.current?.scrollTo({ top: list.current.scrollHeight, behavior })
+  }, [messages, busy])
+  return (
+    <div ref={list} className="assistant-messages" aria-live="polite">
+      {messages.length === 0 && <Suggestions session={session} />}
+      {messages.map((message) => (
+        <Message key={message.id} message={message} session={session} />
+      ))}
+      {busy === 'thinking' && (
+        <p className="chat-typing" role="status">
+          <span aria-hidden="true">
+            <i />
+            <i />
+            <i />
+          </span>
+          {chat.status || t('Denke nach …')}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function Message({ message, session }: { message: ChatMessage; session: ChatSession }): JSX.Element {
+  switch (message.role) {
+    case 'run':
+      return <RunSteps message={message} />
+    case 'ask':
+      return <AskForm message={message} onSubmit={session.submitForm} />
+    case 'consent':
+      return <ConsentCard message={message} onAnswer={session.answer} />
+    case 'error':
+      return (
+        <p className="chat-error">
+          <Icon icon={CircleAlert} size={14} />
+          {message.text}
+        </p>
+      )
+    default:
+      return <p className={`chat-${message.role}`}>{message.text}</p>
+  }
+}
+
+function Suggestions({ session }: { session: ChatSession }): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <div className="assistant-start">
+      <p>{t('Sag mir, was du brauchst – ich erstelle, plane und stelle es direkt in der App ein.')}</p>
+      {promptSuggestions().map((text) => (
+        <button key={text} type="button" onClick={() => session.say(t(text))}>
+          {t(text)}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function Composer({ session, busy }: { session: ChatSession; busy: boolean }): JSX.Element {
+  const { t } = useLocale()
+  const [text, setText] = useState('')
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    const timer = setTimeout(() => field.current?.focus(), 60)
+    return () => clearTimeout(timer)
+  }, [])
+  const editsSlides = useSyncExternalStore(subscribeAgentSurfaces, hasOpenSlides)
+  const send = () => {
+    if (session.say(text)) setText('')
+  }
+  const sendOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    send()
+  }
+  const placeholder = editsSlides
+    ? 'z. B. „Slide 3 braucht ein anderes Bild“'
+    : 'Was soll ich für dich erledigen?'
+  return (
+    <div className="assistant-composer">
+      <textarea
+        ref={field}
+        rows={1}
+        value={text}
+        placeholder={t(placeholder)}
+        aria-label={t(placeholder)}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={sendOnEnter}
+      />
+      {busy ? (
+        <IconButton icon={Square} label={t('Stoppen')} edge onClick={session.stop} />
+      ) : (
+        <IconButton
+          icon={ArrowUp}
+          label={t('Senden')}
+          data-no-auto-busy=""
+          disabled={!text.trim()}
+          onClick={send}
+        />
+      )}
+    </div>
+  )
+}
+
+function hasOpenSlides(): boolean {
+  return Boolean(agentSurface('editor') && agentSurface('app')?.snapshot().draft)
+}
+
+/** Below its button, wherever that moves. */
+function useTopEdge(slot: HTMLElement | undefined): number {
+  const [top, setTop] = useState(() => topEdge(slot))
+  useEffect(() => {
+    let frame = 0
+    const measure = () => {
+      frame ||= requestAnimationFrame(() => {
+        frame = 0
+        setTop(topEdge(slot))
+      })
+    }
+    measure()
+    window.addEventListener('resize', measure)
+    window.addEventListener('scroll', measure, { capture: true, passive: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      window.removeEventListener('resize', measure)
+      window.removeEventListener('scroll', measure, { capture: true })
+    }
+  }, [slot])
+  return top
+}
+
+const topEdge = (slot: HTMLElement | undefined) =>
+  slot ? Math.max(8, slot.getBoundingClientRect().bottom + 8) : 56
+
+function useEscape(onClose: () => void, enabled: boolean): void {
+  useEffect(() => {
+    const layer = {}
+    const leave = pushLayer(layer)
+    const closeOnEscape = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape' || !enabled || isModalOpen() || !isTopLayer(layer)) return
+      event.stopPropagation()
+      onClose()
+    }
+    window.addEventListener('keydown', closeOnEscape, { capture: true })
+    return () => {
+      leave()
+      window.removeEventListener('keydown', closeOnEscape, { capture: true })
+    }
+  }, [onClose, enabled])
+}

@@ -1,0 +1,134 @@
+import type { JSX, ReactNode } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { Button } from '../kit/Button.tsx'
+import type { ConsentDetails, MessageOf, StoryboardChange } from './chat-messages.ts'
+
+interface ConsentCardProps {
+  message: MessageOf<'consent'>
+  onAnswer: (message: MessageOf<'consent'>, answer: boolean) => void
+}
+
+interface Question {
+  /** Names the card for those who can't see it. */
+  group: string
+  title: string
+  text: ReactNode
+  yes: string
+  no: string
+  /** What stands there once it was answered. */
+  afterYes: string
+  afterNo: string
+}
+
+type Translate = ReturnType<typeof useLocale>['t']
+
+/** Asks before an action changes what the user relies on. */
+export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Element {
+  const { t } = useLocale()
+  const { details, answer, stale } = message
+  const question = questionFor(details, t)
+  const result = stale ? 'Nicht beantwortet' : answer ? question.afterYes : question.afterNo
+  return (
+    <div
+      className={answer === null ? 'chat-card' : 'chat-card is-over'}
+      role="group"
+      aria-label={t(question.group)}
+    >
+      <strong>{question.title}</strong>
+      <div className="chat-card-text">{question.text}</div>
+      {answer === null ? (
+        <div className="chat-card-actions">
+          <Button onClick={() => onAnswer(message, false)}>{t(question.no)}</Button>
+          <Button look="primary" onClick={() => onAnswer(message, true)}>
+            {t(question.yes)}
+          </Button>
+        </div>
+      ) : (
+        <small>{t(result)}</small>
+      )}
+    </div>
+  )
+}
+
+function questionFor(details: ConsentDetails, t: Translate): Question {
+  switch (details.kind) {
+    case 'times': {
+      const { name, current, times, zone } = details
+      const text =
+        'Jetzt: {current}. Vorschlag aus deinen besten Zeiten: {times} ({zone}). Autopilot und alles andere bleiben, wie sie sind.'
+      return {
+        group: 'Neue Zeiten',
+        title: t('Zeiten von „{name}“ ändern?', { name }),
+        text: t(text, { current: current.join(', ') || '—', times: times.join(', '), zone: zone || 'UTC' }),
+        yes: 'Ja, Zeiten übernehmen',
+        no: 'Nein, so lassen',
+        afterYes: 'Zeiten übernommen',
+        afterNo: 'Zeiten bleiben',
+      }
+    }
+    case 'storyboard':
+      return {
+        group: 'Storyboard-Vorschlag',
+        title: t('Storyboard ändern?'),
+        text: (
+          <>
+            {details.why && <p>{details.why}</p>}
+            {details.changes.map((change) => (
+              <ChangedCard key={change.slide} change={change} />
+            ))}
+          </>
+        ),
+        yes: 'Ja, übernehmen',
+        no: 'Nein, so lassen',
+        afterYes: 'Ins Storyboard übernommen. Gebaut wird erst nach deiner Freigabe.',
+        afterNo: 'Storyboard bleibt, wie es ist.',
+      }
+    case 'remove-slide':
+      return {
+        group: 'Slide entfernen',
+        title: t('Slide {n} entfernen?', { n: details.slide }),
+        text: t('Mit Rückgängig holst du sie zurück.'),
+        yes: 'Slide entfernen',
+        no: 'Nein, so lassen',
+        afterYes: 'Slide entfernt',
+        afterNo: 'Die Slide bleibt.',
+      }
+    case 'autopilot': {
+      const { name, times, channels } = details
+      const text =
+        '„{name}“ veröffentlicht jeden vorbereiteten Beitrag um {times} automatisch auf {channels}. Ausschalten kannst du das jederzeit unter Automationen.'
+      return {
+        group: 'Autopilot',
+        title: t('Automatisch posten?'),
+        text: t(text, { name, times: times.join(', '), channels: channels.join(', ') }),
+        yes: 'Ja, automatisch posten',
+        no: 'Nein, erst freigeben',
+        afterYes: 'Autopilot eingeschaltet',
+        afterNo: 'Mit Freigabe vor jedem Post',
+      }
+    }
+  }
+}
+
+function ChangedCard({ change }: { change: StoryboardChange }): JSX.Element {
+  const { t } = useLocale()
+  const { slide, before, imageIdea } = change
+  return (
+    <p>
+      <b>{t('Slide {n}', { n: slide })}</b>
+      {(['title', 'body'] as const).map(
+        (field) =>
+          change[field] !== undefined && (
+            <span key={field} className="chat-change">
+              {before[field] && <del>{before[field]}</del>} {change[field]}
+            </span>
+          ),
+      )}
+      {imageIdea !== undefined && (
+        <small className="chat-change">
+          {t('Bildidee')}: {imageIdea}
+        </small>
+      )}
+    </p>
+  )
+}

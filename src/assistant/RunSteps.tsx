@@ -1,0 +1,37 @@
+import { Check, CircleAlert, Dot } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../clients/LocaleProvider.tsx'
+import { Icon } from '../kit/Icon.tsx'
+import { Spinner } from '../kit/Spinner.tsx'
+import type { MessageOf, RunStep } from './chat-messages.ts'
+
+const STATES: Record<RunStep['state'], string> = {
+  done: 'erledigt',
+  failed: 'fehlgeschlagen',
+  running: 'läuft',
+  pending: 'wartet',
+}
+const ICONS = { done: Check, failed: CircleAlert, pending: Dot }
+
+/** What one answer of the assistant does, step by step. */
+export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <ol className="chat-steps">
+      {message.steps.map(({ state, label, detail }, index) => (
+        <li
+          key={index}
+          className={`chat-step is-${state}`}
+          data-own-spinner={state === 'running' || undefined}
+        >
+          {state === 'running' ? <Spinner size={14} /> : <Icon icon={ICONS[state]} size={14} />}
+          <span>
+            <b>{label}</b>
+            {detail && <span className="chat-step-detail">{detail}</span>}
+            <span className="visually-hidden">{t(STATES[state])}</span>
+          </span>
+        </li>
+      ))}
+    </ol>
+  )
+}

@@ -1,0 +1,354 @@
+import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
+import {
+  automationInput,
+  createAutomation,
+  pauseAutomation,
+  readAutomations,
+  resumeAutomation,
+  runAutomation,
+  updateAutomation,
+} from '../clients/automations-client.ts'
+import { jsonRequest } from '../clients/json-request.ts'
+import {
+  type ActiveWorkspace,
+  activeWorkspaceId,
+  announceWorkspaceUpdate,
+} from '../clients/workspace-scope.ts'
+import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
+import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
+import { AppError } from '../models/core/app-error.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
+import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
+import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
+import { assistantAutomationInput } from './assistant-automation.ts'
+import type { CardTexts, ConsentDetails, RunStep, StoryboardChange } from './chat-messages.ts'
+
+type Translate = (german: string, values?: Record<string, string | number>) => string
+
+export interface ActionUi {
+  t: Translate
+  step(index: number, patch: Partial<RunStep>): void
+  /** Asks the user in the chat. */
+  consent(details: ConsentDetails): Promise<boolean>
+}
+
+export interface ActionContext {
+  workspaces: readonly ActiveWorkspace[]
+  /** True when that brand is in front afterwards. */
+  selectWorkspace(id: string): Promise<boolean>
+  locale: 'de' | 'en'
+  timezone: string
+}
+
+/** What an action did, as its step shows it. */
+export interface ActionDone {
+  text: string
+  id?: string
+}
+
+export type ActionResult = { type: string } & (
+  | ({ ok: true } & ActionDone)
+  | { ok: false; error: string; code?: 'image-limit' }
+)
+
+export type RunActions = (actions: readonly AssistantAction[], ui: ActionUi) => Promise<ActionResult[]>
+
+const CHANNEL_NAMES: Record<AutomationChannel, string> = {
+  tiktok: 'TikTok',
+  instagram: 'Instagram',
+  youtube: 'YouTube',
+}
+/** A brand's interface is normally there within a second. */
+const BRAND_OPENS_MS = 15_000
+
+/** Runs one action after the other. One that fails never stops those that follow. */
+export async function runAgentActions(
+  actions: readonly AssistantAction[],
+  { ui, context }: { ui: ActionUi; context: ActionContext },
+): Promise<ActionResult[]> {
+  const results: ActionResult[] = []
+  for (const [index, { type, args }] of actions.entries()) {
+    ui.step(index, { state: 'running' })
+    const report = (text: string) => ui.step(index, { state: 'running', detail: text })
+    try {
+      const done = await runAgentAction({ type, args, ui, context, report })
+      ui.step(index, { state: 'done', detail: done.text })
+      results.push({ type, ok: true, ...done })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : ''
+      const isLimit = isImageLimit(error)
+      const hint =
+        'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
+      const detail = ui.t(message || 'Das hat nicht geklappt.')
+      ui.step(index, { state: 'failed', detail: isLimit ? `${detail} ${ui.t(hint)}` : detail })
+      results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
+    }
+  }
+  return results
+}
+
+function isImageLimit(error: unknown): boolean {
+  const { code, message } = error instanceof AppError ? error : { code: '', message: String(error) }
+  return code === 'image-limit' || /Bild-Limit|Bild-Guthaben|Bildanfragen|Bild-Anbieter nimmt/.test(message)
+}
+
+interface Run {
+  type: AssistantAction['type']
+  /** Written by a model: every value is checked by whoever uses it. */
+  args: JsonRecord
+  ui: ActionUi
+  context: ActionContext
+  report: (text: string) => void
+}
+
+const done = (text = '', id?: string): ActionDone => (id ? { text, id } : { text })
+
+async function runAgentAction(run: Run): Promise<ActionDone> {
+  const { type, args, ui, report, context } = run
+  const { t } = ui
+  const id = textForm(args.id)
+  switch (type) {
+    case 'navigate':
+      await cursorToPage(textForm(args.page))
+      appSurface().navigate(args.page)
+      return done()
+    case 'brand.switch':
+      return switchBrand(run)
+    case 'brand.update':
+      return updateBrand(args)
+    case 'automation.create':
+      return addAutomation(run)
+    case 'automation.update':
+      return changeAutomation(run)
+    case 'automation.pause':
+      await pauseAutomation(id)
+      return done()
+    case 'automation.resume':
+      await resumeAutomation(id)
+      return done()
+    case 'automation.run':
+      await runAutomation(id)
+      return done(t('Entwurf eingereiht · links unter Aufträge zu sehen.'))
+    case 'slideshow.create': {
+      report(t('Schreibe die Slides …'))
+      const created = await appSurface().createSlideshow(args)
+      return done(t('opened' in created ? 'Idee im Creator eingetragen.' : 'Slideshow ist offen.'))
+    }
+    case 'discover.search': {
+      await cursorToPage('discover')
+      const { keyword: query } = await appSurface().discover(args.query)
+      const queued =
+        '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.'
+      return done(t(queued, { query }))
+    }
+    case 'results.sync':
+      await cursorToPage('results')
+      appSurface().navigate('results')
+      await jsonRequest('/api/results/sync', { tz: context.timezone })
+      return done()
+    case 'publish.open':
+      await appSurface().openPublish()
+      return done(t('Prüfe und sende selbst.'))
+    case 'editor.rewrite':
+      return rewriteTexts(run)
+    case 'editor.setTexts':
+    case 'editor.replaceImage':
+    case 'editor.addSlide':
+    case 'editor.removeSlide':
+    case 'editor.goToSlide':
+    case 'editor.setCaption':
+      return editSlides(run)
+    case 'storyboard.propose':
+      return proposeStoryboard(run)
+    default:
+      throw new AppError('Diese Aktion kenne ich nicht.')
+  }
+}
+
+function appSurface(): AppSurface {
+  const surface = agentSurface('app')
+  if (!surface) throw new AppError('Die App lädt noch. Versuch es gleich noch einmal.')
+  return surface
+}
+
+function editorSurface(): EditorSurface {
+  const surface = agentSurface('editor')
+  if (!surface) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  return surface
+}
+
+async function switchBrand({ args, ui, context }: Run): Promise<ActionDone> {
+  const brand = context.workspaces.find(({ id }) => id === args.workspaceId)
+  if (!brand) throw new AppError('Diese Marke finde ich nicht.')
+  const name = brand.brand || brand.name
+  if (brand.id === activeWorkspaceId()) return done(ui.t('{brand} ist schon offen.', { brand: name }))
+  const before = agentSurface('app')
+  if (!(await context.selectWorkspace(brand.id))) {
+    throw new AppError('Die Marke konnte nicht gewechselt werden.')
+  }
+  await anotherApp(before)
+  return done(name)
+}
+
+/** Later actions must reach the new brand's interface, not the one that is leaving. */
+function anotherApp(before: AppSurface | undefined): Promise<void> {
+  const isThere = () => Boolean(agentSurface('app')) && agentSurface('app') !== before
+  if (isThere()) return Promise.resolve()
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      unsubscribe()
+      reject(new AppError('Die App lädt noch. Versuch es gleich noch einmal.'))
+    }, BRAND_OPENS_MS)
+    const unsubscribe = subscribeAgentSurfaces(() => {
+      if (!isThere()) return
+      clearTimeout(timer)
+      unsubscribe()
+      resolve()
+    })
+  })
+}
+
+const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
+
+async function updateBrand(args: JsonRecord): Promise<ActionDone> {
+  const id = textForm(args.workspaceId) || activeWorkspaceId()
+  const fields = BRAND_FIELDS.filter((field) => field in args)
+  if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
+  const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
+  announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
+  return done(fields.join(', '))
+}
+
+const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
+
+async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
+  const activeId = activeWorkspaceId()
+  const named = context.workspaces.find(({ id }) => id === args.workspaceId)
+  const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
+  const brandId = workspace?.id ?? activeId
+  const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
+  const channels = namesOf(input.channels)
+  const { times } = input.schedule
+  const wantsAutopilot = args.autopilot === true
+  const brand = workspace?.brand || workspace?.name || ''
+  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name: input.name, channels, times, brand }))) {
+    input.delivery = 'autopilot'
+    input.autopilotConsent = true
+  }
+  if (brandId === activeId) await cursorToPage('automations')
+  const automation = await createAutomation(input, brandId)
+  if (brandId === activeId) appSurface().navigate('automations')
+  const mode = ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')
+  const name = automation.name || input.name
+  return done(`„${name}“ · ${times.join(', ')} · ${channels.join(', ')} · ${mode}`, automation.id)
+}
+
+async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
+  const { automations } = await readAutomations()
+  const automation = (recordsOf(automations) as unknown as Automation[]).find(({ id }) => id === args.id)
+  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  const stored = automationInput(automation)
+  const { topics, look, schedule } = stored
+  const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
+  const wished = assistantAutomationInput(
+    {
+      name: stored.name,
+      channels: stored.channels,
+      topicsMode: topics.mode,
+      theme: topics.theme,
+      topics: topics.list,
+      templateIds: [...look.templateIds, ...look.formatIds],
+      images: stored.images,
+      slideCount: stored.slideCount,
+      times: schedule.times,
+      weekdays: schedule.weekdays,
+      ...args,
+    },
+    { ...context, workspace, timezone: schedule.timezone || context.timezone },
+  )
+  // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
+  const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
+  const updated = await updateAutomation(automation.id, {
+    ...changed,
+    creatorOptions: stored.creatorOptions,
+    collections: stored.collections,
+    catchUp: stored.catchUp,
+    cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
+    images: args.images === undefined ? stored.images : wished.images,
+    language: args.language === undefined ? stored.language : wished.language,
+    schedule: { ...wished.schedule, source: schedule.source },
+  })
+  return done(updated.name || wished.name, automation.id)
+}
+
+async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
+  const editor = editorSurface()
+  const { draft, brand } = appSurface().snapshot()
+  const slides = recordsOf(recordOf(draft).slides)
+  if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  await moveAgentCursor('.slide-stage', { tap: false })
+  report(ui.t('Formuliere Texte neu …'))
+  const { name, language } = recordOf(brand)
+  const answer = await jsonRequest('/api/agent/rewrite', {
+    instruction: args.instruction,
+    only: listOf(args.slides).map(Number).filter(Boolean),
+    slides: slides.map(({ slide, title, body }) => ({ slide, title, body })),
+    brand: name,
+    language,
+  })
+  const rewritten = listOf(answer.slides)
+  const applied = recordOf(await editor.apply('editor.setTexts', { changes: rewritten }, report))
+  return done(ui.t('{n} Slides', { n: Number(applied.changed ?? rewritten.length) }))
+}
+
+async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> {
+  const { t } = ui
+  const editor = editorSurface()
+  const slide = Number(args.slide) || 0
+  const item = slide ? `.film-list > li:nth-child(${Math.round(slide)}) .film-item` : ''
+  if (item) await moveAgentCursor([item, '.slide-stage'])
+  else if (type === 'editor.addSlide') await moveAgentCursor('.film-list > li:nth-last-child(2) .film-item')
+  else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
+  if (type === 'editor.removeSlide' && !(await ui.consent({ kind: 'remove-slide', slide }))) {
+    return done(t('Die Slide bleibt.'))
+  }
+
+  const withLogo = type === 'editor.addSlide' && args.logo === true
+  const wish = withLogo ? { ...args, logoUrl: appSurface().logo() } : args
+  const applied = recordOf(await editor.apply(type, wish, report))
+  const n = Number(applied.slide ?? 0)
+  if (applied.missingLogo) {
+    const noLogo =
+      'Slide {n} · ohne Logo: Für diese Marke ist noch kein Logo hinterlegt. Lade es unter Einstellungen › Marke hoch.'
+    return done(t(noLogo, { n }))
+  }
+  if (n) return done(t('Slide {n}', { n }))
+  return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
+}
+
+const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
+
+async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
+  const storyboard = agentSurface('storyboard')
+  if (!storyboard) throw new AppError('Öffne zuerst ein Storyboard.')
+  const cards = recordsOf(storyboard.snapshot().slides) as CardTexts[]
+  const changes = recordsOf(args.changes)
+    .slice(0, 12)
+    .flatMap((change): StoryboardChange[] => {
+      const slide = Number(change.slide)
+      const before = cards[slide - 1]
+      const texts = Object.entries(CARD_LIMITS).flatMap(([field, limit]) => {
+        const text = change[field]
+        return typeof text === 'string' ? [[field, text.trim().slice(0, limit)]] : []
+      })
+      return before && texts.length > 0 ? [{ slide, before, ...Object.fromEntries(texts) }] : []
+    })
+  if (changes.length === 0) throw new AppError('Der Vorschlag passt nicht zum offenen Storyboard.')
+  const why = textForm(args.why).slice(0, 200)
+  if (!(await ui.consent({ kind: 'storyboard', why, changes }))) {
+    return done(ui.t('Storyboard bleibt, wie es ist.'))
+  }
+  const { changed } = await storyboard.apply(changes.map(({ before: _before, ...change }) => change))
+  return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? changes.length }))
+}

@@ -1,0 +1,104 @@
+import { type AutomationInput, automationDefaults } from '../clients/automations-client.ts'
+import { type JsonRecord, listOf } from '../models/core/json.ts'
+import { clamp } from '../models/core/numbers.ts'
+import { textForm } from '../models/core/text.ts'
+import { normalizeContentLanguage } from '../models/language/content-language.ts'
+import {
+  AUTOMATION_CHANNELS,
+  type AutomationFields,
+  MAX_AUTOMATION_SLIDES,
+  MIN_AUTOMATION_SLIDES,
+  TOPIC_MODES,
+} from '../models/planning/automation.ts'
+import { isStarterTemplate, starterCatalog } from '../models/starter/starter-gallery.ts'
+import type { Workspace } from '../models/workspace/workspaces.ts'
+
+const TIME_OF_DAY = /^([01]\d|2[0-3]):[0-5]\d$/
+const FORMAT_ID = /^sf-[\w-]{8,60}$/
+const MAX_TEMPLATES = 4
+const IMAGE_CHOICES = ['starter', 'ai', 'own'] as const
+
+interface Surroundings {
+  workspace: Partial<Workspace>
+  locale: string
+  timezone: string
+}
+
+/** An automation as a model described it: usable values count, everything else keeps the brand's defaults. */
+export function assistantAutomationInput(
+  args: JsonRecord,
+  { workspace, locale, timezone }: Surroundings,
+): AutomationInput {
+  const defaults = automationDefaults({ workspace, timezone, locale })
+  const language = normalizeContentLanguage(args.language) ?? defaults.language
+  const name = (textForm(args.name) || defaults.name).slice(0, 80)
+  const theme = (textForm(args.theme) || defaults.topics.theme).slice(0, 300)
+  const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
+  const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
+  const topics = listOf(args.topics).map(textForm).slice(0, 50)
+  const times = listOf(args.times)
+    .map(textForm)
+    .filter((time) => TIME_OF_DAY.test(time))
+  const weekdays = listOf(args.weekdays).map(Number)
+  const cta = textForm(args.cta).trim().slice(0, 120)
+  return {
+    ...defaults,
+    name,
+    channels: channels.length > 0 ? channels : defaults.channels,
+    topics: {
+      mode: TOPIC_MODES.find((mode) => mode === args.topicsMode) ?? (topics.length > 0 ? 'list' : 'research'),
+      list: topics,
+      theme,
+    },
+    images,
+    look: lookOf({ args, images, theme, name, language }),
+    slideCount: Number(args.slideCount)
+      ? clamp(Math.round(Number(args.slideCount)), MIN_AUTOMATION_SLIDES, MAX_AUTOMATION_SLIDES)
+      : defaults.slideCount,
+    language,
+    cta: cta ? { enabled: true, text: cta } : defaults.cta,
+    schedule: {
+      ...defaults.schedule,
+      times: times.length > 0 ? [...new Set(times)].sort() : defaults.schedule.times,
+      weekdays: weekdays.length > 0 ? weekdays : defaults.schedule.weekdays,
+      timezone,
+    },
+  }
+}
+
+interface LookWish {
+  args: JsonRecord
+  images: AutomationFields['images']
+  theme: string
+  name: string
+  language: string
+}
+
+/** The named templates that exist, else the one whose words fit best. AI pictures need none. */
+function lookOf({ args, images, theme, name, language }: LookWish): AutomationFields['look'] {
+  const isNamed = args.templateIds !== undefined || args.templateId !== undefined
+  if (images === 'ai' && !isNamed) return { templateIds: [], formatIds: [] }
+  const named = (Array.isArray(args.templateIds) ? args.templateIds : [args.templateId])
+    .map(textForm)
+    .filter((id) => FORMAT_ID.test(id) || isStarterTemplate(id))
+    .slice(0, MAX_TEMPLATES)
+  const ids = named.length > 0 ? named : bestTemplate(`${theme} ${name}`, language)
+  const isFormat = (id: string) => id.startsWith('sf-')
+  return { templateIds: ids.filter((id) => !isFormat(id)), formatIds: ids.filter(isFormat) }
+}
+
+function bestTemplate(wish: string, language: string): string[] {
+  const words = wish
+    .toLowerCase()
+    .split(/[^a-zäöüß]+/)
+    .filter((word) => word.length > 3)
+  let best: { id: string; score: number } | undefined
+  for (const { id, title, niche, format } of starterCatalog({
+    contentLanguage: language === 'de' ? 'de' : 'en',
+  })) {
+    const text = `${title} ${niche} ${format}`.toLowerCase()
+    const score = words.filter((word) => text.includes(word)).length
+    if (!best || score > best.score) best = { id, score }
+  }
+  return best ? [best.id] : []
+}

@@ -1,0 +1,126 @@
+import type { AssistantForm, AssistantMessage } from '../models/assistant/assistant-actions.ts'
+import { isRecord } from '../models/core/json.ts'
+
+/** What an action asks before it goes on. */
+export type ConsentDetails =
+  | { kind: 'times'; name: string; current: string[]; times: string[]; zone: string }
+  | { kind: 'storyboard'; why: string; changes: StoryboardChange[] }
+  | { kind: 'autopilot'; name: string; channels: string[]; times: string[]; brand: string }
+  | { kind: 'remove-slide'; slide: number }
+
+export interface CardTexts {
+  title?: string
+  body?: string
+  imageIdea?: string
+}
+
+/** New content for one card of the storyboard, with what stands there now. */
+export interface StoryboardChange extends CardTexts {
+  /** One-based. */
+  slide: number
+  before: CardTexts
+}
+
+export interface RunStep {
+  label: string
+  state: 'pending' | 'running' | 'done' | 'failed'
+  detail: string
+  /** The automation that the action made or changed. */
+  id?: string
+}
+
+export type ChatMessage = { id: string } & (
+  | { role: 'user' | 'assistant' | 'error'; text: string }
+  | { role: 'run'; steps: RunStep[] }
+  /** With values, the form was sent. */
+  | { role: 'ask'; ask: AssistantForm; values?: Record<string, string> }
+  | {
+      role: 'consent'
+      details: ConsentDetails
+      answer: boolean | null
+      /** Nobody answered: the chat was stopped or loaded anew. */
+      stale?: boolean
+    }
+)
+
+export type MessageOf<Role extends ChatMessage['role']> = Extract<ChatMessage, { role: Role }>
+
+const STORE_KEY = 'radarez:agent-chat'
+const KEPT_MESSAGES = 40
+
+export function storeChat(messages: readonly ChatMessage[]): void {
+  try {
+    sessionStorage.setItem(STORE_KEY, JSON.stringify(messages.slice(-KEPT_MESSAGES)))
+  } catch {
+    // The chat then ends with the page.
+  }
+}
+
+/** The chat of this browser session. What was under way when the page went counts as not done. */
+export function restoreChat(): ChatMessage[] {
+  try {
+    const stored: unknown = JSON.parse(sessionStorage.getItem(STORE_KEY) ?? '[]')
+    return Array.isArray(stored)
+      ? stored.filter(isRecord).map((message) => settled(message as ChatMessage))
+      : []
+  } catch {
+    return []
+  }
+}
+
+function settled(message: ChatMessage): ChatMessage {
+  if (message.role === 'consent' && message.answer === null) return { ...message, answer: false, stale: true }
+  if (message.role !== 'run') return message
+  const steps = message.steps.map((step): RunStep => {
+    const isOver = step.state === 'done' || step.state === 'failed'
+    return isOver ? step : { ...step, state: 'failed', detail: '' }
+  })
+  return { ...message, steps }
+}
+
+/** German, translated before they are sent: what the user answered, in words. */
+const ANSWERS: Record<ConsentDetails['kind'], { yes: string; no: string }> = {
+  times: { yes: 'Neue Zeiten: ja', no: 'Neue Zeiten: nein, so lassen' },
+  storyboard: { yes: 'Storyboard-Vorschlag: ja', no: 'Storyboard-Vorschlag: nein' },
+  autopilot: { yes: 'Autopilot: ja', no: 'Autopilot: nein, mit Freigabe' },
+  'remove-slide': { yes: 'Slide entfernen: ja', no: 'Slide entfernen: nein' },
+}
+
+/** The chat as the service reads it. */
+export function turnMessages(
+  messages: readonly ChatMessage[],
+  t: (german: string) => string,
+): AssistantMessage[] {
+  return messages.flatMap((message): AssistantMessage[] => {
+    switch (message.role) {
+      case 'user':
+      case 'assistant':
+        return [{ role: message.role, text: message.text }]
+      case 'run':
+        return [
+          { role: 'assistant', text: `${t('Ausgeführt')}: ${message.steps.map(stepInWords).join('; ')}` },
+        ]
+      case 'consent': {
+        if (message.answer === null) return []
+        const { yes, no } = ANSWERS[message.details.kind]
+        return [{ role: 'user', text: t(message.answer ? yes : no) }]
+      }
+      default:
+        return []
+    }
+  })
+}
+
+function stepInWords({ label, state, detail, id }: RunStep): string {
+  return `${label} ${state === 'done' ? '✓' : '✗'} ${detail}${id ? ` (id ${id})` : ''}`
+}
+
+/** The answers of a form as one line of the user's. */
+export function answersInWords({ fields }: AssistantForm, values: Readonly<Record<string, string>>): string {
+  return fields
+    .map(({ id, label, type }) => {
+      const value = values[id] ?? ''
+      return `${label}: ${type === 'multi' ? value.split('|').filter(Boolean).join(', ') : value || '–'}`
+    })
+    .join(' · ')
+}

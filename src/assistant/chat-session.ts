@@ -1,0 +1,168 @@
+import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
+import { randomUuid } from '../models/core/random-uuid.ts'
+import type { ActionResult, ActionUi, RunActions } from './action-executor.ts'
+import {
+  answersInWords,
+  type ChatMessage,
+  type MessageOf,
+  type RunStep,
+  restoreChat,
+  storeChat,
+} from './chat-messages.ts'
+
+export type Mood = 'idle' | 'thinking' | 'working' | 'happy' | 'sad'
+
+export interface ChatState {
+  messages: ChatMessage[]
+  /** `thinking` while the answer is on its way, `working` while actions run. */
+  busy: 'thinking' | 'working' | null
+  status: string
+  mood: Mood
+}
+
+interface ChatParts {
+  /** Asks the service for its answer to the chat. */
+  ask: (messages: readonly ChatMessage[], signal: AbortSignal) => Promise<AssistantTurn>
+  runActions: RunActions
+  t: (german: string) => string
+}
+
+/** A new message still without its id. Spread over the union, so that each role keeps its fields. */
+type NewMessage = ChatMessage extends infer Message
+  ? Message extends ChatMessage
+    ? Omit<Message, 'id'>
+    : never
+  : never
+
+const MOOD_MS = 2600
+
+/** The assistant's chat: one turn at a time, each with its actions, questions and failures. */
+export function createChatSession({ ask, runActions, t }: ChatParts) {
+  let state: ChatState = { messages: restoreChat(), busy: null, status: '', mood: 'idle' }
+  const listeners = new Set<() => void>()
+  /** Actions that wait for a yes or no, by the message that asks. */
+  const questions = new Map<string, (answer: boolean) => void>()
+  let turn: AbortController | null = null
+  let moodEnds: ReturnType<typeof setTimeout> | undefined
+
+  function update(change: Partial<ChatState>): void {
+    if (change.mood) {
+      clearTimeout(moodEnds)
+      const passes = change.mood === 'happy' || change.mood === 'sad'
+      if (passes) moodEnds = setTimeout(() => update({ mood: 'idle' }), MOOD_MS)
+    }
+    state = { ...state, ...change }
+    if (change.messages) storeChat(change.messages)
+    for (const listener of [...listeners]) listener()
+  }
+
+  function add(...messages: NewMessage[]): string[] {
+    const added = messages.map((message) => ({ ...message, id: randomUuid().slice(0, 8) }) as ChatMessage)
+    update({ messages: [...state.messages, ...added] })
+    return added.map(({ id }) => id)
+  }
+
+  function change(id: string, fields: object): void {
+    update({
+      messages: state.messages.map((message) => (message.id === id ? { ...message, ...fields } : message)),
+    })
+  }
+
+  /** What the running actions tell and ask. */
+  function uiFor(runId: string): ActionUi {
+    const stepsOf = () =>
+      state.messages.find((message): message is MessageOf<'run'> => message.id === runId)?.steps ?? []
+    return {
+      t,
+      step(index, patch) {
+        change(runId, { steps: stepsOf().map((step, at) => (at === index ? { ...step, ...patch } : step)) })
+        if (patch.state === 'running' && patch.detail) update({ status: patch.detail })
+      },
+      consent(details) {
+        const [id = ''] = add({ role: 'consent', details, answer: null })
+        update({ status: t('Wartet auf deine Antwort …') })
+        return new Promise((resolve) => questions.set(id, resolve))
+      },
+    }
+  }
+
+  async function takeTurn(): Promise<void> {
+    const own = new AbortController()
+    turn = own
+    update({ busy: 'thinking', status: t('Denke nach …'), mood: 'thinking' })
+    try {
+      const { reply, status, ask: form, actions } = await ask(state.messages, own.signal)
+      const steps = actions.map(
+        ({ label, type }): RunStep => ({ label: label || type, state: 'pending', detail: '' }),
+      )
+      const added = add(
+        ...(reply ? [{ role: 'assistant' as const, text: reply }] : []),
+        ...(steps.length > 0 ? [{ role: 'run' as const, steps }] : []),
+      )
+      if (steps.length > 0) {
+        update({ busy: 'working', status: status || t('Arbeite …'), mood: 'working' })
+        const ui = uiFor(added.at(-1) ?? '')
+        const results: ActionResult[] = await runActions(actions, ui)
+        results.forEach((result, index) => {
+          if (result.ok && result.id) ui.step(index, { id: result.id })
+        })
+        update({ mood: results.every(({ ok }) => ok) ? 'happy' : 'sad' })
+      } else {
+        update({ mood: 'idle' })
+      }
+      if (form?.fields.length) add({ role: 'ask', ask: form })
+    } catch (error) {
+      if (own.signal.aborted) {
+        update({ mood: 'idle' })
+      } else {
+        const text = error instanceof Error && error.message ? error.message : 'Das hat nicht geklappt.'
+        add({ role: 'error', text: t(text) })
+        update({ mood: 'sad' })
+      }
+    } finally {
+      if (turn === own) turn = null
+      update({ busy: null, status: '' })
+    }
+  }
+
+  function settle(id: string, answer: boolean, isStale = false): void {
+    change(id, { answer, ...(isStale ? { stale: true } : {}) })
+    questions.get(id)?.(answer)
+    questions.delete(id)
+  }
+
+  return {
+    getState: () => state,
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    /** False while a turn runs, or for a blank text. */
+    say(text: string): boolean {
+      if (state.busy || !text.trim()) return false
+      add({ role: 'user', text: text.trim() })
+      void takeTurn()
+      return true
+    },
+    submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {
+      if (state.busy) return
+      change(id, { values })
+      add({ role: 'user', text: answersInWords(form, values) })
+      void takeTurn()
+    },
+    answer({ id }: MessageOf<'consent'>, answer: boolean): void {
+      settle(id, answer)
+      update({ status: t('Arbeite …') })
+    },
+    /** Actions that already run go to their end; whatever waits for an answer gets a no. */
+    stop(): void {
+      turn?.abort()
+      for (const id of [...questions.keys()]) settle(id, false, true)
+    },
+    clear(): void {
+      if (!state.busy) update({ messages: [] })
+    },
+  }
+}
+
+export type ChatSession = ReturnType<typeof createChatSession>
