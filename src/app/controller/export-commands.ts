@@ -216,9 +216,15 @@ function readAsDataUrl(file: File): Promise<string> {
   })
 }
 
+const SPELLED_OUT: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' }
+
 function slugOf(topic: string): string {
   return plainText(topic)
+    .normalize('NFC')
     .toLowerCase()
+    .replace(/[äöüß]/g, (letter) => SPELLED_OUT[letter]!)
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
     .replace(/[^a-z0-9]+/g, '-')
     .slice(0, 50)
 }

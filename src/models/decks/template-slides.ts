@@ -7,6 +7,9 @@ import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
 import { textAlign } from '../slide/text-sizing.ts'
 import { clipTextSpans } from '../slide/text-spans.ts'
+import { withBalancedLines } from '../starter/balanced-lines.ts'
+import { withCoverTitle } from '../starter/cover-title.ts'
+import { SMALLEST_NEW_TEXT, withRoomForWords } from './room-for-words.ts'
 import { designWithoutLayers, formatLook, formatRules, type SlideFormat } from './slide-format.ts'
 
 // Lays new texts onto the look of a template.
@@ -30,6 +33,8 @@ export interface TemplateLook {
   rules: string
   /** The slides after the first show their title alone. */
   titleOnly: boolean
+  /** The first title frame is the free part of a cover photo, which the title fills. */
+  fillsCover?: true
 }
 
 const { hookWords, titleWords, slideWords, prompt } = GENERATED_TEXT_BUDGET
@@ -92,6 +97,7 @@ export function lookOfSlides(slides: readonly Slide[]): TemplateLook {
     limits,
     rules: '',
     titleOnly,
+    fillsCover: true,
   }
 }
 
@@ -123,10 +129,11 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
-  const slides = short.map(({ title, body }, index): Slide => {
+  const slides = short.map(({ body }, index): Slide => {
     const { design } = lookOf(look.slides, index, short.length)
     return {
-      title: clipTextSpans(title, 150, 150),
+      // A title that is longer than asked for is set smaller: cut, it would say something else.
+      title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
       body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
       image: photos[index % photos.length] ?? '',
       imagePrompt: '',
@@ -134,7 +141,11 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
       layers: [],
     }
   })
-  return unifyTextStyles(slides.map(showTitle)).map((slide) => fitDesignToSafeArea(slide, { hug: true }))
+  return unifyTextStyles(slides).map((slide, index) =>
+    index === 0 && look.fillsCover && slide.design?.titleVisible !== false
+      ? withBalancedLines(withCoverTitle(slide))
+      : fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+  )
 }
 
 const lineOf = (text: unknown) => clipText(oneLine(text), 2000)
@@ -147,13 +158,6 @@ function lookOf(look: readonly LookSlide[], index: number, count: number): LookS
   if (index === count - 1) return last
   const middle = rest.length > 1 ? rest.slice(0, -1) : rest
   return middle[(index - 1) % middle.length] ?? first
-}
-
-/** A template slide may have had its words in layers only, which new slides don't take over. */
-function showTitle(slide: Slide): Slide {
-  const { design, image, title } = slide
-  const isEmpty = !image && title && design?.titleVisible === false && hidesBody(design)
-  return isEmpty ? { ...slide, design: { ...design, titleVisible: true } } : slide
 }
 
 const styleFields = [

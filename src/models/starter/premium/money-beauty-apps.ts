@@ -23,7 +23,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         ...plain('body', { size: 48, weight: 600, amount: 2 }),
         ...at('body', 0.14, 0.165, 0.72, 0.1),
       },
-      hook: hideBody(),
+      hook: { overlay: 'none', ...hideBody() },
     },
     slides: [
       s('Stop raiding your savings', '', 'Hände weg vom Ersparten', ''),
@@ -90,7 +90,7 @@ export const MONEY_TEMPLATES: readonly PremiumTemplate[] = [
         ...plain('body', { size: 48, weight: 600, amount: 2 }),
         ...at('body', 0.14, 0.165, 0.72, 0.1),
       },
-      hook: hideBody(),
+      hook: { overlay: 'none', ...hideBody() },
     },
     slides: [
       s('4 spending rules I really keep', '', '4 Regeln, an die ich mich wirklich halte', ''),

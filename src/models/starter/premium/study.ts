@@ -125,7 +125,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
         ...plain('body', { size: 50, weight: 600, amount: 2 }),
         ...at('body', 0.14, 0.17, 0.72, 0.1),
       },
-      hook: hideBody(),
+      hook: { overlay: 'none', ...hideBody() },
     },
     slides: [
       s('6 hobbies that make you sharper', '', '6 Hobbys, die den Kopf schärfen', ''),

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { sizingContext } from '../slide/sizing-context.ts'
+import { drawnTextSizing } from '../slide/text-sizing.ts'
+import { starterSlides } from '../starter/starter-slides.ts'
+import { STARTER_TEMPLATES } from '../starter/starter-templates.ts'
+import { SMALLEST_NEW_TEXT } from './room-for-words.ts'
+import { lookOfSlides, templateSlides } from './template-slides.ts'
+
+test('every template keeps the titles of a new idea, whole and large enough to read', () => {
+  const titles = [
+    'So wird dein Frühstück endlich fertig, bevor der Bus kommt',
+    'Brot am Vorabend schneiden und einfrieren',
+    'Und welches Frühstück schaffst du morgen?',
+  ]
+  const texts = titles.map((title) => ({ title, body: 'Morgens nur noch toasten.' }))
+  const faults = STARTER_TEMPLATES.flatMap((template) => {
+    const look = lookOfSlides(starterSlides(template, 'de', { fitText: false, stickersAvailable: [] }))
+    return templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'de' }).flatMap(
+      (slide, index) => {
+        const { fit } = drawnTextSizing(sizingContext(), slide, 'title')
+        const isFine =
+          slide.title === titles[index] &&
+          slide.design?.titleVisible !== false &&
+          fit.size >= SMALLEST_NEW_TEXT
+        return isFine ? [] : [`${template.id} ${index + 1}: ${slide.title} (${fit.size})`]
+      },
+    )
+  })
+  expect(faults).toEqual([])
+})
