@@ -95,14 +95,14 @@ async function save(
   { signal, onProgress }: DownloadProgress,
 ): Promise<string> {
   const response = await fetch(address, { signal })
-  if (!response.ok || !response.body) throw new AppError(`The package answers with ${response.status}.`)
+  if (!response.ok || !response.body) throw new Error(`The package answers with ${response.status}.`)
   const total = Number(response.headers.get('content-length')) || maxBytes
   const hash = createHash('sha512')
   let received = 0
   async function* watched(chunks: AsyncIterable<Uint8Array>) {
     for await (const chunk of chunks) {
       received += chunk.length
-      if (received > maxBytes) throw new AppError('The package has no end.')
+      if (received > maxBytes) throw new Error('The package has no end.')
       hash.update(chunk)
       onProgress?.(Math.min(Math.floor((100 * received) / total), 100))
       yield chunk

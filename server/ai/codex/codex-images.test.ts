@@ -78,19 +78,23 @@ for (const [what, turn, failure, slots] of failures) {
 }
 
 test('a hanging run is ended with all its processes when it takes too long or is cancelled', async () => {
+  const caller = new AbortController()
   const interruptions = [
-    { options: { timeoutMs: 2500 }, failure: { code: 'CODEX_IMAGE_TIMEOUT', timing: { exit: 'timeout' } } },
-    {
-      options: { signal: AbortSignal.timeout(3000) },
-      failure: { message: 'Native Bildgenerierung abgebrochen.' },
-    },
+    // Long enough for the program to start on a busy machine.
+    { options: { timeoutMs: 10_000 }, failure: { code: 'CODEX_IMAGE_TIMEOUT', timing: { exit: 'timeout' } } },
+    { options: { signal: caller.signal }, failure: { message: 'Native Bildgenerierung abgebrochen.' } },
   ]
   const studios = await Promise.all(interruptions.map(() => aStudio({ hang: true })))
   const runs = interruptions.map(async ({ options, failure }, index) => {
     const { codex, draw } = studios[index]!
-    await expect(draw(options)).rejects.toMatchObject(failure)
-    const [run] = await codex.calls('exec')
-    assert.ok(run)
+    const picture = expect(draw(options)).rejects.toMatchObject(failure)
+    const run = await vi.waitFor(async () => {
+      const [started] = await codex.calls('exec')
+      assert.ok(started)
+      return started
+    }, 10_000)
+    if (options.signal) caller.abort()
+    await picture
     assert.deepEqual(await commandsOfGroup(run.pid), [])
   })
   await Promise.all(runs)
