@@ -30,6 +30,20 @@ test('a preview is drawn at its width, again when its slide changes, and from me
   expect(picture('Slide 1: Water first')).toBe(first)
 })
 
+test('a page that comes back shows its previews at once, also of slideshows that begin alike', async () => {
+  const previews = ['a', 'b'].map((id) => (
+    <DraftArtwork key={id} draft={{ ...aDraft('Tea third'), id }} maxWidth={100} />
+  ))
+  const shown = () => [...document.querySelectorAll('canvas[data-shown]')]
+  const first = await render(previews)
+  expect(document.body.textContent).not.toContain('nicht verfügbar')
+  await vi.waitFor(() => expect(shown()).toHaveLength(2))
+  const before = shown()
+  await first.unmount()
+  await render(previews)
+  expect(shown()).toEqual(before)
+})
+
 test('a preview whose photo was out of reach is drawn once the service is back', async () => {
   const streams: EventTarget[] = []
   vi.stubGlobal(

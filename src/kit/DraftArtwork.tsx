@@ -36,14 +36,18 @@ export const DraftArtwork = memo(function DraftArtwork({
   const width = Number.isFinite(maxWidth) && maxWidth > 0 ? maxWidth : 320
   const place = useRef<HTMLSpanElement>(null)
   /** The canvas in that place, and what it shows. */
-  const picture = useRef<{ canvas: HTMLCanvasElement; key: string } | null>(null)
+  const picture = useRef<{ canvas: HTMLCanvasElement; name: string } | null>(null)
   const [box, near] = useNearViewport<HTMLSpanElement>('120px 0px', { once: false })
   const [attempt, setAttempt] = useState(0)
   const wanted = eager || near
   const { draft, unread } = usePreviewDraft(source, { index, wanted, attempt })
   const slide = draft && slidesOf(draft)[index]
   const key = draft ? previewKey(draft, index, width) : ''
-  const [settled, setSettled] = useState(() => ({ key, ready: hasPicture(key) }))
+  // Two slideshows may begin with the same slide: each has a picture of its own.
+  const pictureName = `${source.id}|${key}`
+  const [settled, setSettled] = useState(() =>
+    hasPicture(pictureName) ? { key, ready: true } : { key: '', ready: false },
+  )
 
   const ready = key !== '' && settled.key === key && settled.ready
   const failed =
@@ -61,16 +65,16 @@ export const DraftArtwork = memo(function DraftArtwork({
   }
   const hang = (canvas: HTMLCanvasElement) => {
     if (canvas.parentNode !== place.current) place.current?.replaceChildren(canvas)
-    picture.current = { canvas, key }
+    picture.current = { canvas, name: pictureName }
     setSettled((last) => (last.key === key && last.ready ? last : { key, ready: true }))
   }
   const showKnown = useEffectEvent(() => {
-    const kept = picture.current ? undefined : takePicture(key)
+    const kept = picture.current ? undefined : takePicture(pictureName)
     if (kept) return hang(kept)
     const cached = cachedThumbnail(key)
     if (cached) show(cached)
     // Another preview has taken the picture meanwhile.
-    else if (ready && picture.current?.key !== key) setSettled({ key: '', ready: false })
+    else if (ready && picture.current?.name !== pictureName) setSettled({ key: '', ready: false })
   })
   const draw = useEffectEvent((isWanted: () => boolean) => {
     if (!draft || !slide || ready) return
@@ -88,7 +92,7 @@ export const DraftArtwork = memo(function DraftArtwork({
   useLayoutEffect(() => showKnown(), [key])
   useLayoutEffect(
     () => () => {
-      if (picture.current) keepPicture(picture.current.key, picture.current.canvas)
+      if (picture.current) keepPicture(picture.current.name, picture.current.canvas)
       picture.current = null
     },
     [],

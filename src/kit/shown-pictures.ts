@@ -6,13 +6,13 @@ import { releaseCanvas } from '../render/canvas.ts'
 const MOST_PICTURES = 32
 const pictures = new Map<string, HTMLCanvasElement>()
 
-export const hasPicture = (key: string): boolean => pictures.has(key)
+export const hasPicture = (name: string): boolean => pictures.has(name)
 
-export function keepPicture(key: string, canvas: HTMLCanvasElement): void {
-  const before = pictures.get(key)
+export function keepPicture(name: string, canvas: HTMLCanvasElement): void {
+  const before = pictures.get(name)
   if (before !== canvas) releaseCanvas(before)
-  pictures.delete(key)
-  pictures.set(key, canvas)
+  pictures.delete(name)
+  pictures.set(name, canvas)
   const [oldest] = pictures
   if (!oldest || pictures.size <= MOST_PICTURES) return
   releaseCanvas(oldest[1])
@@ -20,8 +20,8 @@ export function keepPicture(key: string, canvas: HTMLCanvasElement): void {
 }
 
 /** Whoever takes it is the only one to show it. */
-export function takePicture(key: string): HTMLCanvasElement | undefined {
-  const canvas = pictures.get(key)
-  pictures.delete(key)
+export function takePicture(name: string): HTMLCanvasElement | undefined {
+  const canvas = pictures.get(name)
+  pictures.delete(name)
   return canvas
 }
