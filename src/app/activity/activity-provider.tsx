@@ -1,4 +1,8 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import {
+  invalidatePublicationHistory,
+  usePublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
 import {
   type ActivityRow,
@@ -7,7 +11,6 @@ import {
   type FollowedCreation,
 } from '../../kit/status/activity-rows.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { PublicationRecord } from '../../models/publishing/publication-types.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
@@ -22,31 +25,17 @@ import {
 } from './work-actions.ts'
 
 const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
-
-/** The brand's publications, as far as this window knows them. */
-export interface PublicationList {
-  publications: readonly PublicationRecord[]
-  loading: boolean
-  error: string
-  /** Reads them anew after one was changed. */
-  refresh: () => void
-}
-
-const NO_PUBLICATIONS: PublicationList = { publications: [], loading: false, error: '', refresh: () => {} }
+const HISTORY_FAILED = 'Veröffentlichungsstatus konnte nicht geladen werden.'
 
 interface ActivityCenterProviderProps {
   app: AppController
-  history?: PublicationList
   children: ReactNode
 }
 
 /** Gathers the brand's long-running work, and everything that can be done about it. */
-export function ActivityCenterProvider({
-  app,
-  history = NO_PUBLICATIONS,
-  children,
-}: ActivityCenterProviderProps) {
+export function ActivityCenterProvider({ app, children }: ActivityCenterProviderProps) {
   const { creationJob, workspace } = app
+  const history = usePublicationHistory({ workspaceId: workspace.id })
   const { job } = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
   const { items, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
   const now = useMinutes()
@@ -97,7 +86,7 @@ export function ActivityCenterProvider({
     dismissFinished,
     now,
     loading: history.loading,
-    error: action.error || history.error,
+    error: action.error || (history.error ? HISTORY_FAILED : ''),
     stopping: action.running,
     panelOpen,
     setPanelOpen,
@@ -109,7 +98,7 @@ export function ActivityCenterProvider({
         const isFollowed = row.creationId && row.creationId === job?.id
         if (!isFollowed) await stopWork(row)
         else if (!(await creationJob.cancel())) throw new AppError(creationJob.getState().error)
-        if (row.kind === 'publication') history.refresh()
+        if (row.kind === 'publication') invalidatePublicationHistory(workspace.id)
       }),
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
     restart: (row) => act(`${row.key}:restart`, () => steerSearch(row, 'restart')),

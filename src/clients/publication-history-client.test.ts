@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+interface Request {
+  answer: (...publications: { id: string; status?: string }[]) => Promise<void>
+  fail: (message: string) => Promise<void>
+}
+
+let requests: Request[]
+let page: EventTarget & { hidden: boolean }
+
+const settle = () => vi.advanceTimersByTimeAsync(0)
+const idsOf = (list: readonly { id: string }[]) => list.map(({ id }) => id).join()
+
+beforeEach(() => {
+  requests = []
+  page = Object.assign(new EventTarget(), { hidden: false })
+  vi.useFakeTimers()
+  vi.resetModules()
+  vi.stubGlobal('document', page)
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { document: page }))
+  vi.stubGlobal('fetch', () => {
+    const { promise, resolve } = Promise.withResolvers<Response>()
+    async function reply(body: object, status = 200): Promise<void> {
+      resolve(Response.json(body, { status }))
+      await settle()
+    }
+    requests.push({
+      answer: (...publications) => reply({ publications }),
+      fail: (error) => reply({ error }, 500),
+    })
+    return promise
+  })
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const load = () => import('./publication-history-client.ts')
+
+test('an answer from before a change is thrown away, and everybody gets the newer list', async () => {
+  const { invalidatePublicationHistory, readPublicationHistory } = await load()
+  const first = readPublicationHistory()
+  const together = readPublicationHistory()
+  await settle()
+  expect(requests).toHaveLength(1)
+  invalidatePublicationHistory()
+  const later = readPublicationHistory()
+  await settle()
+  await requests[1]?.answer({ id: 'new' })
+  await requests[0]?.answer({ id: 'old' })
+  const lists = await Promise.all([first, together, later, readPublicationHistory()])
+  expect(lists.map(idsOf)).toEqual(['new', 'new', 'new', 'new'])
+  expect(requests).toHaveLength(2)
+})
+
+test('many wishes for news during one request end in a single further one', async () => {
+  const { refreshPublicationHistory, subscribePublicationHistory } = await load()
+  const heard: string[] = []
+  subscribePublicationHistory({
+    listener: ({ value, error }) => heard.push(value ? idsOf(value) : String(error)),
+  })
+  await settle()
+  const wishes = [1, 2, 3].map(() => refreshPublicationHistory())
+  await requests[0]?.answer({ id: 'a' })
+  expect(requests).toHaveLength(2)
+  await requests[1]?.answer({ id: 'b' })
+  expect((await Promise.all(wishes)).map(idsOf)).toEqual(['b', 'b', 'b'])
+  expect(heard).toEqual(['a', 'b'])
+})
+
+test('a running publication is asked for every two seconds, a settled one every thirty, a hidden page never', async () => {
+  const { subscribePublicationHistory } = await load()
+  const end = subscribePublicationHistory({ listener: () => {} })
+  await settle()
+  await requests[0]?.answer({ id: 'a', status: 'publishing' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(requests).toHaveLength(2)
+  await requests[1]?.answer({ id: 'a', status: 'published' })
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(requests).toHaveLength(2)
+
+  page.hidden = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(2)
+  page.hidden = false
+  page.dispatchEvent(new Event('visibilitychange'))
+  window.dispatchEvent(new Event('focus'))
+  await settle()
+  expect(requests).toHaveLength(3)
+
+  end()
+  await requests[2]?.answer({ id: 'a', status: 'publishing' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(3)
+})
+
+test('a failed read is told, and the next one is made all the same', async () => {
+  const { peekPublicationHistory, subscribePublicationHistory } = await load()
+  const heard: unknown[] = []
+  subscribePublicationHistory({ listener: ({ value, error }) => heard.push(value ?? error) })
+  await settle()
+  await requests[0]?.answer({ id: 'a' })
+  await vi.advanceTimersByTimeAsync(30_000)
+  await requests[1]?.fail('Kaputt')
+  expect(heard).toEqual([[{ id: 'a' }], expect.objectContaining({ message: 'Kaputt' })])
+  expect(peekPublicationHistory()).toEqual([{ id: 'a' }])
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(requests).toHaveLength(3)
+})

@@ -1,0 +1,71 @@
+import type { InstagramMediaType } from './preview-targets.ts'
+import type { AccountTarget, ChannelRecord, PublicationRecord } from './publication-types.ts'
+
+/** A channel's state with what only the result screens show of it. */
+export interface ListedChannel extends ChannelRecord {
+  mediaType?: string | null
+  profileId?: string | null
+  accountTarget?: ListedAccount | null
+  account?: ListedAccount | null
+  handle?: string | null
+  caption?: string | null
+  metadataWarning?: unknown
+  /** What the platform offered no choice of, such as `music`. */
+  omitted?: unknown
+  receiptId?: string | null
+  providerReceiptId?: string | null
+  providerPostId?: string | null
+  postId?: string | null
+  /** YouTube only: what its newest Short was approved as. */
+  fingerprint?: string | null
+}
+
+export interface ListedAccount extends Partial<AccountTarget> {
+  handle?: string | null
+}
+
+export interface ListedPreview {
+  width?: number
+  height?: number
+  images?: readonly string[]
+}
+
+interface NamedMusic {
+  label?: string
+  title?: string
+}
+
+/** A publication as the service lists it, its Short included. Attempts of earlier versions lack fields. */
+export interface ListedPublication extends PublicationRecord {
+  id: string
+  channels?: Readonly<Record<string, ListedChannel | null | undefined>> | null
+  youtube?: ListedChannel | null
+  /** Only while the publication can be sent. */
+  reviewToken?: string | null
+  tiktokTitle?: string
+  caption?: string
+  captions?: Readonly<Partial<Record<string, string>>>
+  accountTargets?: Readonly<Partial<Record<string, ListedAccount>>> | null
+  instagramMediaType?: InstagramMediaType
+  platformPreviews?: Readonly<Partial<Record<string, ListedPreview>>>
+  error?: string | null
+  startedAt?: string | null
+  scheduledAt?: string | null
+  scheduleMode?: string
+  trashedAt?: string | null
+  retryablePreUpload?: boolean
+  resumeChannels?: readonly string[] | null
+  recreateOf?: string | null
+  recreateChannel?: string | null
+  youtubeOnlyRepublish?: boolean
+  republishOf?: string | null
+  republishRequestId?: string | null
+  republishSourceFingerprint?: string | null
+  republishChannels?: readonly string[] | null
+  republishAvailableChannels?: readonly string[] | null
+  youtubeMusicLabel?: string
+  youtubeMusic?: NamedMusic | null
+  music?: NamedMusic | null
+  /** The phone's request was taken over by the computer. */
+  mobileAccepted?: boolean
+}
