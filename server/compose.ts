@@ -65,6 +65,7 @@ export function compose(core: ServiceCore) {
       repairedChoice: repairedAiChoice,
     },
   })
+  const collections = createCollections({ core, media: media.store, ...brands })
   const planning = createPlanning({ store, starterDraft: (request) => decks.starterDraft(request) })
   const youtube = createYoutube()
   const ai = createAi({
@@ -72,7 +73,7 @@ export function compose(core: ServiceCore) {
     credentials: createProviderCredentialStore(),
     workspaceFor: brands.workspaceFor,
     connections: { publisher: publishing.availability, research: research.bridgeStatus },
-    photos: { ...planning.photos, legible: (slides) => decks.legible(slides) },
+    photos: { ...planning.photos, draw: collections.draw, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.
       modules: [
@@ -131,12 +132,11 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     creationBusy: priority.creationBusy,
     savePostImages: media.savePostImages,
-    collections: planning.collections,
+    collections,
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,
     remix: { ...remix, ...references, analyze: references.analyzePost },
   })
-  const collections = createCollections({ core })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
   const creation = createCreation()
   const video = createVideo()

@@ -1,4 +1,3 @@
-import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { createFallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
@@ -10,14 +9,7 @@ export function createPlanning(options: FallbackPhotosOptions) {
     schedulePass: (): void => {},
     processPass: async (): Promise<void> => {},
     photos: {
-      draw: (): string[] => [],
       fallbackPhotos: createFallbackPhotos(options),
-    },
-    collections: {
-      owned: (): never => {
-        throw new AppError('Sammlung nicht gefunden.')
-      },
-      draw: (): string[] => [],
     },
     routes: [] as RouteHandler[],
   }

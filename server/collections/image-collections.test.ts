@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { createPinDownload } from './pin-download.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService({ env: { RADAREZ_PINTEREST_STUB: '1' } })
+  await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
+})
+afterAll(() => service.stop())
+
+const ask = (path: string, body?: object, workspace = 'main') =>
+  service.request(`/api/collections${path}`, { body, workspace, locale: 'de' })
+const photos = (count: number, from = 0) =>
+  Array.from({ length: count }, (_, index) => ({ url: `/media/p${from + index}.png` }))
+
+test('a collection holds each photo once and never more than it may', async () => {
+  const { id } = (await ask('', { name: '  Warmes   Licht ' })).body
+  expect((await ask('')).body.collections).toMatchObject([{ id, name: 'Warmes Licht' }])
+  for (let from = 0; from < 540; from += 60) await ask(`/${id}/add`, { items: photos(60, from) })
+  await ask(`/${id}/add`, { items: photos(55, 540) })
+  expect((await ask(`/${id}/add`, { items: photos(10, 595) })).body.error).toMatch(/höchstens 600 Bilder/)
+  // Six of these ten are there already.
+  expect((await ask(`/${id}/add`, { items: photos(10, 589) })).body.items).toHaveLength(599)
+  for (const url of ['/media/a.gif', 'https://example.com/a.png', '/media/../a.png']) {
+    expect((await ask(`/${id}/add`, { items: [{ url }] })).status).toBe(400)
+  }
+  for (const [path, body] of [
+    ['rename', { name: 'Meins' }],
+    ['delete', {}],
+    ['add', { items: photos(1) }],
+  ] as const) {
+    expect((await ask(`/${id}/${path}`, body, 'acme')).body.error).toBe('Sammlung nicht gefunden.')
+  }
+  await ask(`/${id}/delete`, {})
+  expect((await ask('')).body.collections).toEqual([])
+})
+
+test('pins come in with their picture, once, and a bad one does not stop the others', async () => {
+  const { pins } = (await ask('/pinterest-stub?q=tee')).body
+  const { id } = (await ask('', { name: 'Tee' })).body
+  const strange = { pinUrl: '/pin/777777/', imageUrl: 'https://example.com/a.jpg' }
+  const first = (await ask(`/${id}/import`, { pins: [pins[0], strange, { pinUrl: '/x' }, pins[1]] })).body
+  expect(first).toMatchObject({
+    added: 2,
+    failed: [{ code: 'bad-source' }, { pinUrl: '/x', code: 'bad-pin' }],
+    collection: { items: [{ source: 'pinterest', alt: 'tee 1' }, { alt: 'tee 2' }] },
+  })
+  expect((await ask(`/${id}/import`, { pins: [pins[1]] })).body).toMatchObject({ added: 0, failed: [] })
+  expect((await service.request(first.collection.items[0].url)).status).toBe(200)
+})
+
+test('new slideshows take the photos that were used longest ago', async () => {
+  const { id } = (await ask('', { name: 'Reihum' })).body
+  await ask(`/${id}/add`, { items: photos(3) })
+  const write = async () => {
+    const creatorOptions = { photos: { source: 'collection', collectionId: id } }
+    const body = { topic: 'Morgenroutine', ai: false, slideCount: 5, creatorOptions }
+    const { slides } = (await service.request('/api/studio/generate', { body })).body
+    return slides
+      .map(({ image }: { image: string }) => image.slice('/media/p'.length, -'.png'.length))
+      .join('')
+  }
+  expect(await write()).toBe('01201')
+  expect(await write()).toBe('20120')
+})
+
+test('a pin is fetched from the picture host alone, in the size that works', async () => {
+  const asked: string[] = []
+  const answers: Record<string, () => Response> = {
+    '/originals/a.png': () => new Response('<html>'),
+    '/736x/a.png': () => new Response(null, { status: 302, headers: { location: '/b.png' } }),
+    '/b.png': () => new Response(Buffer.from([0xff, 0xd8, 0xff, ...Array(9).fill(0)])),
+    '/away.png': () =>
+      new Response(null, { status: 302, headers: { location: 'https://127.0.0.1/secret.png' } }),
+  }
+  const download = createPinDownload(async (address) => {
+    const { pathname } = new URL(String(address))
+    asked.push(pathname)
+    return answers[pathname]!()
+  })
+  const at = (path: string) => `https://i.pinimg.com${path}`
+  expect(await download([at('/originals/a.png'), at('/736x/a.png')])).toMatchObject({ type: 'jpg' })
+  await expect(download([at('/away.png')])).rejects.toMatchObject({ code: 'download-failed' })
+  await expect(download(['https://pinimg.com.evil.test/a.png', at('/b.png')])).rejects.toMatchObject({
+    code: 'bad-source',
+  })
+  expect(asked).toEqual(['/originals/a.png', '/736x/a.png', '/b.png', '/away.png'])
+})

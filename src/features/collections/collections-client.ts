@@ -1,0 +1,80 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import type { PictureAsset } from '../../clients/picture-upload.ts'
+import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { clamp } from '../../models/core/numbers.ts'
+import type { PictureSearch, Pin } from '../../models/pinterest/pinterest-dom.ts'
+
+const TIMEOUT_MS = 20_000
+/** Sixty pictures take longer than any other request. */
+const IMPORT_TIMEOUT_MS = 300_000
+
+const ask = <Answer>(path: string, body?: object, timeoutMs = TIMEOUT_MS) =>
+  apiRequest<Answer>(path, body, { timeoutMs })
+const change = <Answer = ImageCollection>(
+  id: string,
+  action: string,
+  body: object = {},
+  timeoutMs?: number,
+) => ask<Answer>(`collections/${encodeURIComponent(id)}/${action}`, body, timeoutMs)
+
+export const readCollections = () => ask<{ collections?: ImageCollection[] }>('collections')
+export const createCollection = (name: string) => ask<ImageCollection>('collections', { name })
+export const renameCollection = (id: string, name: string) => change(id, 'rename', { name })
+export const deleteCollection = (id: string) => change<{ deleted: true }>(id, 'delete')
+/** Adds photos that are stored already. */
+export const addToCollection = (id: string, items: Pick<CollectionItem, 'url' | 'source'>[]) =>
+  change(id, 'add', { items })
+export const removeFromCollection = (id: string, itemIds: string[]) => change(id, 'remove', { itemIds })
+
+export function importPins(id: string, pins: readonly Pin[]): Promise<PinImport> {
+  const wanted = pins.map(({ pinUrl, imageUrl, fallbackUrl, alt }) => ({
+    pinUrl,
+    imageUrl,
+    fallbackUrl,
+    alt,
+  }))
+  return change<PinImport>(id, 'import', { pins: wanted }, IMPORT_TIMEOUT_MS)
+}
+
+/** The subject of a photo, without what is around it. */
+export async function cutOut(mediaUrl: string): Promise<PictureAsset> {
+  const body = { mediaUrl, name: 'Freigestellt' }
+  // The first cut-out of a session takes its time.
+  const { asset } = await ask<{ asset: PictureAsset }>('stickers/cutout', body, 60_000)
+  return asset
+}
+
+interface PictureRequest {
+  query?: string
+  boardUrl?: string
+  page?: number
+}
+
+/** One page of pins. The desktop program searches; the service only where it stands in for the platform. */
+export async function searchPictures({ query, boardUrl, page = 0 }: PictureRequest): Promise<PictureSearch> {
+  const request = {
+    ...(query === undefined ? {} : { query: query.trim().slice(0, 120) }),
+    ...(boardUrl === undefined ? {} : { boardUrl: boardUrl.trim().slice(0, 300) }),
+    page: clamp(page, 0, 7),
+  }
+  const bridge = desktopBridge()
+  if (bridge?.pinterestSearch) return bridge.pinterestSearch(request)
+  const words = new URLSearchParams({
+    q: request.query ?? request.boardUrl ?? '',
+    page: String(request.page),
+  })
+  try {
+    return await ask<PictureSearch>(`collections/pinterest-stub?${words}`)
+  } catch (error) {
+    if (!(error instanceof AppError) || error.status !== 404) throw error
+    throw new AppError('Pinterest-Suche gibt es in der Mac-App.', { code: 'desktop-only', cause: error })
+  }
+}
+
+export function openPinterestLogin(): void {
+  desktopBridge()
+    ?.openBrowser?.('https://www.pinterest.com/login/')
+    .catch(() => {})
+}

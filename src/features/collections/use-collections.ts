@@ -1,0 +1,28 @@
+import { useEffect, useState } from 'react'
+import type { ImageCollection } from '../../models/collections/image-collection.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { readCollections } from './collections-client.ts'
+
+export interface CollectionsState {
+  /** Null until they were read for the first time. */
+  collections: ImageCollection[] | null
+  /** German, of the last read; empty when it went well. */
+  error: string
+  reload(): Promise<void>
+}
+
+/** The brand's collections of photos. Every screen has a list of its own. */
+export function useCollections(): CollectionsState {
+  const [state, setState] = useState<Omit<CollectionsState, 'reload'>>({ collections: null, error: '' })
+  const [reload] = useState(() => async () => {
+    try {
+      const { collections = null } = await readCollections()
+      setState({ collections, error: '' })
+    } catch (error) {
+      // What was read before stays.
+      setState(({ collections }) => ({ collections, error: messageOf(error) }))
+    }
+  })
+  useEffect(() => void reload(), [reload])
+  return { ...state, reload }
+}

@@ -1,0 +1,82 @@
+import './PostLanguagePicker.css'
+import { ChevronDown, Languages } from 'lucide'
+import { type JSX, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { Align, Side } from '../../kit/floating/place-anchored.ts'
+import { Icon } from '../../kit/Icon.tsx'
+import { Tooltip } from '../../kit/Tooltip.tsx'
+import {
+  type ContentLanguage,
+  contentLanguageNativeName,
+  normalizeContentLanguage,
+} from '../../models/language/content-language.ts'
+import { LanguageMenu } from './LanguageMenu.tsx'
+
+const AS_BRAND = 'as-brand'
+
+/** The language of one post: the brand's, or one of its own. */
+export function PostLanguagePicker({
+  value,
+  brandLanguage = 'de',
+  onChange,
+  disabled = false,
+  defaultLabel = 'Wie die Marke',
+  side,
+  align,
+}: {
+  /** The post's own language; null follows the brand. */
+  value: string | null | undefined
+  brandLanguage?: string
+  onChange: (language: ContentLanguage | null) => void
+  disabled?: boolean
+  /** German. */
+  defaultLabel?: string
+  side?: Side
+  align?: Align
+}): JSX.Element {
+  const { t } = useLocale()
+  const button = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  const own = normalizeContentLanguage(value)
+  const brand = normalizeContentLanguage(brandLanguage) ?? 'de'
+  const language = own ?? brand
+  const name = contentLanguageNativeName(language)
+  const label = t('Sprache für diesen Beitrag')
+  const pick = (choice: string) => {
+    setOpen(false)
+    const picked = normalizeContentLanguage(choice)
+    onChange(picked === brand ? null : picked)
+  }
+  return (
+    <>
+      <Tooltip label={label} disabled={open}>
+        <button
+          ref={button}
+          type="button"
+          className="post-language"
+          data-own={own ? '' : undefined}
+          aria-label={`${label}: ${name}`}
+          aria-haspopup="listbox"
+          aria-expanded={open}
+          disabled={disabled}
+          onClick={() => setOpen(!open)}
+        >
+          <Icon icon={Languages} />
+          <span lang={language}>{name}</span>
+          <Icon icon={ChevronDown} size={14} />
+        </button>
+      </Tooltip>
+      <LanguageMenu
+        open={open}
+        anchor={button}
+        value={own ?? AS_BRAND}
+        top={{ value: AS_BRAND, label: t(defaultLabel), hint: contentLanguageNativeName(brand) }}
+        label={label}
+        side={side}
+        align={align}
+        onPick={pick}
+        onClose={() => setOpen(false)}
+      />
+    </>
+  )
+}

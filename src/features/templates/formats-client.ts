@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react'
+import { apiRequest } from '../../clients/json-request.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { SlideFormat, WordRange } from '../../models/decks/slide-format.ts'
+
+const ask = <Answer>(path: string, body?: object) =>
+  apiRequest<Answer>(`formats${path}`, body, { timeoutMs: 20_000 })
+
+export const readFormats = () => ask<{ formats?: SlideFormat[] }>('')
+
+interface NewFormat {
+  name: string
+  /** The last slide is a call to action. */
+  ctaLast: boolean
+}
+
+export const saveFormatFromDraft = (draftId: string, format: NewFormat) =>
+  ask<SlideFormat>('', { draftId, ...format })
+export const saveFormatFromStarter = (templateId: string, format: NewFormat & { language: string }) =>
+  ask<SlideFormat>('', { templateId, ...format })
+
+interface TextWish {
+  direction: string
+  words: WordRange
+}
+
+export interface FormatEdit {
+  name: string
+  roles: { hook: TextWish; body: TextWish; ctaText?: string }
+}
+
+export const updateFormat = (id: string, edit: FormatEdit) => ask<SlideFormat>(`/${id}/update`, edit)
+export const deleteFormat = (id: string) => ask<{ deleted: true }>(`/${id}/delete`, {})
+
+export interface FormatsState {
+  /** Newest first; null until they were read for the first time. */
+  formats: SlideFormat[] | null
+  /** German, of the last read; empty when it went well. */
+  error: string
+  reload(): Promise<void>
+}
+
+/** The templates that the brand has saved. Every screen has a list of its own. */
+export function useFormats(): FormatsState {
+  const [state, setState] = useState<Omit<FormatsState, 'reload'>>({ formats: null, error: '' })
+  const [reload] = useState(() => async () => {
+    try {
+      const { formats = [] } = await readFormats()
+      setState({ formats, error: '' })
+    } catch (error) {
+      setState(({ formats }) => ({ formats, error: messageOf(error) }))
+    }
+  })
+  useEffect(() => void reload(), [reload])
+  return { ...state, reload }
+}
