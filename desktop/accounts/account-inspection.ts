@@ -2,6 +2,7 @@ import type { Session, WebContentsView } from 'electron'
 import type { AccountPlatform, AccountProfile, AccountStatus } from '../../src/models/bridge/account-types.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 import { withinTime } from '../bounded.ts'
+import { evaluateInWorld } from '../window/debugger-questions.ts'
 import { addressOf, livePage } from '../window/page-tools.ts'
 import { accountOrigin, normalizeHandle } from './account-platforms.ts'
 
@@ -67,7 +68,13 @@ async function lookAt(
   }
   try {
     const code = ACCOUNT_INSPECTION_SOURCE
-    const report = page.executeJavaScriptInIsolatedWorld(IDENTITY_WORLD, [{ code }])
+    const report = page.debugger.isAttached()
+      ? evaluateInWorld(
+          (method, params) => page.debugger.sendCommand(method, params),
+          'radarez-identity',
+          code,
+        )
+      : page.executeJavaScriptInIsolatedWorld(IDENTITY_WORLD, [{ code }])
     const answer: unknown = await withinTime(report, INSPECTION_LIMIT_MS, TIMED_OUT)
     if (!isRecord(answer)) throw new Error()
     return judge(answer as unknown as PageReport, expected)

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
+import { createInstagram, type FakeInstagram } from '../../tests/support/platforms/instagram.ts'
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { inspectAccount } from '../accounts/account-inspection.ts'
 import { program } from '../standin/program.ts'
@@ -21,12 +22,17 @@ openStandin()
 const folder = mkdtempSync(join(tmpdir(), 'radarez-channel-'))
 let platforms: PlatformPages
 let tiktok: FakeTikTok
-let files: ApprovedPhoto[]
+let instagram: FakeInstagram
+let slides: ApprovedPhoto[]
+let portraits: ApprovedPhoto[]
 
 beforeAll(async () => {
-  platforms = await startPlatformPages(['www.tiktok.com'], (_host, path) => tiktok.page(path, 'my.shop'))
+  platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) =>
+    (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop'),
+  )
   program.switches.push(...platforms.switches)
-  files = await Promise.all([1, 2].map(aSlide))
+  slides = await Promise.all([1, 2].map((slide) => aSlide(slide, 1920)))
+  portraits = await Promise.all([1, 2].map((slide) => aSlide(slide, 1350)))
 })
 afterAll(() => {
   platforms.close()
@@ -34,17 +40,18 @@ afterAll(() => {
 })
 beforeEach(() => {
   tiktok = createTikTok()
+  instagram = createInstagram()
 })
 
-async function aSlide(slide: number): Promise<ApprovedPhoto> {
+async function aSlide(slide: number, height: number): Promise<ApprovedPhoto> {
   const background = { r: slide * 90, g: 40, b: 160 }
-  const bytes = await sharp({ create: { width: 108, height: 192, channels: 3, background } })
+  const bytes = await sharp({ create: { width: 1080, height, channels: 3, background } })
     .png()
     .toBuffer()
-  const fullPath = join(folder, `slide-${slide}.png`)
+  const fullPath = join(folder, `slide-${slide}-${height}.png`)
   writeFileSync(fullPath, bytes)
   const sha256 = createHash('sha256').update(bytes).digest('hex')
-  return { fullPath, sha256, slide, width: 108, height: 192, format: 'png' }
+  return { fullPath, sha256, slide, width: 1080, height, format: 'png' }
 }
 
 const manifest: PhotoManifest = {
@@ -56,7 +63,7 @@ const manifest: PhotoManifest = {
   mediaDisclosure: { generated: true, status: 'review-required' },
   images: [],
   sourceUrl: null,
-  nativeOptions: { disclosureMode: 'label', musicQuery: '', instagramMusicOptional: false },
+  nativeOptions: { disclosureMode: 'label', musicQuery: '', instagramMusicOptional: true },
   musicPreference: {},
 }
 
@@ -66,12 +73,20 @@ const timings: StepTimings = {
   pollMs: 100,
   studioMs: 2000,
   readBackMs: 3000,
+  uploadTimeoutMs: 6000,
+  musicTiming: {
+    searchTimeoutMs: 1500,
+    suggestionAfterMs: 800,
+    settleMs: 500,
+    minSearchMs: 500,
+    manualPollMs: 100,
+  },
 }
 
-function post(changes: Partial<ChannelRun> = {}) {
+function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = {}) {
   const window = new BaseWindow({ width: 1200, height: 900 })
   const view = new WebContentsView({
-    webPreferences: { partition: 'persist:tiktok', focusOnNavigation: false },
+    webPreferences: { partition: `persist:${platform}`, focusOnNavigation: false },
   })
   view.setBounds({ x: 0, y: 0, width: 1200, height: 900 })
   window.contentView.addChildView(view)
@@ -79,10 +94,10 @@ function post(changes: Partial<ChannelRun> = {}) {
   const decisions: unknown[] = []
   const run: ChannelRun = {
     view,
-    platform: 'tiktok',
-    manifest,
-    files,
-    inspectAccount: () => inspectAccount('tiktok', view, 'my.shop'),
+    platform,
+    manifest: { ...manifest, platform },
+    files: platform === 'tiktok' ? slides : portraits,
+    inspectAccount: () => inspectAccount(platform, view, 'my.shop'),
     load: loadUntilDomReady,
     progress: async (status, phase) => phases.push(`${status}: ${phase}`),
     withHiddenPage: (step) => step({ view: new WebContentsView(), load: loadUntilDomReady }),
@@ -98,6 +113,53 @@ function post(changes: Partial<ChannelRun> = {}) {
     window.close()
   })
   return { receipt, phases, decisions, view }
+}
+
+const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proof: object][] = [
+  [
+    'a post under review',
+    { afterPost: 'review' },
+    { signal: 'verified-pending-post', verification: { underReview: true } },
+  ],
+  ['a question after the click', { afterPost: 'question' }, { signal: 'verified-post' }],
+  [
+    'a composer that leads elsewhere',
+    { afterPost: 'away' },
+    { signal: 'verified-post', verification: { source: 'tiktok-studio-row' } },
+  ],
+  [
+    'a page that never loads to its end',
+    { hasLatePicture: true, uploadMs: 2000 },
+    { signal: 'verified-post' },
+  ],
+]
+for (const [name, treatment, proof] of outcomes) {
+  test(`${name}: one post, and its proof`, async () => {
+    Object.assign(tiktok.treatment, treatment)
+    expect(await post().receipt).toMatchObject(proof)
+    expect(tiktok.posts).toHaveLength(1)
+  }, 60_000)
+}
+
+const stops: [name: string, treatment: Partial<FakeTikTok['treatment']>, stop: object, posts: number][] = [
+  [
+    'a platform that says nothing after the click',
+    { afterPost: 'nothing' },
+    { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
+    1,
+  ],
+  ['no sound to choose', { isSilent: true }, { message: expect.stringContaining('auswählbarer Sound') }, 0],
+  ['a session that has ended', { isSignedOut: true }, { message: expect.stringContaining('Anmeldung') }, 0],
+  ['a photo that got lost', { losesPhoto: true }, { message: expect.stringContaining('"count":1') }, 0],
+]
+for (const [name, treatment, stop, posts] of stops) {
+  test(`${name} ends the channel, and nothing is pressed again`, async () => {
+    Object.assign(tiktok.treatment, treatment)
+    const { receipt, phases } = post()
+    await expect(receipt).rejects.toMatchObject(stop)
+    expect(tiktok.posts).toHaveLength(posts)
+    expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(posts)
+  }, 60_000)
 }
 
 test('a post reaches TikTok as approved, with a fitting sound and the AI label', async () => {
@@ -118,4 +180,27 @@ test('a post reaches TikTok as approved, with a fitting sound and the AI label',
     music: { title: 'Upbeat Acoustic Guitar', match: 'mood' },
   })
   expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(1)
+}, 60_000)
+
+const shares: [treatment: Partial<FakeInstagram['treatment']>, proof: object][] = [
+  [{ afterShare: 'notice' }, { signal: 'explicit-success', url: null }],
+  [{ afterShare: 'link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+  [{ afterShare: 'strange-link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+  [{ afterShare: 'closed' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+]
+for (const [treatment, proof] of shares) {
+  test(`a carousel reaches Instagram whole and nowhere else, and is proven after: ${treatment.afterShare}`, async () => {
+    Object.assign(instagram.treatment, treatment)
+    expect(await post({ platform: 'instagram' }).receipt).toMatchObject({
+      ...proof,
+      music: { omitted: true },
+    })
+    expect(instagram.posts).toMatchObject([{ photos: 2, isAiLabelled: true, toFacebook: false }])
+  }, 60_000)
+}
+
+test('Instagram gets nothing that it would show with a slide too many', async () => {
+  instagram.treatment.addsSlide = true
+  await expect(post({ platform: 'instagram' }).receipt).rejects.toThrow('mehr Slides als freigegeben')
+  expect(instagram.posts).toEqual([])
 }, 60_000)

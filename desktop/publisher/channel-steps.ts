@@ -49,6 +49,8 @@ import { chooseMusicLegacy } from './sound/instagram-music.ts'
 import type { MusicHandoff } from './sound/sound-choice.ts'
 
 export interface StepTimings {
+  /** Until the platform has taken all files. */
+  uploadTimeoutMs?: number
   receiptTimeoutMs?: number
   reconcileTimeoutMs?: number
   musicTiming?: Partial<MusicTiming>
@@ -87,6 +89,7 @@ export async function runChannelSteps(
   const reel = isReel(platform, manifest)
   const isCarousel = !isTikTok && !reel
   const createdAfter = Date.now() - CLOCK_TOLERANCE_MS
+  const { uploadTimeoutMs = 120_000 } = timings
   const prepare = (phase: string) => progress('preparing', phase)
 
   await openPlatform(run, driver)
@@ -103,9 +106,9 @@ export async function runChannelSteps(
   if (reel) {
     await instagramReelFraming(driver, files[0] as ApprovedReel)
     await prepare('Instagram-Reel: Video wird verarbeitet und der Beschreibungsschritt wird geöffnet')
-    await advanceInstagramComposer(driver, { timeoutMs: 120_000 })
+    await advanceInstagramComposer(driver, { timeoutMs: uploadTimeoutMs })
   } else if (isTikTok) {
-    await readStablePhotoCount(driver, files.length, { timeoutMs: 120_000 })
+    await readStablePhotoCount(driver, files.length, { timeoutMs: uploadTimeoutMs })
   } else {
     await prepare('Instagram-Hochformat 4:5 wird geprüft')
     await instagramFraming(driver, files, { log })
@@ -165,7 +168,10 @@ export async function runChannelSteps(
     if (!isTikTok) await keepOffFacebook(driver)
     if (isTikTok) {
       await prepare(`TikTok: Upload aller ${files.length} Bilder wird bestätigt`)
-      await readStablePhotoCount(driver, files.length, { timeoutMs: 120_000, requireAuthoritative: true })
+      await readStablePhotoCount(driver, files.length, {
+        timeoutMs: uploadTimeoutMs,
+        requireAuthoritative: true,
+      })
     }
     const { handle } = await verifyIdentity(driver, inspectAccount, target)
     const shownCaption = await driver.page('field', { selector: FIELD[platform] })

@@ -7,6 +7,7 @@ import { isRecord, recordOf } from '../../../src/models/core/json.ts'
 import { accountHandle } from '../../../src/models/publishing/account-handle.ts'
 import { accountOrigin } from '../../accounts/account-platforms.ts'
 import { withinTime } from '../../bounded.ts'
+import { evaluateInWorld } from '../../window/debugger-questions.ts'
 import { addressOf, livePage } from '../../window/page-tools.ts'
 import type { ChannelRun } from '../channel-run.ts'
 import type { ApprovedFile } from '../manifest-check.ts'
@@ -304,42 +305,14 @@ export function matchesUploadSelection(
   )
 }
 
-/**
- * Runs the page program in a world of its own. Through the debugger, because the runtime's own way waits for the last
- * picture of a page.
- */
+/** Sends the page program along with the first command that a document gets. */
 function createPageCalls({ send }: TrustedInput): (command: string, argument?: object) => Promise<unknown> {
-  let context: number | undefined
-
-  async function openWorld(): Promise<number> {
-    const { frameTree } = await send('Page.getFrameTree')
-    const { id: frameId } = recordOf(recordOf(frameTree).frame)
-    const { executionContextId } = await send('Page.createIsolatedWorld', { frameId, worldName: WORLD })
-    return Number(executionContextId)
-  }
-
-  async function evaluate(expression: string, command: string): Promise<unknown> {
-    const ask = async () => {
-      context ??= await openWorld()
-      const options = { expression, contextId: context, awaitPromise: true, returnByValue: true }
-      return send('Runtime.evaluate', options).catch((error: Error) => {
-        // The page has moved on since the last call; nothing has run in it yet.
-        if (!/Cannot find context/.test(error.message)) throw error
-        context = undefined
-        return undefined
-      })
-    }
-    const answering = ask().then((answer) => answer ?? ask())
-    const late = `Plattform-Schritt ${command}: Zeitüberschreitung`
-    const answer = recordOf(await withinTime(answering, CALL_LIMIT_MS, late))
-    if (isRecord(answer.exceptionDetails)) {
-      const { exception, text } = answer.exceptionDetails
-      throw new Error(
-        String(recordOf(exception).description ?? text).replace(/^(?:\w*Error: )|\n[\s\S]*$/g, ''),
-      )
-    }
-    return recordOf(answer.result).value
-  }
+  const evaluate = (expression: string, command: string) =>
+    withinTime(
+      evaluateInWorld(send, WORLD, expression),
+      CALL_LIMIT_MS,
+      `Plattform-Schritt ${command}: Zeitüberschreitung`,
+    )
 
   return async (command, argument) => {
     const call = `(${JSON.stringify(command)}, ${JSON.stringify(argument ?? null)})`

@@ -18,6 +18,9 @@ export interface TikTokTreatment {
   afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away'
   /** A picture that never comes keeps the page loading for ever. */
   hasLatePicture: boolean
+  isSignedOut: boolean
+  /** One photo disappears after the sound has been chosen. */
+  losesPhoto: boolean
   /** The picker has nothing that may be used. */
   isSilent: boolean
 }
@@ -43,6 +46,8 @@ export function createTikTok(): FakeTikTok {
     uploadMs: 200,
     afterPost: 'content',
     hasLatePicture: false,
+    isSignedOut: false,
+    losesPhoto: false,
     isSilent: false,
   }
 
@@ -75,6 +80,7 @@ export function createTikTok(): FakeTikTok {
       const { pathname, searchParams } = new URL(path, 'https://www.tiktok.com')
       if (pathname === '/late.png') return new Promise<never>(() => {})
       if (pathname === '/fake/post') return take(searchParams, handle)
+      if (treatment.isSignedOut) return '<form><input type="password"><button>Log in</button></form>'
       if (pathname === '/tiktokstudio/upload') return composer(handle, treatment)
       if (pathname === '/tiktokstudio/content') {
         return `${avatar(handle)}<h1>Posts</h1><div>${own(handle).map(row).join('')}</div>`
@@ -140,6 +146,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   const use = (sound) => {
     chosen = sound.title
+    if (treatment.losesPhoto) at('count').textContent = 'Photos (1)'
     at('layer').innerHTML = ''
     at('sound').innerHTML = '<div><span>' + sound.title + '</span> <button id="replace">Replace</button></div>'
     at('replace').onclick = pick

@@ -1,0 +1,118 @@
+export interface InstagramPost {
+  code: string
+  handle: string
+  caption: string
+  photos: number
+  isAiLabelled: boolean
+  toFacebook: boolean
+  at: string
+}
+
+export interface InstagramTreatment {
+  /** What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing. */
+  afterShare: 'notice' | 'link' | 'strange-link' | 'closed'
+  /** Shows the pictures square, whatever is chosen. */
+  isSquare: boolean
+  /** Shows one picture more than it was given. */
+  addsSlide: boolean
+}
+
+export interface FakeInstagram {
+  posts: InstagramPost[]
+  treatment: InstagramTreatment
+  page(path: string, handle: string): string | undefined
+}
+
+const inHtml = (text: string) => text.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`)
+
+/** Instagram's own pages for an account: its home page with the composer, its profile and its posts. */
+export function createInstagram(): FakeInstagram {
+  const posts: InstagramPost[] = []
+  const treatment: InstagramTreatment = { afterShare: 'notice', isSquare: false, addsSlide: false }
+
+  function take(values: URLSearchParams, handle: string): string {
+    const code = `Cpost${posts.length + 1}`
+    posts.push({
+      code,
+      handle,
+      caption: values.get('caption') ?? '',
+      photos: Number(values.get('photos')),
+      isAiLabelled: values.get('ai') === 'true',
+      toFacebook: values.get('facebook') === 'true',
+      at: new Date().toISOString(),
+    })
+    return code
+  }
+
+  return {
+    posts,
+    treatment,
+    page(path, handle) {
+      const { pathname, searchParams } = new URL(path, 'https://www.instagram.com')
+      if (pathname === '/fake/post') return take(searchParams, handle)
+      if (pathname === '/') return home(handle, treatment)
+      if (pathname === `/${handle}/`) {
+        const own = posts.filter((post) => post.handle === handle).reverse()
+        return `<h1>${handle}</h1>${own.map(({ code }) => `<a href="/p/${code}/">Post</a>`).join(' ') || 'No posts yet'}`
+      }
+      const post = posts.find(({ code }) => pathname === `/p/${code}/`)
+      if (post) {
+        return `<a href="/${post.handle}/">${post.handle}</a><p>${inHtml(post.caption)}</p><time datetime="${post.at}">now</time>`
+      }
+      return pathname.startsWith('/p/') ? '<a href="/someone/">someone</a><p>Other</p>' : undefined
+    },
+  }
+}
+
+const home = (handle: string, treatment: InstagramTreatment) => `
+<nav><a href="/${handle}/" aria-label="Profile">Profile</a> <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
+<div id="layer"></div>
+<script>
+  const treatment = ${JSON.stringify(treatment)}
+  const layer = document.getElementById('layer')
+  let files = [], slide = 0, ratio = 1, isLabelled = false, toFacebook = true
+  const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="width: 640px">' + content + '</div>' }
+  const on = (selector, listener) => { layer.querySelector(selector).onclick = listener }
+  const picture = () => '<div style="width: 400px; height: ' + 400 / ratio + 'px; overflow: hidden"><img alt="" style="width: 100%; height: 100%; object-fit: cover" src="' + urls[Math.min(slide, urls.length - 1)] + '"></div>'
+  let urls = []
+  document.getElementById('create').onclick = (event) => {
+    event.preventDefault()
+    document.getElementById('menu').innerHTML = '<div role="menu"><button>Post</button><button>Story</button></div>'
+    document.querySelector('#menu button').onclick = choose
+  }
+  const choose = () => {
+    document.getElementById('menu').innerHTML = ''
+    dialog('<h1>Create new post</h1>Drag photos and videos here<input type="file" hidden multiple accept="image/jpeg,image/png,video/mp4">')
+    layer.querySelector('input').onchange = ({ target }) => {
+      files = [...target.files]
+      urls = files.map((file) => URL.createObjectURL(file))
+      crop()
+    }
+  }
+  const last = () => files.length - (treatment.addsSlide ? 0 : 1)
+  const crop = (menu = '') => {
+    dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="Select crop">□</button>' + menu +
+      (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="Right chevron"></svg></button>' : ''))
+    on('#ratio', () => {
+      crop('<div><button>Original</button><button id="portrait">4:5</button></div>')
+      on('#portrait', () => { ratio = treatment.isSquare ? 1 : 0.8; crop() })
+    })
+    if (slide < last()) on('#right', () => { slide++; crop() })
+    on('#next', () => { dialog('Edit filters <button id="next">Next</button>'); on('#next', describe) })
+  }
+  const describe = () => {
+    slide = 0
+    dialog(picture() + '<button id="share">Share</button><div role="textbox" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>' +
+      '<div><span>Add AI label</span><input id="ai" type="checkbox"></div>' +
+      '<div><div>Threads<input type="checkbox" role="switch" checked></div><div>Facebook<input id="facebook" type="checkbox" role="switch" checked></div></div>')
+    on('#share', share)
+  }
+  const share = async () => {
+    const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length,
+      ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook').checked })
+    const code = await (await fetch('/fake/post?' + values)).text()
+    if (treatment.afterShare === 'closed') return layer.replaceChildren()
+    const link = { link: code, 'strange-link': 'Cother' }[treatment.afterShare]
+    dialog(link ? '<a href="/p/' + link + '/">View post</a>' : 'Your post has been shared.')
+  }
+</script>`
