@@ -123,7 +123,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     generateImage: ai.generateCommercialImage,
     stickers,
-    regenerateImage: () => null,
+    regenerateImage: () => creation.regenerateImage,
   })
   const decks = createDecks({
     core,
@@ -138,7 +138,22 @@ export function compose(core: ServiceCore) {
     remix: { ...remix, ...references, analyze: references.analyzePost },
   })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
-  const creation = createCreation()
+  const creation = createCreation({
+    core,
+    brands,
+    priority,
+    media: media.store,
+    generate: ai.generateSelected,
+    generateImage: ai.generateCommercialImage,
+    imagePool: ai.imagePool,
+    saveDraft: drafts.save,
+    estimate: drafts.creationEstimate,
+    legible: decks.legible,
+    storyboards: decks.storyboards,
+    aiRoute: ai.codexRouteFor,
+    savePostImages: media.savePostImages,
+    remix: { ...remix, ...references },
+  })
   const video = createVideo()
   const results = createResults()
   const assistant = createAssistant({

@@ -34,9 +34,13 @@ export function startUpRepairs(
 }
 
 /** Work that domains take up again once requests are answered, in this order. */
-export function recoveriesAfterListening(_core: ServiceCore, { mobile, stickers }: Domains): Recovery[] {
+export function recoveriesAfterListening(
+  _core: ServiceCore,
+  { creation, mobile, stickers }: Domains,
+): Recovery[] {
   return [
     { failure: 'Mobile access startup failed:', run: mobile.resume },
+    { failure: 'Creations not taken up again:', run: creation.recover },
     { failure: 'Sticker queue startup failed:', run: stickers.recover },
   ]
 }

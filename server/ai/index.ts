@@ -11,7 +11,9 @@ import type { CodexRoute, SpeedStep } from './ai-speed.ts'
 import { followSignIn } from './chatgpt/chatgpt-preferences.ts'
 import { createChatGPTRoute } from './chatgpt/chatgpt-routes.ts'
 import { createChatGPTCodex } from './chatgpt/chatgpt-runtime.ts'
+import { NATIVE_IMAGE_CONCURRENCY } from './codex/codex-images.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
+import { createImageLimiter, isRetryableImageError, requestWithSlot } from './image-pool.ts'
 import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
 import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
@@ -37,8 +39,17 @@ export interface Ai {
     step: SpeedStep,
     options?: { kind?: 'text' | 'vision' | 'image'; mode?: string },
   ): CodexRoute | null
+  imagePool: typeof imagePool
   router: AiRouter
   routes: RouteHandler[]
+}
+
+/** How many pictures of one creation are asked for at a time, and how often. */
+const imagePool = {
+  createLimiter: createImageLimiter,
+  request: requestWithSlot,
+  isRetryable: isRetryableImageError,
+  concurrency: NATIVE_IMAGE_CONCURRENCY,
 }
 
 export function createAi({ core, credentials, tasks, workspaceFor, ...others }: AiOptions): Ai {
@@ -57,6 +68,7 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     ...dispatch,
     generateReadingFirst: withOnDeviceRoute(dispatch.generateSelected, intel),
     codexRouteFor: (workspaceId, step, options) => codexRouteOf(preferencesOf(workspaceId), step, options),
+    imagePool,
     router,
     routes: [
       createChatGPTRoute(chatgpt),

@@ -15,6 +15,7 @@ import completeUi from './complete-ui.en.ts'
 import createScreens from './create.en.ts'
 import createFlow20261027 from './create-flow-20261027.en.ts'
 import creation from './creation.en.ts'
+import creationPipeline from './creation-pipeline.en.ts'
 import creatorData from './creator-data.en.ts'
 import creatorSimple20261023 from './creator-simple-20261023.en.ts'
 import discoverScreens from './discover.en.ts'
@@ -174,6 +175,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   nativePublisher,
   editor,
   publisher,
+  creationPipeline,
   references,
   assistantScreens,
   studioScreens,

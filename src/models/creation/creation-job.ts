@@ -1,3 +1,4 @@
+import type { AiRequest } from '../ai/structured-task.ts'
 import type { JsonRecord } from '../core/json.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
 import type { SlideRole } from '../references/breakdown-taxonomy.ts'
@@ -76,7 +77,8 @@ export interface RemixJobFields {
   /** Whether the texts follow the explained structure. */
   breakdownUsed?: boolean
   breakdownError?: string | null
-  textGenerationStatus?: 'running' | 'complete' | 'failed' | null
+  textGenerationStatus?: 'pending' | 'running' | 'complete' | 'failed' | null
+  textGenerationError?: string | null
   textVariants?: TextVariant[]
   /** Those of the first variant. */
   textSlides?: RemixSlideText[]
@@ -126,7 +128,16 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   phase?: string | null
   preparationStage?: 'capture' | 'reference' | 'text' | 'images' | 'complete' | null
   preparationHandoff?: 'native-worker' | null
-  nativeImageStatus?: 'waiting' | 'pending' | 'running' | 'complete' | null
+  /** Originals that were saved so far. */
+  sourceImagesCaptured?: number
+  sourceImagesTotal?: number
+  analysisCount?: number
+  analysisTotal?: number
+  /** Zero-based. */
+  analysisDone?: number[]
+  /** The words of a version without choices are written while its pictures are made. */
+  textRequest?: AiRequest | null
+  nativeImageStatus?: 'waiting' | 'pending' | 'running' | 'complete' | 'limit' | 'partial' | null
   error?: string | null
   /** German. */
   errorDetail?: string | null
@@ -138,11 +149,16 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   imageTotal?: number
   /** How many pictures are being made now. */
   imagesRunning?: number
+  /** The finished pictures, each with its place. */
+  nativeImages?: unknown
   preparation?: CreationPreparation | null
   preparedSlides?: PreparedSlide[]
   draftId?: string | null
   /** Since then the draft can be edited while its pictures are made. */
   earlyDraftAt?: string | null
   partialDraftId?: string | null
+  imagesPending?: number
   imageLimit?: JsonRecord | null
+  carouselLexicon?: JsonRecord | null
+  timings?: JsonRecord[]
 }

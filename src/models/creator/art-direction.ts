@@ -8,7 +8,7 @@ import {
   creatorStyleHasNoImages,
   normalizeCreatorOptions,
 } from './creator-looks.ts'
-import type { SlideVisual } from './creator-presentation.ts'
+import { isFreeformIdea, type SlideVisual } from './creator-presentation.ts'
 import { creatorDeckAccent, creatorSlideLook, type SlideLook } from './creator-slide-design.ts'
 
 // Turns the chosen look, mood, people and scene into the words that steer the images of a new slideshow.
@@ -128,6 +128,18 @@ function imageBriefOf(
     .filter(Boolean)
     .join(' ')
     .slice(0, briefLength)
+}
+
+/**
+ * The slide whose picture comes first, as the reference for everyone who appears again; -1 where nobody does.
+ */
+export function creatorIdentityAnchor(
+  job: { sourceId?: unknown; idea?: unknown; creatorOptions?: unknown },
+  slides: readonly { visual?: unknown }[],
+): number {
+  if (!isFreeformIdea(job) || normalizeCreatorOptions(job.creatorOptions).people === 'none') return -1
+  const isPerson = ({ visual }: { visual?: unknown }) => recordOf(visual).motif === 'everyday-person'
+  return slides.filter(isPerson).length >= 2 ? slides.findIndex(isPerson) : -1
 }
 
 /** Photos of the user's own in place of generated images, one slide after the other. */

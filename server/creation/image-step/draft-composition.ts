@@ -1,0 +1,118 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { type JsonRecord, recordsOf } from '../../../src/models/core/json.ts'
+import type { CreationJob, PreparedSlide } from '../../../src/models/creation/creation-job.ts'
+import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import { isFreeformIdea, unifyDeckTypography } from '../../../src/models/creator/creator-presentation.ts'
+import { iconLayerFromSpec } from '../../../src/models/creator/icon-layers.ts'
+import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import { referenceFiles } from '../../../src/models/references/reference-files.ts'
+import type { Slide } from '../../../src/models/slide/slide-types.ts'
+import { budgetSlideText } from '../../../src/models/slide/text-budget.ts'
+import { harmonizeTypography, repairTextFrames } from '../../../src/models/slide/text-frames.ts'
+import { fitDesignToSafeArea } from '../../../src/models/slide/text-placement.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import type { CreationServices } from '../creation-services.ts'
+import type { StickerLane, StickerTools } from '../remix-services.ts'
+
+interface SlideText {
+  title: string
+  body: string
+  icon?: unknown
+}
+
+/** The slides with the words that they have by now. Those without any keep what they were prepared with. */
+export function withTexts(job: CreationJob): Slide[] {
+  const slides = job.preparation?.slides ?? job.preparedSlides ?? []
+  const written = recordsOf(job.textVariants?.[job.chosenVariant ?? 0]?.slides ?? job.textSlides)
+  return slides.map((slide, index) => {
+    const textIndex = slide.textIndex === undefined ? index : slide.textIndex
+    const text = textIndex === null ? undefined : readText(written[textIndex])
+    if (!text) {
+      if (job.textRequest && job.textGenerationStatus === 'complete') {
+        throw new AppError(`Codex lieferte keinen vollständigen Text für Slide ${index + 1}.`)
+      }
+      return finished(slide, slide)
+    }
+    const base = job.remixRequest?.textBudgets?.[textIndex ?? index]
+    const budgeted = budgetSlideText(text, { hook: index === 0, language: job.language, base })
+    return finished(slide, { ...budgeted, layers: withAccent(slide, text.icon, index) })
+  })
+}
+
+function readText(text: JsonRecord | undefined): SlideText | undefined {
+  const { title, body, icon } = text ?? {}
+  return typeof title === 'string' && typeof body === 'string' ? { title, body, icon } : undefined
+}
+
+function withAccent({ layers }: PreparedSlide, icon: unknown, index: number): Slide['layers'] {
+  const accent = iconLayerFromSpec(icon, index)
+  if (!accent) return layers
+  return [...layers.filter(({ id }) => !id.startsWith('generated-icon-')), accent]
+}
+
+/** Without what only its creation needs to know. */
+function finished(slide: PreparedSlide, changes: Partial<Slide>): Slide {
+  const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...rest } = slide
+  return { ...rest, ...changes } as Slide
+}
+
+interface Composition {
+  job: CreationJob
+  images: readonly (NativeImage | undefined)[]
+  /** Places whose pictures are still being made. */
+  pending: ReadonlySet<number>
+  stickers: StickerLane | null
+  legible: CreationServices['legible']
+  applyRemixStickers: StickerTools['applyRemixStickers']
+}
+
+/** The slides as they are saved: readable on their own photos, in one typography, with their stickers. */
+export async function composeSlides(composition: Composition): Promise<Slide[]> {
+  const { job, images, pending, stickers, legible, applyRemixStickers } = composition
+  const isIdea = isFreeformIdea(job)
+  const illustrated = withTexts(job).map((slide, index): Slide => {
+    const image = images[index]?.assetURL ?? ''
+    const { design } = slide
+    return {
+      ...slide,
+      image,
+      ...(design && { design: repairTextFrames(slide).design }),
+      ...(!image && pending.has(index) && { imagePending: pendingImageKey(job.id, index) }),
+    }
+  })
+  const unified = isIdea ? illustrated : unifyDeckTypography(illustrated)
+  const fitted = unified.map((slide) => (slide.design ? fitDesignToSafeArea(slide, { hug: true }) : slide))
+  const readable = harmonizeTypography(await legible(fitted, { darken: isIdea }))
+  return applyRemixStickers(readable, { plan: stickers?.plan, results: stickers?.state })
+}
+
+/** A version never shows a picture of its template. */
+export function refuseOriginalImages(slides: readonly Slide[], source: JsonRecord | null): void {
+  const originals = new Set(referenceFiles(source).map(({ url }) => url))
+  slides.forEach(({ image, layers }, index) => {
+    const shown = [image, ...layers.map((layer) => (layer.type === 'image' ? layer.src : ''))]
+    if (shown.some((address) => originals.has(address))) {
+      throw new AppError(`Slide ${index + 1} enthält ein Originalbild der Vorlage und wird nicht übernommen.`)
+    }
+  })
+}
+
+/** The fields of a creation's slideshow besides its slides. */
+export function draftFields(job: CreationJob, workspace: Pick<Workspace, 'brand' | 'benefit'>): JsonRecord {
+  const { musicMood, carouselLexicon, creatorOptions, workspaceId, idea } = job
+  return {
+    creatorOptions,
+    workspaceId,
+    sourceId: job.sourceId ?? null,
+    sourceImageRightsConfirmed: false,
+    brand: job.brand || workspace.brand || '',
+    benefit: job.benefit || workspace.benefit || '',
+    language: job.language || 'de',
+    format: job.format || 'Vorlagen-Remix',
+    theme: 'photo',
+    title: job.title || idea || 'Eigene Version',
+    ...(idea && { idea }),
+    ...(musicMood && { musicMood }),
+    ...(carouselLexicon && isFreeformIdea(job) && { carouselLexicon }),
+  }
+}

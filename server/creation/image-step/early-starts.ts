@@ -1,0 +1,137 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import {
+  type CreationJob,
+  isOpenCreation,
+  type PreparedSlide,
+} from '../../../src/models/creation/creation-job.ts'
+import { type NativeImage, normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import { MAX_SLIDES, MIN_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
+import type { StickerPlan } from '../../../src/models/remix/sticker-plan.ts'
+import type { CreationFields, CreationRecords } from '../creation-records.ts'
+import type { CreationServices } from '../creation-services.ts'
+import type { RemixServices } from '../remix-services.ts'
+import { drawPicture, templateReference } from './draw-picture.ts'
+import type { ImportPicture } from './import-picture.ts'
+import type { Lane, Lanes } from './lanes.ts'
+
+export type EarlySlide = Pick<
+  PreparedSlide,
+  'imagePrompt' | 'sourceIndex' | 'sourceSlide' | 'styleSourceIndex'
+>
+
+/** What an own version begins to draw while its texts are still being written. Nothing of it ever fails. */
+export interface EarlyStarts {
+  prefetchImages(request: { jobId: string; slides: readonly EarlySlide[] }): void
+  prefetchStickers(request: {
+    jobId: string
+    plan: StickerPlan
+    slides: readonly { sourceIndex?: number | null; design?: object | null }[]
+  }): void
+}
+
+interface EarlyStartsOptions {
+  services: CreationServices
+  remix: RemixServices
+  records: CreationRecords
+  lanes: Lanes
+  importPicture: ImportPicture
+}
+
+export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
+  const { services, records, lanes, importPicture } = options
+
+  /** Only the creation that comes next: two of them would share the provider's patience. */
+  function findStartable(jobId: string): CreationJob | null {
+    const job = records.find(jobId)
+    const isFree = !records.list().some(({ status }) => status === 'running')
+    return job && isFree && isOpenCreation(job) && !lanes.find(jobId)?.hasBegun ? job : null
+  }
+
+  const isWanted = (jobId: string, lane: Lane) =>
+    !lane.controller.signal.aborted && isOpenCreation(records.find(jobId))
+
+  async function drawEarly(
+    job: CreationJob,
+    slide: EarlySlide,
+    index: number,
+    count: number,
+    lane: Lane,
+  ): Promise<NativeImage> {
+    const { id: jobId, workspaceId } = job
+    const stored = normalizeNativeImages(job.nativeImages, count)[index]
+    if (stored && (await services.media.has(stored.assetURL.slice('/media/'.length)))) return stored
+    const { signal } = lane.controller
+    const referencePath = await templateReference(services, job, slide)
+    const picture = await drawPicture(services, {
+      job,
+      index,
+      prompt: slide.imagePrompt ?? '',
+      referencePath,
+      limiter: lane.limiter,
+      signal,
+      isWanted: () => isWanted(jobId, lane),
+      records,
+    })
+    const origin = { jobId, workspaceId, index, slide, referencePath }
+    return importPicture(picture, origin, (image) => {
+      const current = records.find(jobId)
+      if (!current || !isWanted(jobId, lane)) throw new AppError('Der Auftrag wurde beendet.')
+      const images = normalizeNativeImages(current.nativeImages, count)
+      images[index] ??= { ...image, early: true }
+      const nativeImages = images.filter(Boolean)
+      const text = `Bild ${nativeImages.length} von ${count} ist fertig (Slide ${index + 1}).`
+      records.write(jobId, text, { nativeImages, imageCount: nativeImages.length, imageTotal: count })
+    })
+  }
+
+  return {
+    prefetchImages({ jobId, slides }) {
+      const job = findStartable(jobId)
+      const count = slides.length
+      if (!job || count < MIN_SLIDES || count > MAX_SLIDES) return
+      const lane = lanes.open(jobId)
+      slides.forEach((slide, index) => {
+        if (lane.earlyImages.has(index)) return
+        // The run makes what is missing.
+        const image = drawEarly(job, slide, index, count, lane).catch(() => null)
+        lane.earlyImages.set(index, image)
+      })
+    },
+
+    prefetchStickers({ jobId, plan, slides }) {
+      const job = findStartable(jobId)
+      if (!job) return
+      const lane = lanes.withStickers(job, plan)
+      const { stickers, limiter, controller } = lane
+      if (!stickers) return
+      const { signal } = controller
+      const context = {
+        job,
+        workspaceId: job.workspaceId,
+        slides,
+        signal,
+        canWrite: () => isOpenCreation(records.find(jobId)),
+        write: (text: string, fields: CreationFields) => void records.write(jobId, text, fields),
+      }
+      const shapes = stickers.takeLocal()
+      const total = stickers.plan?.items.length ?? 0
+      records.write(
+        jobId,
+        stickers.remaining + shapes.length > 0
+          ? `${total} Sticker aus der Vorlage werden neu gestaltet.`
+          : 'Sticker aus der Vorlage sind bereits gespeichert.',
+        { stickerTotal: total, remixStickers: stickers.record() },
+      )
+      for (const shape of shapes) void stickers.run(shape, context)
+      const drawInTurn = async () => {
+        while (isWanted(jobId, lane)) {
+          const sticker = stickers.claim({ prefetch: true })
+          if (!sticker) return
+          await stickers.run(sticker, context)
+        }
+      }
+      const workers = Math.max(1, Math.min(limiter.limit, stickers.remaining))
+      for (let count = 0; count < workers; count++) void drawInTurn()
+    },
+  }
+}

@@ -1,0 +1,120 @@
+import { messageOf } from '../../../src/models/core/app-error.ts'
+import { recordOf } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import type { CreationRecords } from '../creation-records.ts'
+import type { CreationServices } from '../creation-services.ts'
+import type { RemixServices } from '../remix-services.ts'
+import { createEarlyStarts, type EarlyStarts } from './early-starts.ts'
+import { createImageRun } from './image-run.ts'
+import { createImportPicture } from './import-picture.ts'
+import { claimJob, nextPrepared } from './job-claim.ts'
+import { createLanes } from './lanes.ts'
+import { createLateImages } from './late-images.ts'
+import { createRegeneration, type RegenerateImage } from './regenerate-image.ts'
+
+/** So long the first pictures may take until the slideshow is saved without the others. */
+const EARLY_DRAFT_DEADLINE_MS = 90_000
+/** How soon another look is worth it when somebody else's creation is in the way. */
+const blockedRetryMs = 60_000
+
+export interface ImageStep extends EarlyStarts {
+  /** Makes the pictures of the oldest prepared creation, unless one is being made; resolves when they are done. */
+  pump(): Promise<void>
+  /** Ends what is being drawn for a creation. */
+  cancel(id: string): void
+  regenerateImage: RegenerateImage
+}
+
+interface ImageStepOptions {
+  services: CreationServices
+  remix: RemixServices
+  records: CreationRecords
+}
+
+/** The second half of every creation, one creation at a time. */
+export function createImageStep({ services, remix, records }: ImageStepOptions): ImageStep {
+  const lanes = createLanes(services.imagePool, remix)
+  const lateImages = createLateImages(services)
+  const importPicture = createImportPicture(services)
+  const shared = { services, records, lanes, importPicture }
+  const run = createImageRun({
+    ...shared,
+    remix,
+    lateImages,
+    earlyDraftMs: Number(process.env.RADAREZ_EARLY_DRAFT_MS ?? EARLY_DRAFT_DEADLINE_MS),
+  })
+  const controllers = new Map<string, AbortController>()
+  let isActive = false
+
+  function block(job: CreationJob, prefix: string, error: unknown, code: string): void {
+    const message = messageOf(error)
+    records.write(job.id, `${prefix}: ${message}`, {
+      status: 'blocked',
+      phase: 'images',
+      nativeImageStatus: 'waiting',
+      error: code,
+      errorDetail: message,
+      imagesRunning: 0,
+      token: null,
+    })
+  }
+
+  /** Waits for the browser, takes the oldest creation and makes it. */
+  async function work(candidate: CreationJob): Promise<void> {
+    const controller = new AbortController()
+    const { signal } = controller
+    let held = candidate.id
+    controllers.set(held, controller)
+    try {
+      try {
+        await services.awaitResearchYield({ adaptationId: candidate.id, signal })
+      } catch (error) {
+        const code = textForm(recordOf(error).code) || 'research-priority-timeout'
+        if (!signal.aborted) block(candidate, 'Native Bildschritte warten fehlgeschlagen', error, code)
+        return
+      }
+      const claimed = claimJob(records)
+      if (!claimed) {
+        setTimeout(() => void pump(), blockedRetryMs).unref()
+        return
+      }
+      // An older one may have become ready meanwhile: whoever cancels it must reach this run.
+      controllers.delete(held)
+      held = claimed.id
+      controllers.set(held, controller)
+      try {
+        await run(claimed, signal)
+      } catch (error) {
+        if (records.owns(claimed)) {
+          block(claimed, 'Native Bildschritte blockiert', error, 'native-adaptation-failed')
+        }
+      } finally {
+        setImmediate(() => void pump())
+      }
+    } finally {
+      controllers.delete(held)
+    }
+  }
+
+  async function pump(): Promise<void> {
+    const candidate = isActive ? undefined : nextPrepared(records)
+    if (!candidate) return
+    isActive = true
+    try {
+      await work(candidate)
+    } finally {
+      isActive = false
+    }
+  }
+
+  return {
+    pump,
+    cancel(id) {
+      controllers.get(id)?.abort()
+      lanes.drop(id)
+    },
+    regenerateImage: createRegeneration(shared),
+    ...createEarlyStarts({ ...shared, remix }),
+  }
+}

@@ -1,0 +1,60 @@
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import type { ImageLimiter, ImagePool } from '../creation-services.ts'
+import type { StickerLane, StickerTools } from '../remix-services.ts'
+
+/** What is being drawn for one creation in this process: by its early start, later by its run. */
+export interface Lane {
+  limiter: ImageLimiter
+  stickers: StickerLane | null
+  /** Ends everything that was started early. */
+  controller: AbortController
+  hasBegun: boolean
+  /** By the place of the slide. */
+  earlyImages: Map<number, Promise<NativeImage | null>>
+}
+
+export interface Lanes {
+  find(jobId: string): Lane | undefined
+  open(jobId: string): Lane
+  /** Gives the lane its stickers, once there is a plan. */
+  withStickers(job: CreationJob, plan: unknown): Lane
+  drop(jobId: string): void
+}
+
+export function createLanes(pool: ImagePool, stickers: StickerTools): Lanes {
+  const lanes = new Map<string, Lane>()
+
+  function open(jobId: string): Lane {
+    const known = lanes.get(jobId)
+    if (known) return known
+    const lane: Lane = {
+      limiter: pool.createLimiter(pool.concurrency),
+      stickers: null,
+      controller: new AbortController(),
+      hasBegun: false,
+      earlyImages: new Map(),
+    }
+    lanes.set(jobId, lane)
+    return lane
+  }
+
+  return {
+    find: (jobId) => lanes.get(jobId),
+    open,
+    withStickers(job, plan) {
+      const lane = open(job.id)
+      if (!lane.stickers && plan) {
+        const { limiter } = lane
+        const { makeSticker, createStickerLane } = stickers
+        const made = createStickerLane({ plan, saved: job.remixStickers, makeSticker, limiter })
+        if (made.plan) lane.stickers = made
+      }
+      return lane
+    },
+    drop(jobId) {
+      lanes.get(jobId)?.controller.abort()
+      lanes.delete(jobId)
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { oneLine } from '../../../src/models/core/text.ts'
+import { normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import { changeTime } from '../../../src/models/drafts/change-time.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import type { CreationRecords } from '../creation-records.ts'
+import type { CreationServices } from '../creation-services.ts'
+import { drawPicture, templateReference } from './draw-picture.ts'
+import type { ImportPicture } from './import-picture.ts'
+
+export type RegenerateImage = (request: {
+  jobId: string
+  /** The place of the slide, from 0. */
+  index: number
+  hint: string
+  signal?: AbortSignal
+}) => Promise<{ url: string; draft: Draft | null; draftUpdated: boolean }>
+
+interface RegenerationOptions {
+  services: CreationServices
+  records: CreationRecords
+  importPicture: ImportPicture
+}
+
+const atOnce = 2
+
+/** Makes the picture of one slide anew, once its creation has ended. */
+export function createRegeneration({
+  services,
+  records,
+  importPicture,
+}: RegenerationOptions): RegenerateImage {
+  const { store } = services.core
+  const limiter = services.imagePool.createLimiter(atOnce)
+  const drawing = new Set<string>()
+
+  return async ({ jobId, index, hint, signal }) => {
+    const job = records.find(jobId)
+    if (!job?.draftId || (job.status !== 'completed' && job.status !== 'needsReview')) {
+      throw new AppError('Der Entwurf ist noch nicht fertig.', { status: 409 })
+    }
+    const slides = job.preparation?.slides ?? []
+    const slide = slides[index]
+    if (!slide) throw new AppError('Diese Slide gibt es nicht.', { status: 400 })
+    const key = pendingImageKey(jobId, index)
+    if (drawing.has(key)) throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
+    drawing.add(key)
+    try {
+      const drawsAfter = job.preparation?.sourceReferenceImages === true
+      const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
+      const direction = oneLine(hint).slice(0, 300)
+      const prompt = [
+        slide.imagePrompt,
+        'A new take: clearly different from the previous image (other moment, angle or light).',
+        direction && `Direction from the user: ${direction}.`,
+      ]
+      const picture = await drawPicture(services, {
+        job,
+        index,
+        prompt: prompt.filter(Boolean).join(' '),
+        referencePath,
+        limiter,
+        signal,
+        isWanted: () => true,
+      })
+      let previous = ''
+      const origin = { jobId, workspaceId: job.workspaceId, index, slide, referencePath }
+      const { assetURL: url } = await importPicture(picture, origin, (image) => {
+        const current = records.find(jobId)
+        if (!current) throw new AppError('Remix nicht gefunden.', { status: 404 })
+        const images = normalizeNativeImages(current.nativeImages, slides.length)
+        previous = images[index]?.assetURL ?? ''
+        images[index] = { ...image, regeneratedAt: records.now() }
+        const nativeImages = images.filter(Boolean)
+        store.put('adaptation-job', { ...current, nativeImages, updatedAt: records.now() })
+      })
+      const draft = store.get<Draft>('draft', job.draftId)
+      const shown = draft?.slides[index]
+      // Whoever chose another picture meanwhile keeps it.
+      if (!draft || !shown || (shown.image && shown.image !== previous)) {
+        return { url, draft, draftUpdated: false }
+      }
+      const saved = store.put('draft', {
+        ...draft,
+        slides: draft.slides.with(index, { ...shown, image: url }),
+        updatedAt: changeTime(records.now(), draft.updatedAt),
+      })
+      return { url, draft: saved, draftUpdated: true }
+    } finally {
+      drawing.delete(key)
+    }
+  }
+}

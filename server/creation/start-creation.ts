@@ -1,0 +1,317 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { clamp } from '../../src/models/core/numbers.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
+import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
+import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import { normalizeHookStyle, variantTitle } from '../../src/models/creator/series.ts'
+import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import {
+  approvedCreatorPlan,
+  approvedRemixFields,
+  storyboardTitle,
+} from '../../src/models/storyboard/approved-plan.ts'
+import type { StoryboardKind } from '../../src/models/storyboard/storyboard-brief.ts'
+import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
+import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
+import { joinDirections, normalizeImageDirection } from './image-prompts.ts'
+import type { RemixServices } from './remix-services.ts'
+
+export interface StoryboardGate {
+  /** Refuses what nobody has approved. */
+  approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
+  markBuilding(storyboard: Storyboard, jobId: string): unknown
+}
+
+interface StartOptions {
+  store: DocumentStore
+  records: CreationRecords
+  remix: Pick<RemixServices, 'hasRemixOptions' | 'normalizeRemixOptions' | 'sameRemixOptions'>
+  storyboards: StoryboardGate
+  /** Begins or goes on with a stored creation. */
+  enqueue: (job: CreationJob) => void
+}
+
+interface StartContext {
+  workspace: Workspace
+  language: ContentLanguage
+}
+
+interface Started {
+  job: CreationJob
+  isNew: boolean
+}
+
+const finishedRecentlyMs = 30 * 60 * 1000
+const continued = 'Auftrag wird fortgesetzt. Gesicherte Ergebnisse bleiben erhalten.'
+
+interface CreationOrder {
+  inputs: CreationFields & Pick<CreationJob, 'workspaceId' | 'sourceId'>
+  /** What the work itself may change later. */
+  initial?: CreationFields
+  text: string
+  waiting: 'pending' | 'preparing'
+}
+
+/** Stores what was asked for once, and goes on with what an earlier try has left. */
+export function createStarts({ store, records, remix, storyboards, enqueue }: StartOptions) {
+  const newestOf = (fits: (job: CreationJob) => boolean) =>
+    records
+      .list()
+      .filter(fits)
+      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))[0]
+  const hasStopped = ({ status }: CreationJob) => status === 'blocked' || status === 'needsReview'
+
+  /** What was prepared serves again, unless something else was approved meanwhile. */
+  function keptOf(earlier: CreationJob, { approvedPlan }: CreationFields): CreationFields {
+    if (JSON.stringify(earlier.approvedPlan) === JSON.stringify(approvedPlan)) return earlier
+    const { id, createdAt, events, timings } = earlier
+    return { id, createdAt, events, timings }
+  }
+
+  function save(earlier: CreationJob | undefined, order: CreationOrder): CreationJob {
+    const { inputs, initial, text, waiting } = order
+    const now = records.now()
+    const kept = earlier ? keptOf(earlier, inputs) : {}
+    const isPrepared = kept.preparation?.status === 'pending-native-images'
+    return store.put<CreationJob>('adaptation-job', {
+      ...initial,
+      ...kept,
+      ...inputs,
+      id: kept.id ?? randomUUID(),
+      stylePolicyVersion: 2,
+      execution: 'native-direct',
+      preparationRequested: true,
+      status: isPrepared ? 'pendingNative' : waiting,
+      ...(!isPrepared && { preparationStage: null }),
+      error: null,
+      errorDetail: null,
+      token: null,
+      createdAt: kept.createdAt ?? now,
+      updatedAt: now,
+      events: withEvent(kept.events, now, earlier ? continued : text),
+    })
+  }
+
+  function begin(job: CreationJob, storyboard: Storyboard | null): Started {
+    if (storyboard) storyboards.markBuilding(storyboard, job.id)
+    enqueue(job)
+    return { job, isNew: true }
+  }
+
+  function approved(input: JsonRecord, workspaceId: string, kind: StoryboardKind): Storyboard | null {
+    if (!input.storyboardId) return null
+    return storyboards.approvedFor(textForm(input.storyboardId), workspaceId, kind)
+  }
+
+  return {
+    fromIdea(input: JsonRecord, { workspace, language }: StartContext): Started {
+      if (input.generateImages === false) {
+        throw new AppError(
+          'Für eine vollständige Slideshow musst du die Bildgenerierung ausdrücklich aktivieren.',
+        )
+      }
+      const workspaceId = workspace.id
+      const idea = textForm(input.idea).trim().slice(0, 500)
+      const creatorOptions = normalizeCreatorOptions(input.creatorOptions)
+      if (creatorStyleHasNoImages(creatorOptions.style)) {
+        throw new AppError('Die Notiz hat kein Foto. Erstelle sie ohne KI-Bilder.', {
+          code: 'notes-without-images',
+        })
+      }
+      const storyboard = approved(input, workspaceId, 'create')
+      const given = (name: 'brand' | 'benefit', limit: number, fallback = '') =>
+        textForm(name in input ? input[name] : workspace[name] || fallback)
+          .trim()
+          .slice(0, limit)
+      const hookStyle = normalizeHookStyle(input.hookStyle)
+      const wished = Number.isInteger(input.slideCount) ? Number(input.slideCount) : 6
+      const inputs = {
+        workspaceId,
+        idea,
+        format: normalizeCreatorFormat(input.format),
+        language,
+        brand: given('brand', 100, 'Eigene Marke'),
+        benefit: given('benefit', 1000),
+        slideCount: storyboard ? storyboard.slides.length : clamp(wished, MIN_SLIDES, MAX_SLIDES),
+        creatorOptions,
+        ...(hookStyle && { hookStyle }),
+        ...(storyboard && { storyboardId: storyboard.id }),
+      }
+      const fingerprint = fingerprintOf(inputs)
+      const isSame = (job: CreationJob) =>
+        job.creationKind === 'idea' && job.fingerprint === fingerprint && job.workspaceId === workspaceId
+      const running = newestOf((job) => isSame(job) && isOpenCreation(job))
+      if (running) return { job: running, isNew: false }
+
+      const title = storyboard
+        ? storyboardTitle(storyboard, idea)
+        : hookStyle
+          ? variantTitle(idea, hookStyle, language)
+          : ''
+      const job = save(
+        newestOf((job) => isSame(job) && hasStopped(job)),
+        {
+          inputs: {
+            ...inputs,
+            sourceId: null,
+            creationKind: 'idea',
+            fingerprint,
+            ...(title && { title }),
+            ...(storyboard && { approvedPlan: approvedCreatorPlan(storyboard) }),
+          },
+          text: 'Idee gespeichert. Texte und Bilder werden jetzt als Entwurf vorbereitet.',
+          waiting: 'pending',
+        },
+      )
+      return begin(job, storyboard)
+    },
+
+    fromPost(input: JsonRecord, { workspace, language: wishedLanguage }: StartContext): Started {
+      const workspaceId = workspace.id
+      const sourceId = textForm(input.sourceId)
+      const post = findPost(store, sourceId, workspaceId)
+      const wish = input.imageDirection ?? ''
+      if (typeof wish !== 'string' || wish.length > 2000) {
+        throw new AppError('Die Bildrichtung darf höchstens 2000 Zeichen enthalten.')
+      }
+      const uiLanguage: 'de' | 'en' = input.uiLanguage === 'en' ? 'en' : 'de'
+      const storyboard = approved(input, workspaceId, 'remix')
+      if (storyboard && storyboard.brief.sourceId !== sourceId) {
+        throw new AppError('Dieses Storyboard gehört zu einer anderen Vorlage.', { status: 409 })
+      }
+      const options = remix.hasRemixOptions(input)
+        ? { ...remix.normalizeRemixOptions(input), uiLanguage, ...(storyboard && { variants: 1 as const }) }
+        : null
+      const planned = storyboard?.plannerState
+      const language = normalizeContentLanguage(planned?.language) ?? wishedLanguage
+      const imageDirection = joinDirections(wish, recordOf(planned?.remixInstructions).imageDirection)
+      const raw = recordOf(post.raw)
+      const length = Math.max(
+        listOf(post.slides).length,
+        Number(raw.capturedSlides) || 0,
+        referenceFiles(post).length,
+      )
+      const fits = (job: CreationJob) => {
+        const prepared = job.preparation?.slides.length ?? 0
+        return (
+          job.sourceId === sourceId &&
+          belongsToWorkspace(job, workspaceId) &&
+          (job.storyboardId ?? null) === (storyboard?.id ?? null) &&
+          (!job.language || job.language === language || job.languageFixed === true) &&
+          normalizeImageDirection(job.wishedImageDirection ?? job.imageDirection) === imageDirection &&
+          isRecord(job.remix) === (options !== null) &&
+          (!options || remix.sameRemixOptions(job.remix, options)) &&
+          (length < 2 || prepared === 0 || prepared === length || prepared === job.remixDeck?.length)
+        )
+      }
+      const since = Date.parse(records.now()) - finishedRecentlyMs
+      const isJustMade = ({ status, stylePolicyVersion, updatedAt }: CreationJob) =>
+        status === 'completed' && stylePolicyVersion === 2 && Date.parse(updatedAt) >= since
+      const answering = newestOf((job) => fits(job) && (isOpenCreation(job) || isJustMade(job)))
+      if (answering) return { job: answering, isNew: false }
+
+      const earlier = newestOf((job) => fits(job) && hasStopped(job) && job.execution === 'native-direct')
+      if (earlier) resumeCaptures(store, earlier.id)
+      const approvedPlan = storyboard && approvedRemixFields(storyboard)
+      const job = save(earlier, {
+        inputs: {
+          workspaceId,
+          sourceId,
+          remix: options,
+          // What the wishes add to the direction later doesn't make it another request.
+          wishedImageDirection: imageDirection,
+          ...(storyboard && approvedPlan && { storyboardId: storyboard.id, approvedPlan }),
+        },
+        initial: { language, imageDirection, ...(approvedPlan && { languageFixed: true, ...approvedPlan }) },
+        text: 'Auftrag gespeichert. Originale, Texte und Bilder werden jetzt nacheinander vorbereitet.',
+        waiting: 'preparing',
+      })
+      return begin(job, storyboard)
+    },
+
+    /** For an automation, which makes one slideshow per run. */
+    forAutomation({
+      workspace,
+      idea,
+      language,
+      slideCount,
+      creatorOptions,
+      automation,
+    }: AutomationCreation): CreationJob {
+      const inputs = {
+        workspaceId: workspace.id,
+        idea: idea.trim().slice(0, 500),
+        format: normalizeCreatorFormat(undefined),
+        language,
+        brand: (workspace.brand || 'Eigene Marke').trim().slice(0, 100),
+        benefit: (workspace.benefit ?? '').trim().slice(0, 1000),
+        slideCount,
+        creatorOptions: normalizeCreatorOptions(creatorOptions ?? automation.creatorOptions),
+      }
+      const job = save(undefined, {
+        inputs: {
+          ...inputs,
+          slideCount: clamp(slideCount, MIN_SLIDES, MAX_SLIDES),
+          sourceId: null,
+          creationKind: 'idea',
+          fingerprint: fingerprintOf({ ...inputs, automationRun: automation.runId }),
+          automation,
+        },
+        text: 'Automation: Texte und Bilder werden als Entwurf vorbereitet.',
+        waiting: 'pending',
+      })
+      return begin(job, null).job
+    },
+  }
+}
+
+export interface AutomationCreation {
+  workspace: Workspace
+  idea: string
+  language: string
+  slideCount: number
+  creatorOptions?: JsonRecord
+  automation: NonNullable<CreationJob['automation']>
+}
+
+/** The same wish never runs twice at a time. The order of the fields is part of it. */
+function fingerprintOf(inputs: JsonRecord): string {
+  return createHash('sha256').update(JSON.stringify(inputs)).digest('hex')
+}
+
+function findPost(store: DocumentStore, id: string, workspaceId: string): JsonRecord {
+  if (!/^\d{8,30}$/.test(id)) throw new AppError('Ungültige Vorlage.')
+  const post = store.get('post', id)
+  if (post?.type !== 'photo' || !textForm(post.url).includes('/photo/')) {
+    throw new AppError('Diese Vorlage ist auf deinem Mac nicht verfügbar. Bitte zuerst neu recherchieren.', {
+      status: 409,
+    })
+  }
+  if (belongsToWorkspace(post, workspaceId)) return post
+  throw new AppError('Diese Vorlage gehört zu einer anderen Marke.', { status: 404 })
+}
+
+/** Whoever starts again has seen to what the capture of the originals waited for. */
+function resumeCaptures(store: DocumentStore, adaptationId: string): void {
+  store.transaction(() => {
+    for (const job of store.list<JsonRecord & { id: string }>('job')) {
+      if (job.adaptationId !== adaptationId || job.status !== 'paused') continue
+      const text = 'Nach ausdrücklichem Wiederholen wird die Original-Erfassung fortgesetzt.'
+      store.put('job', {
+        ...job,
+        status: 'running',
+        // The oldest of all, so that it is given to a worker at once.
+        updatedAt: new Date(0).toISOString(),
+        events: [...listOf(job.events), { at: new Date().toISOString(), text }],
+      })
+    }
+  })
+}
