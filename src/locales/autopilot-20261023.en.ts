@@ -9,7 +9,7 @@ export default {
   'Autopilot braucht TikTok oder Instagram': 'Autopilot needs TikTok or Instagram',
   // Consent sheet
   'Automatisch posten?': 'Post automatically?',
-  'Sobald ein Entwurf dieser Automation fertig ist, plant Radarez ihn für seinen Termin ein. Er geht dann wie jeder geplante Beitrag raus – ohne weiteren Klick.': 'As soon as a draft of this automation is ready, Radarez schedules it for its time. It then goes out like any scheduled post – without another click.',
+  'Sobald ein Entwurf dieser Automation fertig ist, plant Radarez ihn für seinen Termin ein. Er geht dann wie jeder geplante Beitrag raus – ohne weiteren Klick.': 'As soon as a draft of this automation is ready, Radarez schedules it for its time. It then goes out like any scheduled post — without another click.',
   'Wohin': 'Where',
   'Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.': 'Without a connected account, the draft waits under Plan for your approval.',
   'Sicher unterwegs': 'Safety',

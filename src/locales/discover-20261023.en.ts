@@ -3,7 +3,7 @@ export default {
   'Eigene Version': 'Make my version',
   'Eigene Version erstellen': 'Make my version',
   'Original wird gelesen': 'Reading the original',
-  'Sticker, Emojis und Pfeile des Originals werden nicht übernommen.': 'The original’s stickers, emojis and arrows aren’t brought over.',
+  'Sticker, Emojis und Pfeile des Originals werden nicht übernommen.': "The original's stickers, emojis and arrows aren't brought over.",
   // header and search
   'Finde Slideshows, die weit über dem Schnitt ihres Creators laufen – und mach deine eigene Version.': 'Find slideshows that run far above their creator’s usual – and make your own version.',
   'Recherche importieren oder exportieren': 'Import or export research',
@@ -57,8 +57,8 @@ export default {
   'Bitte prüfen': 'Please check',
   // loading, errors, empty and first-visit states
   'Slideshows werden geladen …': 'Loading slideshows…',
-  'Die Slideshows konnten nicht geladen werden': 'The slideshows couldn’t be loaded',
-  'Die Slideshows konnten nicht geladen werden.': 'The slideshows couldn’t be loaded.',
+  'Die Slideshows konnten nicht geladen werden': "The slideshows couldn't be loaded",
+  'Die Slideshows konnten nicht geladen werden.': "The slideshows couldn't be loaded.",
   'Deine gespeicherten Slideshows sind sicher. Versuche es gleich noch einmal.': 'Your saved slideshows are safe. Try again in a moment.',
   'Keine passende gemerkte Slideshow': 'No matching saved slideshow',
   'Merk dir Slideshows mit dem Lesezeichen auf der Karte.': 'Save slideshows with the bookmark on a card.',
@@ -73,7 +73,7 @@ export default {
   'Verstehen': 'Understand',
   'Such eine Nische oder füg einen TikTok-Link ein.': 'Search for a niche or paste a TikTok link.',
   '×N zeigt, was weit über dem Schnitt seines Creators läuft.': '×N shows what runs far above its creator’s usual.',
-  'Gleiche Struktur – dein Text, deine Bilder.': 'Same structure – your text, your images.',
+  'Gleiche Struktur – dein Text, deine Bilder.': 'Same structure — your text, your images.',
   // detail view
   'Gemerkt': 'Saved',
   'Slide für Slide': 'Slide by slide',

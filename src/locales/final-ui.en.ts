@@ -162,7 +162,7 @@ export default {
   'Slide {v0} hat eine ungültige Videodauer.': 'Slide {v0} has an invalid video length.',
   'Slide {v0} muss zwischen {v1} und {v2} Sekunden in {v3}-Sekunden-Schritten liegen.': 'Slide {v0} must be between {v1} and {v2} seconds in {v3}-second increments.',
   'Kein sichtbarer Text: {v0} Sekunden für das Bild.': 'No visible text: {v0} seconds for the image.',
-  '{v0} mit {v1} {v2}: {v3} Sekunden bei {v4} Tempo.{v5}': '{v0} with {v1} {v2}: {v3} seconds at a {v4} pace.{v5}',
+  '{v0} mit {v1} {v2}: {v3} Sekunden bei {v4} Tempo.{v5}': '{v0} with {v1} {v2}: {v3} seconds at {v4} speed.{v5}',
   // brand, navigation, Discover filters, editor controls and notifications
   'Konten für {brand}.': 'Accounts for {brand}.',
   'Hauptnavigation': 'Main navigation',

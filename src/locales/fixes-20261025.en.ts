@@ -4,7 +4,7 @@ export default {
   'Nah am Original': 'Close to the original',
   'Gleicher Inhalt, ähnliche Textlänge, gleiche Optik. Danach im Editor anpassen.': 'Same content, similar text length, same visual style. Adjust it in the editor afterwards.',
   'Eigenes Thema': 'Your own topic',
-  'Aufbau des Originals für dein Thema oder deine Marke.': 'The original’s structure for your topic or your brand.',
+  'Aufbau des Originals für dein Thema oder deine Marke.': "The original's structure for your topic or your brand.",
   'Aufbau, Hook-Formel und Slide-Rollen bleiben wie im Original.': 'Structure, hook formula and slide roles stay as in the original.',
   'Gleiche Fotos': 'Same photos',
   'Fast 1:1 neu erstellt, nach den Original-Slides': 'Recreated almost 1:1 from the original slides',
@@ -46,7 +46,7 @@ export default {
   'Nur die fehlenden Bilder, ca. 35 s': 'Only the missing images, about 35 s',
   'Bild {n} konnte nicht erstellt werden; die anderen Bilder laufen weiter.': 'Image {n} could not be created; the other images continue.',
   // Discover introduction
-  'Finde Slideshows, die in deiner Nische am besten laufen – und mach deine eigene Version.': 'Find the slideshows that perform best in your niche – and make your own version.',
+  'Finde Slideshows, die in deiner Nische am besten laufen – und mach deine eigene Version.': 'Find the slideshows that perform best in your niche — and make your own version.',
   'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit Aufrufen, Likes und Speicherungen und sortiert sie nach dem, was am besten läuft.':
     'Search for a topic or paste a TikTok link. Radarez collects public photo slideshows with views, likes and saves and sorts them by what performs best.',
   'Wir lesen passende Foto-Slideshows mit Aufrufen, Likes und Speicherungen direkt aus der TikTok-Suche.': 'We read matching photo slideshows with views, likes and saves straight from TikTok search.',

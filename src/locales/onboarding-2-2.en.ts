@@ -12,7 +12,7 @@ export default {
   'Verbunden · neuen Key einfügen': 'Connected · paste a new key',
   'Verbunden. Sicher im Mac-Schlüsselbund gespeichert.': 'Connected. Stored safely in the Mac Keychain.',
   'Wir prüfen den Key kostenlos, ohne etwas zu erzeugen.': 'We check the key for free, without generating anything.',
-  'Der macOS-Schlüsselbund antwortet nicht. Entsperre ihn und versuche es erneut.': 'The macOS Keychain isn’t responding. Unlock it and try again.',
+  'Der macOS-Schlüsselbund antwortet nicht. Entsperre ihn und versuche es erneut.': "The macOS Keychain isn't responding. Unlock it and try again.",
   'Keys werden im macOS-Schlüsselbund gespeichert. Das geht nur in der Radarez-App auf deinem Mac.': 'Keys are stored in the macOS Keychain. This only works in the Radarez app on your Mac.',
   'Anderer Anbieter': 'Another provider',
   'empfohlen': 'recommended',
@@ -29,9 +29,9 @@ export default {
   'Vier kurze Schritte bis zu deinem ersten Beitrag.': 'Four short steps to your first post.',
   'Bearbeiten und Export funktionieren auch ohne Key.': 'Editing and export work without a key.',
   // AI-provider settings
-  'Die Anbieter antworten gerade nicht. Prüfe, ob Radarez auf deinem Mac läuft, und lade neu.': 'The providers aren’t responding right now. Check that Radarez is running on your Mac, then reload.',
+  'Die Anbieter antworten gerade nicht. Prüfe, ob Radarez auf deinem Mac läuft, und lade neu.': "The providers aren't responding right now. Check that Radarez is running on your Mac, then reload.",
   'Key geprüft und gespeichert. Es wurde nichts erzeugt.': 'Key checked and saved. Nothing was generated.',
-  'Der macOS-Schlüsselbund antwortet nicht.': 'The macOS Keychain isn’t responding.',
+  'Der macOS-Schlüsselbund antwortet nicht.': "The macOS Keychain isn't responding.",
   'Schlüsselbund nur in der Mac-App': 'Keychain in the Mac app only',
   'Prüfen & speichern': 'Check & save',
   // Shared labels
@@ -39,7 +39,7 @@ export default {
   'Gestern': 'Yesterday',
   // Key check and key guard
   'Key prüfen': 'Check key',
-  'Der Schlüsselbund antwortet nicht. Bearbeiten geht trotzdem.': 'The Keychain isn’t responding. You can still edit.',
+  'Der Schlüsselbund antwortet nicht. Bearbeiten geht trotzdem.': "The Keychain isn't responding. You can still edit.",
   // Draft content states
   'Bilder fehlen': 'Images missing',
   'Textentwurf': 'Text draft',

@@ -67,7 +67,7 @@ export default {
   'Slide {a} und {b} haben dasselbe Bild.': 'Slides {a} and {b} have the same image.',
   'Mehrere Slides beginnen mit „{word}“. Fang sie unterschiedlich an.': 'Several slides begin with “{word}”. Start them differently.',
   'Dein Video hat noch keine Musik.': 'Your video has no music yet.',
-  'Die Texte sind nicht in der Sprache deiner Marke.': 'The text is not in your brand’s language.',
+  'Die Texte sind nicht in der Sprache deiner Marke.': "The text is not in your brand's language.",
   // Brief summary
   'Es geht um „{topic}“.': 'It is about “{topic}”.',
   'Deine Version von @{handle} handelt von „{topic}“.': 'Your version of @{handle} is about “{topic}”.',

@@ -1,6 +1,6 @@
 export default {
   // header and sync line
-  'Deine Beiträge auf TikTok, Instagram und YouTube – Zahlen direkt von den Plattformen.': 'Your posts on TikTok, Instagram and YouTube – numbers straight from the platforms.',
+  'Deine Beiträge auf TikTok, Instagram und YouTube – Zahlen direkt von den Plattformen.': 'Your posts on TikTok, Instagram and YouTube — numbers straight from the platforms.',
   'Alle synchronisieren': 'Sync all',
   'Wird synchronisiert …': 'Syncing…',
   'Zuletzt synchronisiert {time}': 'Last synced {time}',
@@ -26,7 +26,7 @@ export default {
   '{platform} ist nicht verbunden.': '{platform} is not connected.',
   '{platform}: Bitte unter Einstellungen › Kanäle neu verbinden.': '{platform}: Please reconnect under Settings › Channels.',
   '{platform} hat das Abfragelimit erreicht. Versuche es später erneut.': '{platform} has reached its request limit. Try again later.',
-  '{platform}: Limit erreicht – einige Insights fehlen noch.': '{platform}: Limit reached – some insights are still missing.',
+  '{platform}: Limit erreicht – einige Insights fehlen noch.': '{platform}: Limit reached — some insights are still missing.',
   '{platform}: Für einige Beiträge liefert die Plattform keine Insights.': '{platform}: The platform provides no insights for some posts.',
   '{platform} hat nicht rechtzeitig geantwortet.': '{platform} did not respond in time.',
   '{platform}: Der Zugang gehört zu einem anderen Konto. Bitte neu verbinden.': '{platform}: the access belongs to a different account. Please reconnect.',
@@ -48,7 +48,7 @@ export default {
   'Noch keine Beiträge in diesem Zeitraum.': 'No posts in this period yet.',
   'Nicht von {platforms}': 'Not provided by {platforms}',
   'Summe der verfügbaren Werte': 'Total of the available values',
-  '{platforms} zusammen – jede Plattform zählt etwas anders.': '{platforms} combined – each platform counts a little differently.',
+  '{platforms} zusammen – jede Plattform zählt etwas anders.': '{platforms} combined — each platform counts a little differently.',
   'ohne {platforms}': 'without {platforms}',
   'aus {counted} von {eligible} Beiträgen': 'from {counted} of {eligible} posts',
   'Interaktionsrate': 'Engagement rate',

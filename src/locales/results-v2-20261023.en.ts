@@ -26,7 +26,7 @@ export default {
   '{n} in den {days} Tagen davor': '{n} in the {days} days before',
   // how the numbers are calculated
   'So wird gerechnet': 'How this is calculated',
-  'Summe der verfügbaren Werte von {platforms} – jede Plattform zählt etwas anders.': 'Total of the available values from {platforms} – each platform counts a little differently.',
+  'Summe der verfügbaren Werte von {platforms} – jede Plattform zählt etwas anders.': 'Total of the available values from {platforms} — each platform counts a little differently.',
   'Aufrufe aus {counted} von {eligible} Beiträgen; für die übrigen liefert die Plattform keine Zahl.': 'Views from {counted} of {eligible} posts; the platform provides no number for the others.',
   'Der Vergleich mit dem Vorzeitraum erscheint, sobald tägliche Messungen beide Zeiträume vollständig abdecken.': 'The comparison with the previous period appears once daily measurements fully cover both periods.',
   'Typischer Beitrag: Median der Aufrufe, ab {n} gemessenen Beiträgen.': 'Typical post: median views, from {n} measured posts.',
@@ -79,7 +79,7 @@ export default {
   'Top-Beiträge': 'Top posts',
   'Stärkste': 'Strongest',
   'Neueste': 'Newest',
-  'Jünger als 48 Stunden – noch kein fairer Vergleich': 'Younger than 48 hours – no fair comparison yet',
+  'Jünger als 48 Stunden – noch kein fairer Vergleich': 'Younger than 48 hours — no fair comparison yet',
   'Ab {n} anderen Beiträgen mit Aufrufen auf dieser Plattform': 'Appears after {n} other posts with views on this platform',
   'Filter': 'Filters',
 }

@@ -25,9 +25,9 @@ export default {
   '{platform}-Zahlen: Testmodus': '{platform} numbers: test mode',
   '{platform} · Berechtigung fehlt': '{platform} · permission missing',
   '{platform}: Die Kennzahlen-Verbindung läuft im Testmodus. Die Plattform liefert dort nur Zahlen freigeschalteter Testkonten – neu verbinden ändert daran nichts.':
-    '{platform}: The metrics connection runs in test mode. The platform only provides numbers for approved test accounts there – reconnecting does not change that.',
+    '{platform}: The metrics connection runs in test mode. The platform only provides numbers for approved test accounts there — reconnecting does not change that.',
   '{platform}: Beim Verbinden wurde nicht jede nötige Berechtigung erteilt. Verbinde das Konto neu und erlaube alle Kennzahlen.': '{platform}: Not every required permission was granted when connecting. Reconnect the account and allow all metrics.',
-  '{platform}: Testmodus – Details unter Einstellungen › Kanäle': '{platform}: Test mode – details under Settings › Channels',
+  '{platform}: Testmodus – Details unter Einstellungen › Kanäle': '{platform}: Test mode — details under Settings › Channels',
   // best time
   '{time} Uhr': '{time}',
   'Beste Zeit auf {platform}: {name}': 'Best time on {platform}: {name}',
@@ -97,7 +97,7 @@ export default {
   'Beste Zeit: {platform} um {time} Uhr ({x} typisch, {n} Beiträge).': 'Best time: {platform} at {time} ({x} typical, {n} posts).',
   'Muster · {kind}: {x} typisch gegenüber {rest} bei den übrigen.': 'Pattern · {kind}: {x} typical compared with {rest} for the others.',
   'Diesen Beitrag finde ich unter Ergebnisse nicht.': "I can't find this post in Results.",
-  'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.': 'Creator opened with “{title}” – look, hook type, format and slide count are filled in.',
+  'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.': 'Creator opened with “{title}” — look, hook type, format and slide count are filled in.',
   'Für diesen Beitrag gibt es kein Thema zum Suchen.': 'This post has no topic to search for.',
   '„{query}“ in Entdecken gestartet.': '“{query}” started in Discover.',
   'Diese Automation postet nicht auf {platform}.': 'This automation does not post to {platform}.',

@@ -42,7 +42,7 @@ export default {
   // attempt details and diagnostics
   'Gespeichertes Konto': 'Saved account',
   'Slideshow': 'Slideshow',
-  'Beschreibung und Nachweise': 'Description and evidence',
+  'Beschreibung und Nachweise': 'Description and proof',
   'Diagnose kopieren': 'Copy diagnostics',
   'Diagnose kopiert.': 'Diagnostics copied.',
   'Kopieren nicht möglich. Bitte die angezeigten Details verwenden.': 'Could not copy. Use the displayed details.',
@@ -68,7 +68,7 @@ export default {
   'Der Papierkorb konnte nicht aktualisiert werden.': 'Could not update the trash.',
   'Maximal 100 Veröffentlichungen pro Änderung auswählen.': 'Select up to 100 publications per change.',
   'Maximal 100 Veröffentlichungen pro Änderung auswählen': 'Select up to 100 publications per change',
-  'Nur in Radarez verschieben. Plattformen und Nachweise bleiben unverändert.': 'Moves them in Radarez only. Platforms and evidence stay unchanged.',
+  'Nur in Radarez verschieben. Plattformen und Nachweise bleiben unverändert.': 'Moves them in Radarez only. Platforms and proof stay unchanged.',
   'In Papierkorb': 'Move to trash',
   'Auswahl aufheben': 'Clear selection',
   'Auswählen': 'Select',
@@ -87,7 +87,7 @@ export default {
   // next steps of a channel
   'Kann in einem eigenen Versuch veröffentlicht werden.': 'Can be published in a separate attempt.',
   'Prüfe den Löschstatus des bestehenden Beitrags im Konto.': 'Check in the account whether the existing post was deleted.',
-  'Nachweis gespeichert.': 'Evidence saved.',
+  'Nachweis gespeichert.': 'Proof saved.',
   'Wartet auf den Videostart.': 'Waiting for the video to start.',
   'Im Entwurf prüfen': 'Review in draft',
   'Status unbekannt': 'Status unknown',

@@ -37,8 +37,8 @@ export default {
   'Die ChatGPT-Verbindung braucht ein App-Update. Manuelles Erstellen geht weiter.': 'The ChatGPT connection needs an app update. Manual creation still works.',
   'Melde dich mit ChatGPT an, um diese KI-Aktion zu nutzen.': 'Sign in with ChatGPT to use this AI action.',
   'Dein ChatGPT-Limit ist gerade erreicht. Versuche es später erneut.': 'You’ve reached your ChatGPT limit. Try again later.',
-  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab {v0} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again after {v0}.',
-  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es am {v0}.{v1}. ab {v2} Uhr erneut.': 'You’ve reached your ChatGPT limit. Try again on {v1}/{v0} after {v2}.',
+  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es ab {v0} Uhr erneut.': "You've reached your ChatGPT limit. Try again after {v0}.",
+  'Dein ChatGPT-Limit ist gerade erreicht. Versuche es am {v0}.{v1}. ab {v2} Uhr erneut.': "You've reached your ChatGPT limit. Try again on {v1}/{v0} after {v2}.",
   'Unbekannte Aktion.': 'Unknown action.',
   // Messages of the providers that take an API key
   '{v0} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.': '{v0} rejected this request. Adjust the topic and try again.',

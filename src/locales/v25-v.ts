@@ -12,5 +12,5 @@ export default {
   '{count} Sticker aus der Vorlage werden neu gestaltet.': '{count} stickers from the template are being redesigned.',
   'Sticker aus der Vorlage sind bereits gespeichert.': 'Stickers from the template are already saved.',
   // Refusal of the local service when the option is neither on nor off
-  '„Sticker & Grafiken übernehmen" muss an oder aus sein.': '"Bring over stickers & graphics" must be on or off.',
+  '„Sticker & Grafiken übernehmen" muss an oder aus sein.': '“Bring over stickers & graphics” must be on or off.',
 }

@@ -47,7 +47,7 @@ export default {
   'Der Creator-Plan enthält nicht die angeforderte Slide-Anzahl.': "The creator plan doesn't have the requested number of slides.",
   'Die App wurde während der Ideensuche beendet. Gespeicherte Ideen sind verfügbar; starte weitere Ideen bei Bedarf neu.': 'The app closed while searching for ideas. Saved ideas are available—start a new search if you need more.',
   // The image worker
-  'Der native Bildschritt wurde übernommen.': 'The native image step was taken over.',
+  'Der native Bildschritt wurde übernommen.': 'Another process has taken over making the images.',
   'Vorbereitung enthält nicht {v0} oder weniger, sondern eine ungültige Slide-Anzahl.': 'Preparation has an invalid slide count (must be {v0} or fewer).',
   'Slide {v0} enthält ein Originalbild der Vorlage und wird nicht übernommen.': "Slide {v0} contains an original image from the template and won't be used.",
   'Das erste Figurenbild entsteht als gemeinsame Referenz.': 'The first character image is being created as the shared reference.',
@@ -62,8 +62,8 @@ export default {
   'Texte sind gespeichert. {v0} Slide(s) bleiben nah am Original und sind markiert.': 'Text saved. {v0} slide(s) stay close to the original and are flagged.',
   'Der gespeicherte Entwurf enthält nicht {v0} dauerhafte Bilder.': "The saved draft doesn't contain {v0} stored images.",
   'Entwurf ist gespeichert; die bearbeitbare Version ist bereit.': 'Draft saved — the editable version is ready.',
-  '{v0} native Bilder und der Entwurf sind gespeichert.': '{v0} native images and the draft are saved.',
-  'Native Bildschritt abgebrochen. Gespeicherte Bilder und Entwürfe bleiben erhalten.': 'Native image step canceled. Saved images and drafts are kept.',
+  '{v0} native Bilder und der Entwurf sind gespeichert.': '{v0} images and the draft are saved.',
+  'Native Bildschritt abgebrochen. Gespeicherte Bilder und Entwürfe bleiben erhalten.': 'Making the images was canceled. Saved images and drafts are kept.',
   // Images and the visual review through the Codex runtime
   'Die bestehende Codex-Anmeldung konnte gerade nicht geprüft werden. Die Verbindung hat nicht rechtzeitig geantwortet; gespeicherte Arbeit bleibt erhalten.': "Couldn't check your Codex sign-in right now. The connection timed out; your saved work is kept.",
   'Codex-Eingabe konnte nicht gesendet werden.': "Couldn't send Codex input.",

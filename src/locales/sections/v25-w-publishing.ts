@@ -150,7 +150,7 @@ export default {
   'Unklar, ob die Vorbereitung gespeichert wurde. Prüfe den Status – es wird kein zweiter Auftrag erstellt.': "It's unclear whether the preparation was saved. Check the status — no second job will be created.",
   'Für diesen vorbereiteten Auftrag fehlt die Freigabe. Prüfe den gespeicherten Status.': "This prepared job hasn't been approved. Check the saved status.",
   'Die native Veröffentlichung ist in dieser App-Version nicht verfügbar.': "Native publishing isn't available in this app version.",
-  'Der Status der nativen Übergabe ist unklar. Der Auftrag bleibt gesperrt – prüfe nur den gespeicherten Status.': 'The status of the native handoff is unclear. The job stays locked — only check the saved status.',
+  'Der Status der nativen Übergabe ist unklar. Der Auftrag bleibt gesperrt – prüfe nur den gespeicherten Status.': "It's unclear whether the desktop app has taken over. The job stays locked — only check the saved status.",
   'Die Übergabe von {v0} ist unklar. Prüfe den gespeicherten Status – es wird nicht erneut gesendet.': "The {v0} handoff is unclear. Check the saved status — it won't be sent again.",
   // Post-again panel and its hand-off to the desktop shell
   'Kanäle für neue Veröffentlichung': 'Channels for the new post',

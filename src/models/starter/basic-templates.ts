@@ -169,7 +169,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
       ),
       s(
         '4. Never leaving him alone',
-        'Practise with five minutes, not five hours.',
+        'Practice with five minutes, not five hours.',
         '4. Ihn nie\nallein gelassen',
         'Üb mit fünf Minuten, nicht mit fünf Stunden.',
         1,
@@ -322,7 +322,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
     slides: [
       s('Capsule wardrobe:\nthis or that?', '', 'Capsule Wardrobe:\ndies oder das?', '', 0),
       s(
-        'White shirt or grey tee?',
+        'White shirt or gray tee?',
         'The one you’d wear three times a week.',
         'Weißes Hemd oder graues T-Shirt?',
         'Das, was du dreimal pro Woche trägst.',
@@ -343,7 +343,7 @@ export const TEMPLATE_LIST: readonly BasicTemplate[] = [
         1,
       ),
       s(
-        'All beige or one loud colour?',
+        'All beige or one loud color?',
         'One is enough to make it yours.',
         'Alles beige oder eine laute Farbe?',
         'Eine reicht, damit es deins ist.',

@@ -168,7 +168,7 @@ export const BEAUTY_TEMPLATES: readonly PremiumTemplate[] = [
     slides: [
       s('8 ways to feel pretty on a budget', '', '8 Wege, dich für wenig Geld schön zu fühlen', ''),
       s('1. Wear the good necklace on a Tuesday.', '', '1. Trag die gute Kette an einem Dienstag.', ''),
-      s('2. Find one nail colour and stay loyal.', '', '2. Finde einen Nagellack und bleib ihm treu.', ''),
+      s('2. Find one nail color and stay loyal.', '', '2. Finde einen Nagellack und bleib ihm treu.', ''),
       s('3. Do your make-up by the window.', '', '3. Schmink dich am Fenster.', ''),
       s('4. Iron the old shirt. It looks new.', '', '4. Bügel das alte Hemd. Es sieht neu aus.', ''),
       s(

@@ -560,7 +560,7 @@ export const RELATIONSHIP_TEMPLATES: readonly PremiumTemplate[] = [
       dates(
         0.09,
         ['Staying in', 'Zu Hause'],
-        '9. Swap favourite records\n10. Cook without a recipe\n11. Build a fort\n12. Write love letters',
+        '9. Swap favorite records\n10. Cook without a recipe\n11. Build a fort\n12. Write love letters',
         '9. Lieblingsplatten tauschen\n10. Ohne Rezept kochen\n11. Höhle bauen\n12. Briefe schreiben',
       ),
       dates(

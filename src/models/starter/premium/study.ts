@@ -132,7 +132,7 @@ export const STUDY_TEMPLATES: readonly PremiumTemplate[] = [
       s('1. Piano', 'Two hands, two jobs, one song.', '1. Klavier', 'Jede Hand ihr Job, zusammen ein Lied.'),
       s(
         '2. Painting',
-        'You start to see colours in shadows.',
+        'You start to see colors in shadows.',
         '2. Malen',
         'Du siehst auf einmal Farben im Schatten.',
       ),
