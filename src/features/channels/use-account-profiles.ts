@@ -1,0 +1,179 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import {
+  type AccountChoice,
+  type AccountStatuses,
+  isProfileOf,
+  mergePreflightStatuses,
+  type PreflightNews,
+  selectedPreflightProfiles,
+} from '../../clients/account-preflight-client.ts'
+import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
+import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+
+/** A check that could not start, or was stopped, is asked for again after this long. */
+const ASK_AGAIN_MS = 4000
+
+interface AccountProfilesOptions {
+  workspaceId: string
+  /** Nothing is loaded or checked before. */
+  open: boolean
+  /** The platforms whose accounts matter now. */
+  platforms: readonly AccountPlatform[]
+  /** The profile in use, by platform. */
+  choice: AccountChoice
+  /** No check begins meanwhile. */
+  busy?: boolean
+}
+
+export interface AccountProfiles {
+  profiles: readonly AccountProfile[]
+  statuses: AccountStatuses
+  loading: boolean
+  error: string
+  /** Reads the profiles anew. */
+  reload: () => Promise<void>
+  /** Looks at one account now, whatever is known of it. */
+  check: (profileId: string) => Promise<void>
+}
+
+const canManage = (desktop: PageBridge | undefined) =>
+  Boolean(desktop?.listAccountProfiles && desktop.inspectAccountProfile)
+
+const messageOf = (error: unknown, otherwise: string) =>
+  (error instanceof Error && error.message) || otherwise
+
+/** The brand's platform accounts, and who is signed in to those in use. */
+export function useAccountProfiles({
+  workspaceId,
+  open,
+  platforms,
+  choice,
+  busy = false,
+}: AccountProfilesOptions): AccountProfiles {
+  const [profiles, setProfiles] = useState<readonly AccountProfile[]>([])
+  const [statuses, setStatuses] = useState<AccountStatuses>({})
+  const [loading, setLoading] = useState(true)
+  const [error, setError] = useState('')
+  const known = useRef({ workspaceId, profiles, revision: -1, load: 0 })
+  if (known.current.workspaceId !== workspaceId) {
+    known.current = { workspaceId, profiles: [], revision: -1, load: known.current.load + 1 }
+  }
+
+  const takeOver = useCallback(
+    (news: PreflightNews) => {
+      const { current } = known
+      if (current.workspaceId !== workspaceId || (news.workspaceId && news.workspaceId !== workspaceId))
+        return
+      if (news.revision !== undefined && news.revision < current.revision) return
+      current.revision = news.revision ?? current.revision
+      setStatuses((last) => mergePreflightStatuses(last, news, current.profiles, workspaceId))
+    },
+    [workspaceId],
+  )
+
+  const reload = useCallback(async () => {
+    const desktop = desktopBridge()
+    if (!desktop?.listAccountProfiles) return
+    const load = ++known.current.load
+    const answer = await desktop.listAccountProfiles({ workspaceId })
+    if (load !== known.current.load) return
+    const own = answer.profiles.filter((profile) => isProfileOf(profile, workspaceId))
+    known.current.profiles = own
+    setProfiles(own)
+  }, [workspaceId])
+
+  const check = useCallback(
+    async (profileId: string) => {
+      const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
+      // An account that signs in for the first time gives its profile its name.
+      await reload()
+      if (found) takeOver({ profile: found })
+    },
+    [workspaceId, reload, takeOver],
+  )
+
+  useEffect(() => {
+    setProfiles([])
+    setStatuses({})
+    setError('')
+    if (!open || !canManage(desktopBridge())) return setLoading(false)
+    let current = true
+    setLoading(true)
+    const desktop = desktopBridge()
+    const stop = desktop?.onAccountPreflight?.(takeOver)
+    reload()
+      .then(() => desktop?.getAccountPreflight?.({ workspaceId }))
+      .then((snapshot) => {
+        if (current && snapshot) takeOver(snapshot)
+      })
+      .catch((failure: unknown) => {
+        if (current) setError(messageOf(failure, 'Konten konnten nicht geladen werden.'))
+      })
+      .finally(() => {
+        if (current) setLoading(false)
+      })
+    return () => {
+      current = false
+      known.current.load += 1
+      stop?.()
+    }
+  }, [open, workspaceId, reload, takeOver])
+
+  const inUse = selectedPreflightProfiles(profiles, workspaceId, choice).filter((id) =>
+    platforms.some((platform) =>
+      profiles.some((profile) => profile.id === id && profile.platform === platform),
+    ),
+  )
+  const unknown = inUse.filter((id) => !statuses[id]).join()
+  useEffect(() => {
+    if (!open || busy || !unknown) return
+    const profileIds = unknown.split(',')
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let current = true
+    async function ask(): Promise<void> {
+      const desktop = desktopBridge()
+      try {
+        // Without news from the computer, as on the phone, each account is asked for by itself.
+        if (desktop?.preflightAccounts && desktop.onAccountPreflight) {
+          const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
+          if (current) takeOver(snapshot)
+        } else {
+          for (const profileId of profileIds) if (current) await check(profileId)
+        }
+      } catch (failure) {
+        if (current) setError(messageOf(failure, 'Wir prüfen die Konten beim nächsten Öffnen erneut.'))
+      }
+      if (current) timer = setTimeout(ask, ASK_AGAIN_MS)
+    }
+    void ask()
+    return () => {
+      current = false
+      clearTimeout(timer)
+    }
+  }, [open, busy, unknown, workspaceId, takeOver, check])
+
+  const shown = inUse.join()
+  useEffect(() => {
+    const desktop = desktopBridge()
+    if (!open || !shown || !desktop?.getState || !desktop.onBrowserStateChanged) return
+    let current = true
+    let wasVisible = false
+    // Whoever comes back from an account's page may have signed in there.
+    async function look(): Promise<void> {
+      const state = await desktop?.getState?.()
+      if (!current || !state) return
+      const isBack = wasVisible && !state.browserVisible
+      wasVisible = state.browserVisible
+      if (isBack) for (const profileId of shown.split(',')) await check(profileId)
+    }
+    const lookQuietly = () => void look().catch(() => {})
+    lookQuietly()
+    const stop = desktop.onBrowserStateChanged(lookQuietly)
+    return () => {
+      current = false
+      stop()
+    }
+  }, [open, shown, check])
+
+  return { profiles, statuses, loading, error, reload, check }
+}
