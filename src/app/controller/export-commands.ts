@@ -6,6 +6,7 @@ import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
+import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
@@ -78,6 +79,12 @@ export function createExportCommands(app: AppController): ExportCommands {
       const upload = {}
       editor.uploads.set(slideIndex, upload)
       const isLatest = () => app.get().draft.editor === editor && editor.uploads.get(slideIndex) === upload
+      // Slides may be added or moved meanwhile.
+      const keys = createSlideKeys()
+      const wanted = keys.follow(slides)[slideIndex]
+      const endFollowing = app.subscribe(() => {
+        if (app.get().draft.editor === editor) keys.follow(app.get().draft.slides)
+      })
       changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
       app.update({ error: '' })
       try {
@@ -93,16 +100,19 @@ export function createExportCommands(app: AppController): ExportCommands {
         )
         placeAsset(app, asset)
         if (!isLatest()) return
-        changeDraft(app, editor, (draft) => ({
-          slides: draft.slides.map((slide, index) =>
-            // An image that was set meanwhile is the newer wish.
-            index === slideIndex && slide.image === replaced ? { ...slide, image: asset.url } : slide,
-          ),
-        }))
+        changeDraft(app, editor, (draft) => {
+          const index = keys.follow(draft.slides).indexOf(wanted!)
+          const slide = draft.slides[index]
+          // An image that was set meanwhile is the newer wish.
+          return slide?.image === replaced
+            ? { slides: draft.slides.with(index, { ...slide!, image: asset.url }) }
+            : {}
+        })
         commands.notify('Bild in deiner Bildsammlung gespeichert.')
       } catch (error) {
         if (isLatest()) commands.fail(error)
       } finally {
+        endFollowing()
         changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
       }
     },

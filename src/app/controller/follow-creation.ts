@@ -25,7 +25,11 @@ export function followCreation(app: AppController): () => void {
     }
     wasRunning = isRunning
     if (result?.draft?.id === draft.draftId) {
-      changeDraft(app, draft.editor, ({ slides }) => ({ slides: mergeLateImages(slides, result?.draft) }))
+      changeDraft(app, draft.editor, ({ slides, joins }) => {
+        const merged = mergeLateImages(slides, result?.draft)
+        // Undo must not take back a picture that has just arrived.
+        return merged === slides ? {} : { slides: merged, joins: joins + 1 }
+      })
     }
   }
 

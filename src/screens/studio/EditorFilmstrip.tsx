@@ -15,7 +15,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import type { EditorCommands } from './editor-state.ts'
+import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { CheckBadge } from './inspector/CheckBadge.tsx'
 
 const DRAG_THRESHOLD_PX = 4
@@ -245,7 +245,7 @@ const FilmstripItem = memo(
     ),
 )
 
-const isPhoneStrip = () => matchMedia('(max-width: 760px)').matches
+const isPhoneStrip = () => matchMedia(PHONE_EDITOR).matches
 
 const Thumbnail = memo(function Thumbnail({
   slide,

@@ -18,6 +18,9 @@ import type { DeckChecks } from './use-deck-checks.ts'
  * so every change can be undone and stored.
  */
 
+/** Where the inspector is a sheet. */
+export const PHONE_EDITOR = '(max-width: 760px)'
+
 export type EditorTab = 'text' | 'image' | 'stickers' | 'look' | 'layers' | 'more' | 'elements'
 export type PublishChannel = 'tiktok' | 'instagram' | 'youtube'
 export type SafeZoneChoice = SafeZonePlatform | 'off'

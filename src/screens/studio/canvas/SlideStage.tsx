@@ -33,7 +33,7 @@ import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
-import type { Editor } from '../editor-state.ts'
+import { type Editor, PHONE_EDITOR } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
 import { fieldGeometry, frameStyle, slideWhileTyping } from './field-geometry.ts'
@@ -235,6 +235,8 @@ function ElementFrame({
     commands.select(id)
   }
   const released = (event: PointerEvent) => {
+    // On a phone the tools of what is tapped come up; a drag leaves them away.
+    if (matchMedia(PHONE_EDITOR).matches && !state.gestureActive) commands.update({ sheetOpen: true })
     const start = tap.current
     tap.current = null
     if (start?.pointerId !== event.pointerId || event.shiftKey) return

@@ -16,6 +16,7 @@ import { LegacyTexts } from './LegacyTexts.tsx'
 import { LookTab } from './LookTab.tsx'
 import { PostTab } from './PostTab.tsx'
 import { RewriteButton } from './RewriteButton.tsx'
+import { SheetGrip } from './SheetGrip.tsx'
 import { SlideChecks } from './SlideChecks.tsx'
 import { SlideElementList } from './SlideElementList.tsx'
 import { StickerTab } from './StickerTab.tsx'
@@ -59,6 +60,7 @@ function InspectorHead(): JSX.Element {
   const isShown = (tab: EditorTab) => tab === state.tab || (tab === 'layers' && state.tab === 'elements')
   return (
     <div className="inspector-head">
+      <SheetGrip />
       <div className="inspector-bar">
         <h2>{t(isPost ? 'Beitrag' : 'Slide bearbeiten')}</h2>
         <IconButton
