@@ -13,8 +13,13 @@ export interface AccountPages extends PlatformPages {
   treatments: Map<string, Treatment>
 }
 
-/** The platforms, and the mail provider, as people with accounts meet them. */
-export async function startAccountPages(): Promise<AccountPages> {
+type OwnPage = (host: string, path: string, handle: string) => string | undefined | Promise<never>
+
+/**
+ * The platforms, and the mail provider, as people with accounts meet them. Whoever is signed in may find further pages
+ * there.
+ */
+export async function startAccountPages(ownPage: OwnPage = () => undefined): Promise<AccountPages> {
   const treatments = new Map<string, Treatment>()
 
   function platformPage(host: string, path: string, cookies: string) {
@@ -30,6 +35,8 @@ export async function startAccountPages(): Promise<AccountPages> {
     if (/^\/(?:accounts\/)?login\/?$/.test(address.pathname)) {
       return handle === undefined ? signInForm : { location: '/' }
     }
+    const own = handle === undefined ? undefined : ownPage(host, path, handle)
+    if (own !== undefined) return own
     if (treatment === 'expired') return feed('<a href="/login/" data-e2e="top-login-button">Log in</a>')
     const profile = host === TIKTOK ? `/@${handle}` : `/${handle}/`
     return feed(`<nav><a href="${profile}" aria-label="Profile">You</a></nav>`)

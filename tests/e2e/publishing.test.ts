@@ -1,0 +1,140 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { AccountTarget, Publication } from '../../src/models/publishing/publication-types.ts'
+import { type AccountPages, startAccountPages } from '../support/account-pages.ts'
+import { createInstagram } from '../support/platforms/instagram.ts'
+import { createTikTok } from '../support/platforms/tiktok.ts'
+import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
+import { type RunningProgram, startProgram } from '../support/start-program.ts'
+
+const tiktok = createTikTok()
+const instagram = createInstagram()
+let platforms: AccountPages
+let program: RunningProgram
+
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 60_000, interval: 250 })
+
+/** What the interface asks of the program. */
+function call<Name extends keyof DesktopBridge>(
+  name: Name,
+  ...args: unknown[]
+): Promise<Awaited<ReturnType<DesktopBridge[Name]>>> {
+  return program.atDesk(
+    ({ pageAt }, text) => pageAt((address) => address.startsWith('http:'))?.executeJavaScript(text),
+    `vazuvedDesktop.${name}(...${JSON.stringify(args)})`,
+  ) as never
+}
+
+async function ask<Answer>(path: string, body?: object): Promise<Answer> {
+  const origin = `http://127.0.0.1:${program.port}`
+  const reply = await fetch(origin + path, {
+    method: body ? 'POST' : 'GET',
+    headers: { origin, 'content-type': 'application/json' },
+    ...(body ? { body: JSON.stringify(body) } : {}),
+  })
+  const answer = await reply.json()
+  if (!reply.ok) throw new Error(answer.error)
+  return answer
+}
+
+const accountTargets: Record<string, AccountTarget> = {}
+
+beforeAll(async () => {
+  platforms = await startAccountPages((host, path, handle) =>
+    (host === 'www.tiktok.com' ? tiktok : instagram).page(path, handle),
+  )
+  program = await startProgram({ switches: platforms.switches })
+  await program.opened()
+  for (const platform of ['tiktok', 'instagram'] as const) {
+    const { id: profileId } = await call('addAccountProfile', { workspaceId: 'main', platform })
+    await call('openAccountProfile', { profileId, workspaceId: 'main' })
+    await program.atDesk(
+      ({ pageAt }, origin) =>
+        pageAt((address) => address.startsWith(origin))?.loadURL(`${origin}/?handle=my.shop`),
+      `https://www.${platform}.com`,
+    )
+    await call('adoptAccountProfile', { profileId, workspaceId: 'main', handle: 'my.shop' })
+    await call('closeBrowser')
+    accountTargets[platform] = { profileId, expectedHandle: 'my.shop' }
+  }
+}, 120_000)
+afterAll(async () => {
+  await program.end()
+  platforms.close()
+})
+
+/** A slideshow with pictures that no other test has sent. */
+async function review(first: number, channels: string[]): Promise<Publication> {
+  const slides = [
+    { title: 'Riech daran', body: 'Frischer Kaffee duftet.' },
+    { title: 'Schau ihn an', body: '' },
+  ]
+  const draft = await ask<{ id: string }>('/api/drafts', {
+    title: `Kaffee ${first}`,
+    brand: 'Mein Laden',
+    slides,
+  })
+  const request = await aReviewedRequest({
+    draftId: draft.id,
+    channels,
+    accountTargets: Object.fromEntries(channels.map((channel) => [channel, accountTargets[channel]])),
+    images: [await aSlidePicture(first), await aSlidePicture(first + 1)],
+    instagramMusicOptional: true,
+  })
+  return ask('/api/publications', request)
+}
+
+const publish = ({ id, reviewToken, accountTargets: targets }: Publication) =>
+  call('publishPublication', {
+    publicationId: id,
+    workspaceId: 'main',
+    reviewToken,
+    confirm: CONFIRMATIONS.publish,
+    accountTargets: targets,
+  })
+
+async function stored({ id }: Publication): Promise<Publication | undefined> {
+  const { publications } = await ask<{ publications: Publication[] }>('/api/publications')
+  return publications.find((publication) => publication.id === id)
+}
+
+test('a reviewed slideshow reaches both accounts while its user goes on working, and each post has its address', async () => {
+  const publication = await review(10, ['tiktok', 'instagram'])
+  expect(await publish(publication)).toMatchObject({ status: 'publishing' })
+  expect(await call('getState')).toMatchObject({ browserVisible: false })
+  await eventually(async () => (await stored(publication))?.status).toBe('published')
+  const [post] = tiktok.posts
+  expect(await stored(publication)).toMatchObject({
+    channels: {
+      tiktok: { status: 'published', url: `https://www.tiktok.com/@my.shop/photo/${post?.id}` },
+      instagram: { status: 'published' },
+    },
+  })
+  expect([tiktok.posts.length, instagram.posts.length]).toEqual([1, 1])
+  expect(await call('isPublicationActive')).toBe(false)
+}, 180_000)
+
+test('killed right after the last click, the program never sends again, and the post can be linked', async () => {
+  tiktok.treatment.afterPost = 'nothing'
+  const publication = await review(20, ['tiktok'])
+  await publish(publication)
+  await eventually(() => tiktok.posts.length).toBe(2)
+  await program.quit('SIGKILL')
+
+  program = await startProgram({ after: program, switches: platforms.switches })
+  await program.opened()
+  await eventually(async () => (await stored(publication))?.channels.tiktok?.status).toBe('uncertain')
+  await expect(publish(publication)).rejects.toThrow()
+  const { posts } = await call('publicationRecentPosts', {
+    publicationId: publication.id,
+    workspaceId: 'main',
+    platform: 'tiktok',
+  })
+  expect(posts).toHaveLength(2)
+  const link = { publicationId: publication.id, workspaceId: 'main', platform: 'tiktok', source: 'recent' }
+  expect(await call('linkPublicationPost', { ...link, url: posts[1]?.url })).toMatchObject({ linked: false })
+  expect(await call('linkPublicationPost', { ...link, url: posts[0]?.url })).toMatchObject({ linked: true })
+  expect(await stored(publication)).toMatchObject({ status: 'published' })
+  expect(tiktok.posts).toHaveLength(2)
+}, 180_000)
