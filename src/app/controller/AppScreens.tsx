@@ -153,7 +153,14 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
         />
       )
     case 'resources':
-      return <ResourceLibrary brand={brand} onDraft={commands.openTemplateDraft} />
+      return (
+        <ResourceLibrary
+          brand={brand}
+          drafts={drafts}
+          onDraft={commands.openTemplateDraft}
+          onUseTemplate={commands.useTemplate}
+        />
+      )
     case 'studio':
       return <StudioPage app={app} />
     case 'discover':

@@ -129,7 +129,6 @@ export interface PlanViewProps {
 export interface ResourceLibraryProps {
   brand: BrandFacts
   drafts: DraftCard[]
-  onNavigate: Navigate
   onUseTemplate: (template: TemplateReference, mode?: 'create' | 'automation') => void
   onDraft: (draft: Draft) => void
 }

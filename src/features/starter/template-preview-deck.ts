@@ -1,17 +1,6 @@
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
-
-/** Slides to look at; never stored. */
-export interface TemplatePreviewDeck {
-  id: string
-  title: string
-  language: string
-  theme: 'photo'
-  brand: string
-  image: string
-  slides: Slide[]
-}
+import { formatPreviewDraft, type PreviewDeck } from '../templates/format-preview.ts'
 
 export interface TemplatePreviewOptions {
   /** The brand's saved formats. */
@@ -25,14 +14,11 @@ export interface TemplatePreviewOptions {
 export async function templatePreviewDeck(
   template: TemplateReference | null,
   { formats = [], language = 'en', hook = '' }: TemplatePreviewOptions = {},
-): Promise<TemplatePreviewDeck | null> {
+): Promise<PreviewDeck | null> {
   if (!template) return null
   const deck =
     template.kind === 'format'
-      ? formatDeck(
-          formats.find(({ id }) => id === template.id),
-          language,
-        )
+      ? savedDeck(formats, template.id, language)
       : await starterDeck(template.id, language)
   if (!deck || !hook) return deck
   return {
@@ -41,20 +27,12 @@ export async function templatePreviewDeck(
   }
 }
 
-function formatDeck(format: SlideFormat | undefined, language: string): TemplatePreviewDeck | null {
-  if (!format) return null
-  return {
-    id: `format-${format.id}`,
-    title: format.name,
-    language: format.language || language,
-    theme: 'photo',
-    brand: '',
-    image: '',
-    slides: format.preview.map((slide) => ({ ...slide, imagePrompt: '', layers: [] })),
-  }
+function savedDeck(formats: readonly SlideFormat[], id: string, language: string): PreviewDeck | null {
+  const format = formats.find((known) => known.id === id)
+  return format ? formatPreviewDraft(format, language) : null
 }
 
-async function starterDeck(id: string, language: string): Promise<TemplatePreviewDeck | null> {
+async function starterDeck(id: string, language: string): Promise<PreviewDeck | null> {
   // The texts of all templates load only when one is looked at.
   const [{ starterTemplateById }, { starterPreviewDraft }] = await Promise.all([
     import('../../models/starter/starter-templates.ts'),

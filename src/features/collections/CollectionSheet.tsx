@@ -1,0 +1,199 @@
+import './collections.css'
+import { Images, Scissors, Trash2, Upload, X } from 'lucide'
+import { type DragEvent, type JSX, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import type { ImageCollection, ItemOrigin } from '../../models/collections/image-collection.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import {
+  addToCollection,
+  cutOut,
+  deleteCollection,
+  removeFromCollection,
+  renameCollection,
+} from './collections-client.ts'
+import { PhotoInput } from './PhotoInput.tsx'
+import { uploadPhotos, uploadProblem } from './upload-photos.ts'
+
+export const ITEM_ORIGIN_LABELS: Readonly<Record<ItemOrigin, string>> = {
+  pinterest: 'Pinterest',
+  upload: 'Hochgeladen',
+  cutout: 'Freigestellt',
+  starter: 'Startfoto',
+  draft: 'Entwurf',
+}
+
+/** One collection: its name and its photos. */
+export function CollectionSheet({
+  collection,
+  onClose,
+  onChanged,
+  onPinterest,
+}: {
+  collection: ImageCollection
+  onClose: () => void
+  /** After every change that the service has kept. */
+  onChanged: () => void | Promise<void>
+  onPinterest: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const chooser = useRef<HTMLInputElement>(null)
+  const [name, setName] = useState(collection.name)
+  /** What runs: the id of a photo, or the kind of work. */
+  const [running, setRunning] = useState('')
+  const [problem, setProblem] = useState('')
+  const [isOver, setIsOver] = useState(false)
+  const [asksToDelete, setAsksToDelete] = useState(false)
+  const { id, items } = collection
+
+  async function run(work: string, action: () => Promise<unknown>): Promise<boolean> {
+    setRunning(work)
+    setProblem('')
+    try {
+      const note = await action()
+      await onChanged()
+      if (typeof note === 'string') setProblem(note)
+      return true
+    } catch (error) {
+      setProblem(t(messageOf(error)))
+      return false
+    } finally {
+      setRunning('')
+    }
+  }
+  const rename = () => {
+    const text = name.trim()
+    if (text && text !== collection.name) void run('rename', () => renameCollection(id, text))
+  }
+  const upload = (files: File[]) =>
+    run('upload', async () => {
+      const photos = await uploadPhotos(files)
+      if (photos.urls.length > 0) {
+        await addToCollection(
+          id,
+          photos.urls.map((url) => ({ url, source: 'upload' })),
+        )
+      }
+      return uploadProblem(photos, t)
+    })
+  const remove = async () => {
+    if (await run('delete', () => deleteCollection(id))) onClose()
+  }
+  const dropped = (event: DragEvent) => {
+    event.preventDefault()
+    setIsOver(false)
+    if (!running) void upload([...event.dataTransfer.files])
+  }
+
+  return (
+    <Modal
+      title={t('Bildsammlung')}
+      wide
+      parted
+      onClose={onClose}
+      actions={
+        <>
+          <span className="modal-note">
+            {asksToDelete ? (
+              <span className="collection-sheet-head">
+                <Button look="danger-filled" busy={running === 'delete'} onClick={() => void remove()}>
+                  {t('Sammlung löschen')}
+                </Button>
+                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
+              </span>
+            ) : (
+              <Button look="danger" icon={Trash2} onClick={() => setAsksToDelete(true)}>
+                {t('Sammlung löschen')}
+              </Button>
+            )}
+          </span>
+          <Button look="primary" onClick={onClose}>
+            {t('Fertig')}
+          </Button>
+        </>
+      }
+    >
+      <div className="collection-sheet">
+        <div className="collection-sheet-head">
+          <TextField
+            label={t('Name der Sammlung')}
+            labelHidden
+            value={name}
+            maxLength={80}
+            onChange={setName}
+            onBlur={rename}
+            onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+          />
+          <Button icon={Images} onClick={onPinterest}>
+            {t('Bilder von Pinterest')}
+          </Button>
+          <Button icon={Upload} disabled={running !== ''} onClick={() => chooser.current?.click()}>
+            {t('Hochladen')}
+          </Button>
+        </div>
+        <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
+        <button
+          type="button"
+          className="collection-drop"
+          data-over={isOver || undefined}
+          disabled={running !== ''}
+          onClick={() => chooser.current?.click()}
+          onDragOver={(event) => {
+            event.preventDefault()
+            setIsOver(true)
+          }}
+          onDragLeave={() => setIsOver(false)}
+          onDrop={dropped}
+        >
+          {running === 'upload' ? <Spinner /> : <Icon icon={Upload} />}
+          {t('Bilder hierher ziehen oder auswählen')}
+        </button>
+        {problem && <ErrorBanner title={problem} />}
+        <ul className="collection-photos">
+          {items.map((item) => (
+            <li key={item.id} data-busy={running === item.id || undefined}>
+              <ThumbnailImage src={item.url} alt={item.alt} sizes="160px" />
+              <Chip size="sm" onPicture>
+                {t(ITEM_ORIGIN_LABELS[item.source] ?? item.source)}
+              </Chip>
+              <span className="collection-photo-actions">
+                <IconButton
+                  icon={Scissors}
+                  size="compact"
+                  onPicture
+                  label={t('Freistellen')}
+                  busy={running === item.id}
+                  disabled={running !== ''}
+                  onClick={() =>
+                    void run(item.id, async () => {
+                      const { url } = await cutOut(item.url)
+                      await addToCollection(id, [{ url, source: 'cutout' }])
+                    })
+                  }
+                />
+                <IconButton
+                  icon={X}
+                  size="compact"
+                  onPicture
+                  label={t('Entfernen')}
+                  disabled={running !== ''}
+                  onClick={() =>
+                    void run('remove', async () => void (await removeFromCollection(id, [item.id])))
+                  }
+                />
+              </span>
+            </li>
+          ))}
+        </ul>
+      </div>
+    </Modal>
+  )
+}

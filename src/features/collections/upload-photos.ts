@@ -1,0 +1,55 @@
+import { uploadPicture } from '../../clients/picture-upload.ts'
+import type { TextValues } from '../../locales/translate.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+
+export const PHOTO_TYPES = 'image/png,image/jpeg,image/webp'
+/** Photos of one upload. */
+export const UPLOAD_LIMIT = 40
+
+export interface PhotoUpload {
+  urls: string[]
+  failed: { name: string; message: string }[]
+}
+
+interface UploadRules {
+  limit?: number
+  maxBytes?: number
+  /** German, when no file can be taken. */
+  refusal?: string
+}
+
+/** Stores photos one after another. A bad one doesn't keep the others out. */
+export async function uploadPhotos(
+  files: Iterable<File>,
+  {
+    limit = UPLOAD_LIMIT,
+    maxBytes = Number.POSITIVE_INFINITY,
+    refusal = 'Nur PNG, JPEG und WebP sind erlaubt.',
+  }: UploadRules = {},
+): Promise<PhotoUpload> {
+  const photos = [...files].filter(
+    ({ type, size }) => PHOTO_TYPES.split(',').includes(type) && size <= maxBytes,
+  )
+  if (photos.length === 0) throw new AppError(refusal)
+  const upload: PhotoUpload = { urls: [], failed: [] }
+  for (const photo of photos.slice(0, limit)) {
+    try {
+      upload.urls.push((await uploadPicture(photo)).url)
+    } catch (error) {
+      upload.failed.push({ name: photo.name, message: messageOf(error) })
+    }
+  }
+  return upload
+}
+
+type Translate = (german: string, values?: TextValues) => string
+
+/** Which photos are missing, and why; empty when none is. */
+export function uploadProblem({ failed }: PhotoUpload, t: Translate): string {
+  const [first, ...others] = failed
+  if (!first) return ''
+  const reason = t(first.message)
+  return others.length === 0
+    ? t('„{name}“ fehlt: {reason}', { name: first.name, reason })
+    : t('{count} Fotos fehlen: {reason}', { count: failed.length, reason })
+}

@@ -1,0 +1,130 @@
+import './FormatManager.css'
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { DeckCard } from '../../kit/DeckCard.tsx'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { Segmented } from '../../kit/Segmented.tsx'
+import { Switch } from '../../kit/Switch.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { SlideFormat } from '../../models/decks/slide-format.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import type { StarterCard } from '../../models/starter/starter-gallery.ts'
+import { StarterCover } from '../starter/StarterCover.tsx'
+import { saveFormatFromDraft, saveFormatFromStarter } from './formats-client.ts'
+
+const SHOWN_DRAFTS = 60
+
+interface SaveFormatSheetProps {
+  drafts: readonly DraftCard[]
+  catalog: readonly StarterCard[]
+  onClose: () => void
+  onSaved: (format: SlideFormat) => void
+}
+
+/** Makes a template of a post, or of a built-in one. */
+export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveFormatSheetProps): JSX.Element {
+  const { t, locale } = useLocale()
+  const [source, setSource] = useState<'drafts' | 'starters'>(drafts.length > 0 ? 'drafts' : 'starters')
+  const [picked, setPicked] = useState<{ kind: 'draft' | 'starter'; id: string } | null>(null)
+  const [name, setName] = useState('')
+  const [ctaLast, setCtaLast] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const [problem, setProblem] = useState('')
+  const usable = drafts.filter(({ slideCount }) => slideCount >= 2).slice(0, SHOWN_DRAFTS)
+
+  const save = async () => {
+    if (!picked) return
+    setBusy(true)
+    setProblem('')
+    try {
+      const format = { name, ctaLast }
+      onSaved(
+        picked.kind === 'draft'
+          ? await saveFormatFromDraft(picked.id, format)
+          : await saveFormatFromStarter(picked.id, { ...format, language: locale }),
+      )
+    } catch (error) {
+      setProblem(messageOf(error))
+      setBusy(false)
+    }
+  }
+  return (
+    <Modal
+      title={t('Als Vorlage speichern')}
+      wide
+      parted
+      dirty={picked !== null && !busy}
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('Abbrechen')}</Button>
+          <Button look="primary" busy={busy} disabled={!picked} onClick={() => void save()}>
+            {t('Als Vorlage speichern')}
+          </Button>
+        </>
+      }
+    >
+      <div className="format-sheet">
+        <Segmented
+          label={t('Quelle')}
+          onPanel
+          options={[
+            { value: 'drafts', label: t('Meine Beiträge') },
+            { value: 'starters', label: t('Startvorlagen') },
+          ]}
+          value={source}
+          onChange={setSource}
+        />
+        {source === 'drafts' && usable.length === 0 && (
+          <p className="formats-note">{t('Noch keine Beiträge mit mehreren Slides.')}</p>
+        )}
+        <div className="format-sources-list">
+          <ul className="format-sources">
+            {source === 'drafts'
+              ? usable.map((draft) => (
+                  <li key={draft.id}>
+                    <DeckCard
+                      picture={<DraftArtwork draft={draft} maxWidth={220} />}
+                      title={draftDisplayTitle({ ...draft })}
+                      selected={picked?.id === draft.id}
+                      onOpen={() => {
+                        setPicked({ kind: 'draft', id: draft.id })
+                        setName((draft.title ?? '').slice(0, 80))
+                      }}
+                    />
+                  </li>
+                ))
+              : catalog.map((card) => (
+                  <li key={card.id}>
+                    <DeckCard
+                      picture={<StarterCover card={card} language={locale} brand="" />}
+                      title={card.title}
+                      selected={picked?.id === card.id}
+                      onOpen={() => {
+                        setPicked({ kind: 'starter', id: card.id })
+                        setName(card.title.slice(0, 80))
+                        setCtaLast(card.format === 'promo')
+                      }}
+                    />
+                  </li>
+                ))}
+          </ul>
+        </div>
+        {picked && (
+          <>
+            <TextField label={t('Name')} maxLength={80} value={name} onChange={setName} />
+            <Switch checked={ctaLast} onChange={setCtaLast}>
+              {t('Letzte Slide ist ein CTA')}
+            </Switch>
+          </>
+        )}
+        {problem && <ErrorBanner title={t(problem)} />}
+      </div>
+    </Modal>
+  )
+}
