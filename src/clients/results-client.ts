@@ -9,8 +9,8 @@ const REFRESH_MS = 90_000
 /** Every platform is asked for every post. */
 const SYNC_MS = 180_000
 
-const ask = (path: string, body?: JsonRecord, timeoutMs = TIMEOUT_MS): Promise<JsonRecord> =>
-  apiRequest(path, body, { timeoutMs })
+const ask = <Answer = JsonRecord>(path: string, body?: JsonRecord, timeoutMs = TIMEOUT_MS): Promise<Answer> =>
+  apiRequest<Answer>(path, body, { timeoutMs })
 const zone = () => encodeURIComponent(userTimeZone())
 
 // Numbers of the brand's own posts.
@@ -31,9 +31,38 @@ export async function syncResults(channels: readonly string[] = []): Promise<Jso
 
 // Read-only sign-ins that these numbers come through.
 
-export const readMetricConnections = () => ask(`channels?tz=${zone()}`)
-export const connectMetrics = (platform: string) => ask('channels/metrics/connect', { platform })
+export type MetricPlatform = 'tiktok' | 'instagram' | 'youtube'
+
+export interface MetricConnection {
+  /** Whether this installation offers the sign-in. */
+  configured?: boolean
+  /** TikTok lets only its test account in. */
+  sandbox?: boolean
+  metrics?: {
+    status?: 'connected' | 'reauth'
+    displayName?: string
+    handle?: string
+    source?: 'tiktok-studio'
+  } | null
+  scopes?: { publish?: string[]; results?: string[]; optional?: string[] }
+  /** The brand's posts today, by account. */
+  today?: { used?: number; cap?: number }[]
+}
+
+export interface MetricsFlow {
+  id: string
+  status: 'starting' | 'awaiting-callback' | 'exchanging' | 'connected' | 'cancelled' | 'error'
+  error?: string | null
+  /** Given once, when the sign-in begins. */
+  authorizationUrl?: string
+}
+
+export const readMetricConnections = () =>
+  ask<Partial<Record<MetricPlatform, MetricConnection>>>(`channels?tz=${zone()}`)
+export const connectMetrics = (platform: MetricPlatform) =>
+  ask<MetricsFlow>('channels/metrics/connect', { platform })
 export const metricsFlowStatus = (flowId: string) =>
-  ask(`channels/metrics/status?id=${encodeURIComponent(flowId)}`)
+  ask<MetricsFlow>(`channels/metrics/status?id=${encodeURIComponent(flowId)}`)
 export const cancelMetricsFlow = (id: string) => ask('channels/metrics/cancel', { id })
-export const disconnectMetrics = (platform: string) => ask('channels/metrics/disconnect', { platform })
+export const disconnectMetrics = (platform: MetricPlatform) =>
+  ask('channels/metrics/disconnect', { platform })

@@ -1,0 +1,92 @@
+import type { JsonRecord } from '../models/core/json.ts'
+import { apiRequest } from './json-request.ts'
+
+// Bluesky, Pinterest and LinkedIn, connected with the user's own credentials. Typed secrets pass through here
+// once; nothing is kept.
+
+export type ApiChannel = 'bluesky' | 'pinterest' | 'linkedin'
+
+export interface ApiChannelConnection {
+  channel?: ApiChannel
+  label?: string
+  status?: 'not-connected' | 'connected' | 'reauth' | 'error'
+  /** Where the user makes an app password or a developer app. */
+  developerPortal?: string
+  redirectUri?: string
+  handle?: string
+  displayName?: string
+  scopesNeeded?: string[]
+  scopes?: string[]
+  missingScopes?: string[]
+  /** In milliseconds since 1970. */
+  expiresAt?: number | null
+  /** The end of the stored client id. */
+  clientIdHint?: string
+  boardId?: string
+  boardName?: string
+}
+
+export interface ApiChannelFlow {
+  id: string
+  channel: ApiChannel
+  status: 'starting' | 'awaiting-callback' | 'exchanging' | 'connected' | 'cancelled' | 'error'
+  error: string | null
+  missingScopes?: string[]
+}
+
+export interface PinterestBoard {
+  id: string
+  name: string
+}
+
+const TIMEOUT_MS = 30_000
+const METRICS_TIMEOUT_MS = 60_000
+const SEND_TIMEOUT_MS = 180_000
+
+const call = <Answer = JsonRecord>(
+  path: string,
+  body?: JsonRecord,
+  timeoutMs = TIMEOUT_MS,
+): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs })
+
+export const readApiChannels = () =>
+  call<{ channels?: Partial<Record<ApiChannel, ApiChannelConnection>>; stub?: boolean }>('api-channels')
+
+export const connectBluesky = (login: { identifier: string; appPassword: string; service?: string }) =>
+  call<ApiChannelConnection>('api-channels/bluesky', login)
+
+/** Without keys, the app that was used before is used again. */
+export const beginApiChannelOAuth = ({
+  channel,
+  clientId,
+  clientSecret,
+}: {
+  channel: ApiChannel
+  clientId?: string
+  clientSecret?: string
+}) =>
+  call<ApiChannelFlow & { authorizationUrl: string; redirectUri: string }>('api-channels/connect', {
+    channel,
+    clientId: clientId || undefined,
+    clientSecret: clientSecret || undefined,
+  })
+
+export const apiChannelFlow = (id: string) =>
+  call<ApiChannelFlow>(`api-channels/flow?id=${encodeURIComponent(id)}`)
+export const cancelApiChannelFlow = (id: string) => call<ApiChannelFlow | null>('api-channels/cancel', { id })
+export const disconnectApiChannel = (channel: ApiChannel) =>
+  call<ApiChannelConnection>('api-channels/disconnect', { channel })
+
+export const readPinterestBoards = () => call<{ boards?: PinterestBoard[] }>('api-channels/pinterest/boards')
+export const choosePinterestBoard = ({ id, name }: PinterestBoard) =>
+  call<ApiChannelConnection>('api-channels/pinterest/board', { boardId: id, boardName: name })
+
+export const readChannelPosts = () => call<{ posts?: JsonRecord[] }>('channel-posts')
+export const readChannelMetrics = (channel: ApiChannel) =>
+  call(`channel-posts/metrics?channel=${encodeURIComponent(channel)}`, undefined, METRICS_TIMEOUT_MS)
+
+/**
+ * The same `requestId` never sends twice. A refusal's code `duplicate` comes with `details.existingId`, the
+ * earlier post.
+ */
+export const sendChannelPost = (post: JsonRecord) => call('channel-posts', post, SEND_TIMEOUT_MS)

@@ -1,0 +1,27 @@
+import type { AccountPlatform } from '../models/bridge/account-types.ts'
+import type { Workspace } from '../models/workspace/workspaces.ts'
+import { apiRequest } from './json-request.ts'
+import { announceWorkspaceUpdate } from './workspace-scope.ts'
+
+/** Which account a brand posts with on a platform; null clears the choice. */
+export async function saveWorkspaceChannel(
+  platform: AccountPlatform,
+  profileId: string | null,
+  workspaceId: string,
+): Promise<void> {
+  const saved = await apiRequest(
+    'workspaces',
+    { id: workspaceId, channels: { [platform]: profileId } },
+    { workspaceId, failure: 'Markenauswahl konnte nicht gespeichert werden.' },
+  )
+  announceWorkspaceUpdate(saved)
+}
+
+/** What the service has stored for a brand; undefined when it doesn't answer. */
+export async function readWorkspaceChannels(workspaceId: string): Promise<Workspace['channels'] | undefined> {
+  const { workspaces = [] } = await apiRequest<{ workspaces?: Workspace[] }>('workspaces', undefined, {
+    workspaceId,
+    timeoutMs: 15_000,
+  }).catch(() => ({ workspaces: [] }))
+  return workspaces.find(({ id }) => id === workspaceId)?.channels
+}

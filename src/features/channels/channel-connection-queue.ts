@@ -1,0 +1,69 @@
+import type { MetricPlatform } from '../../clients/results-client.ts'
+
+// Walks through the channels one after the other, and remembers how each one ended.
+
+export const GUIDED_CHANNEL_ORDER: readonly MetricPlatform[] = ['tiktok', 'instagram', 'youtube']
+
+export interface GuidedStep {
+  platform: MetricPlatform
+  status: 'pending' | 'active' | 'connected' | 'failed' | 'cancelled' | 'skipped'
+  error: string
+}
+
+export interface GuidedQueue {
+  active: boolean
+  steps: readonly GuidedStep[]
+  /** The step that is due; null outside a run. */
+  current: MetricPlatform | null
+}
+
+export type GuidedAction =
+  /** Begins a run, or takes it up again. */
+  | { type: 'start' }
+  | { type: 'cancel' }
+  | { type: 'begin' | 'connected' | 'skip'; platform: MetricPlatform }
+  | { type: 'failed' | 'cancelled'; platform: MetricPlatform; error?: string }
+
+export const newGuidedQueue = (): GuidedQueue => ({
+  active: false,
+  steps: GUIDED_CHANNEL_ORDER.map((platform) => ({ platform, status: 'pending', error: '' })),
+  current: 'tiktok',
+})
+
+const nextStep = (steps: readonly GuidedStep[]): MetricPlatform | null =>
+  steps.find(({ status }) => status !== 'connected' && status !== 'skipped')?.platform ?? null
+
+const OUTCOMES = {
+  begin: 'active',
+  connected: 'connected',
+  failed: 'failed',
+  cancelled: 'cancelled',
+  skip: 'skipped',
+} as const
+
+export function reduceGuidedQueue(queue: GuidedQueue, action: GuidedAction): GuidedQueue {
+  if (action.type === 'start') {
+    const steps = queue.steps.map((step) =>
+      guidedStepRetryable(step) ? { ...step, status: 'pending' as const, error: '' } : step,
+    )
+    return { active: true, steps, current: nextStep(steps) }
+  }
+  if (action.type === 'cancel') {
+    const steps = queue.steps.map((step) =>
+      step.platform === queue.current && (step.status === 'active' || step.status === 'pending')
+        ? { ...step, status: 'cancelled' as const, error: '' }
+        : step,
+    )
+    return { active: false, steps, current: null }
+  }
+  const error = 'error' in action ? (action.error ?? '') : ''
+  const steps = queue.steps.map((step) =>
+    step.platform === action.platform ? { ...step, status: OUTCOMES[action.type], error } : step,
+  )
+  // A failure stays due, so that it can be tried again; after the last step the run ends by itself.
+  const next = nextStep(steps)
+  return { active: queue.active && next !== null, steps, current: queue.active ? next : null }
+}
+
+export const guidedStepRetryable = ({ status }: GuidedStep): boolean =>
+  status === 'failed' || status === 'cancelled'
