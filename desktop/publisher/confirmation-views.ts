@@ -38,6 +38,8 @@ interface ConfirmationOptions {
   parts: Parts
   localOrigin: string
   fetchImpl?: typeof fetch
+  /** A fresh service closes the runs of programs that have ended. */
+  replaceService(): void
   /** The interface learns that something has changed. */
   announce(): void
   finished(news: { publicationId: string; completed: boolean }): void
@@ -262,12 +264,15 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
 
   /** Every brand with an account may have posts that an earlier start of the program left unsettled. */
   async function resume(): Promise<void> {
+    let isHeld = false
     const profiles = await accounts().listAccountProfiles()
     for (const workspaceId of new Set(['main', ...profiles.map((profile) => profile.workspaceId)])) {
       for (const publication of await listPublications(workspaceId).catch(() => [])) {
+        isHeld ||= publication.status === 'publishing' && publication.transport === 'desktop'
         for (const platform of ['tiktok', 'instagram'] as const) resumeChannel(publication, platform)
       }
     }
+    if (isHeld && !parts.publisher?.isActive()) options.replaceService()
   }
 
   function resumeChannel(publication: Publication, platform: AccountPlatform): void {

@@ -28,6 +28,7 @@ export function createPublishing(
   const proofs = createConfirmationViews({
     parts,
     localOrigin,
+    replaceService: context.service.replace,
     announce,
     finished: (news) => tell('publication-finished', news),
   })

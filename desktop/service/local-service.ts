@@ -31,6 +31,8 @@ export interface LocalService {
   /** What the service knows its program by. */
   nonce(): string
   stop(): void
+  /** Ends the service as a crash would: it is missed, and the next one repairs what it left. */
+  replace(): void
   /** Lets the service outlive this program; the next start takes it over. */
   leaveRunning(): void
 }
@@ -219,6 +221,9 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       if (!running) return
       writeServiceNote(dataDir, undefined)
       void endProcess(running.pid)
+    },
+    replace() {
+      if (service) void endProcess(service.pid)
     },
     leaveRunning() {
       if (!service) return

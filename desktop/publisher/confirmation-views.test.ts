@@ -1,0 +1,158 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
+import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
+import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+import type { AccountController, Parts } from '../parts.ts'
+import { program } from '../standin/program.ts'
+import { type ConfirmationViews, createConfirmationViews } from './confirmation-views.ts'
+
+openStandin()
+
+let platforms: PlatformPages
+let tiktok: FakeTikTok
+let room: PublishingRoom
+let claim: DesktopClaim
+let views: ConfirmationViews
+const replaceService = vi.fn()
+
+beforeAll(async () => {
+  platforms = await startPlatformPages(
+    ['www.tiktok.com'],
+    (_host, path) => tiktok.page(path, 'my.shop') ?? 'TikTok',
+  )
+  program.switches.push(...platforms.switches)
+})
+afterAll(() => platforms.close())
+
+/** The service's own answers, without the way to them. */
+const askRoom = (async (address: string, { body }: { body?: string }) => {
+  const [, id = '', request = ''] = /publications\/([\w-]+)\/([\w-]+)$/.exec(address) ?? []
+  const { publisher } = room
+  const operations: Record<string, (id: string, input: JsonRecord) => unknown> = {
+    reconcile: publisher.reconcile,
+    'auto-confirm': publisher.autoConfirmStatus,
+  }
+  try {
+    const run = operations[request]
+    return Response.json(run ? run(id, JSON.parse(body ?? '{}')) : { publications: publisher.history() })
+  } catch (error) {
+    return Response.json({ error: String(error) }, { status: 400 })
+  }
+}) as unknown as typeof fetch
+
+function start(timing = {}): ConfirmationViews {
+  const profile = {
+    id: 'tt-1',
+    workspaceId: 'main',
+    platform: 'tiktok' as AccountPlatform,
+    partition: 'persist:proof',
+  }
+  const accounts = {
+    getProfile: async () => profile,
+    listAccountProfiles: async () => [profile],
+    cancelAccountPreflight: () => ({ cancelled: true }),
+  } as unknown as AccountController
+  const parts: Parts = { accounts }
+  return createConfirmationViews({
+    parts,
+    localOrigin: 'http://127.0.0.1:1',
+    fetchImpl: askRoom,
+    replaceService,
+    announce: () => {},
+    finished: () => {},
+    timing: {
+      pendingReviewDelays: [50, 50, 50],
+      readBackDelays: [50],
+      deferralMs: 50,
+      shortestResumedMs: 10,
+      ...timing,
+    },
+  })
+}
+
+beforeEach(async () => {
+  tiktok = createTikTok()
+  room = await openPublishingRoom()
+  claim = room.claim(await room.publisher.prepare(await aReviewedRequest({ channels: ['tiktok'] })))
+  replaceService.mockClear()
+})
+afterEach(async () => {
+  views.end()
+  await room.close()
+})
+
+const state = () => room.publisher.history()[0]?.channels.tiktok
+
+function report(status: string, more = {}): void {
+  const { publicationId, workspaceId, desktopToken } = claim
+  const eventId = `${status}-${Math.random()}`
+  const event = { eventId, workspaceId, desktopToken, platform: 'tiktok', status, ...more }
+  room.publisher.desktopProgress(publicationId, event)
+}
+
+/** As if the composer had sent it. */
+function postOnPlatform(afterPost: 'content' | 'review'): string {
+  const caption = room.publisher.history()[0]?.captions.tiktok ?? ''
+  tiktok.treatment.afterPost = afterPost
+  tiktok.page(`/fake/post?${new URLSearchParams({ caption, photos: '2' })}`, 'my.shop')
+  return `https://www.tiktok.com/@my.shop/photo/${tiktok.posts[0]?.id}`
+}
+
+test('an unclear post is found on its account, also by the next start of the program', async () => {
+  report('submitting')
+  report('uncertain', { autoConfirm: true })
+  const url = postOnPlatform('content')
+  views = start()
+  views.resumeReadBacks()
+  await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
+}, 30_000)
+
+test('a post that is nowhere stays unclear, and its user is told that the search has ended', async () => {
+  report('submitting')
+  report('uncertain', { autoConfirm: true })
+  views = start()
+  const { publicationId, workspaceId } = claim
+  const { captions, startedAt } = room.publisher.history()[0] ?? {}
+  views.follow({
+    pendingReviews: [],
+    readBacks: [
+      {
+        publicationId,
+        workspaceId,
+        platform: 'tiktok',
+        profileId: 'tt-1',
+        account: '',
+        caption: captions?.tiktok ?? '',
+        createdAfter: Date.parse(startedAt ?? ''),
+        isReel: false,
+        expectedUrl: null,
+      },
+    ],
+  })
+  await vi.waitFor(() => expect(state()?.autoConfirm?.status).toBe('not-found'), 20_000)
+  expect(state()?.status).toBe('uncertain')
+}, 30_000)
+
+test('a post under review counts as published once the platform shows it', async () => {
+  const url = postOnPlatform('review')
+  report('submitting')
+  const verification = { source: 'tiktok-studio-row', captionMatched: true, public: false, underReview: true }
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'verified-pending-post' }
+  report('pending-review', { receipt: { ...receipt, contentMatched: true, url, verification } })
+  views = start({ pendingReviewDelays: [10, 500, 500, 500, 500, 500] })
+  views.resumeReadBacks()
+  await vi.waitFor(() => expect(views.isBusy()).toBe(true), 10_000)
+  expect(state()?.status).toBe('pending-review')
+  Object.assign(tiktok.posts[0] ?? {}, { underReview: false })
+  await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
+}, 40_000)
+
+test('a run that no program carries on any more is closed', async () => {
+  views = start()
+  views.resumeReadBacks()
+  await vi.waitFor(() => expect(replaceService).toHaveBeenCalledOnce())
+})
