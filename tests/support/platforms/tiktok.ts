@@ -156,7 +156,7 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     const show = (query) => {
       const found = treatment.isSilent ? [] : sounds.filter(({ title }) => query.split(' ').some((word) => title.toLowerCase().includes(word)))
       at('rows').innerHTML = found.map(({ title, artist, time }) =>
-        '<div class="sound" style="height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span><button>Use</button></div>').join('')
+        '<div class="sound" style="display: flex; height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span><button>Use</button></div>').join('')
       at('rows').querySelectorAll('button').forEach((button, index) => button.onclick = () => use(found[index]))
     }
     const field = at('layer').querySelector('input')
