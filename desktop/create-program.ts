@@ -24,6 +24,9 @@ export function createProgram(options: ProgramOptions): Program {
   const parts: Parts = {}
   const showDialog = async (box: MessageBoxOptions) => (await dialog.showMessageBox(box)).response
   const toolsDir = app.isPackaged ? process.resourcesPath : join(settings.root, 'desktop', 'tools')
+  // The publisher looks at a reel itself before it hands it to a platform.
+  const ffprobe = findTool(toolsDir, 'media-tools/ffprobe', undefined)
+  if (ffprobe) process.env.DIVIDARO_FFPROBE ??= ffprobe
   const keychainHelper = settings.releaseTest
     ? '/usr/bin/false'
     : findTool(toolsDir, 'KeychainBridge', builtLikeThis('./tools/keychain-bridge'))

@@ -1,11 +1,12 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BaseWindow, WebContentsView } from 'electron'
 import sharp from 'sharp'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import type { PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { PhotoManifest, ReelManifest } from '../../src/models/publishing/desktop-run.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import { createInstagram, type FakeInstagram } from '../../tests/support/platforms/instagram.ts'
@@ -15,7 +16,7 @@ import { program } from '../standin/program.ts'
 import { loadUntilDomReady } from '../window/page-tools.ts'
 import type { ChannelRun } from './channel-run.ts'
 import { runChannel, type StepTimings } from './channel-steps.ts'
-import type { ApprovedPhoto } from './manifest-check.ts'
+import { type ApprovedPhoto, type ApprovedReel, verifyFiles } from './manifest-check.ts'
 
 openStandin()
 
@@ -42,6 +43,8 @@ beforeEach(() => {
   tiktok = createTikTok()
   instagram = createInstagram()
 })
+
+afterEach(() => vi.unstubAllEnvs())
 
 async function aSlide(slide: number, height: number): Promise<ApprovedPhoto> {
   const background = { r: slide * 90, g: 40, b: 160 }
@@ -198,6 +201,48 @@ for (const [treatment, proof] of shares) {
     expect(instagram.posts).toMatchObject([{ photos: 2, isAiLabelled: true, toFacebook: false }])
   }, 60_000)
 }
+
+test('a reel keeps its shape and its sound on the way to Instagram', async () => {
+  const fullPath = join(folder, 'video.mp4')
+  const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-c:a', 'aac', '-y', fullPath]
+  const picture = ['-f', 'lavfi', '-i', 'testsrc=size=1080x1920:rate=30']
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-f', 'lavfi', '-i', 'sine', ...length])
+  const bytes = readFileSync(fullPath)
+  const reel: ApprovedReel = {
+    fullPath,
+    sha256: createHash('sha256').update(bytes).digest('hex'),
+    slide: 1,
+    format: 'mp4',
+    width: 1080,
+    height: 1920,
+    fps: 30,
+    duration: 2,
+    bytes: bytes.length,
+    hasAudio: true,
+  }
+  vi.stubEnv('DIVIDARO_FFPROBE', 'ffprobe')
+  expect(await verifyFiles([reel])).toBeUndefined()
+  expect(await verifyFiles([{ ...reel, duration: 3 }])).toMatchObject({ status: 'blocked' })
+  const { images, sourceUrl, musicPreference, ...texts } = manifest
+  const video = { ...reel, path: fullPath }
+  const reelManifest = {
+    ...texts,
+    platform: 'instagram',
+    mediaType: 'reel',
+    video,
+  } as unknown as ReelManifest
+  const sent = post({ platform: 'instagram', files: [reel], manifest: reelManifest })
+  expect(await sent.receipt).toMatchObject({ signal: 'explicit-success' })
+  expect(instagram.posts).toMatchObject([{ photos: 1, toFacebook: false }])
+}, 60_000)
+
+test('a test run goes all the way to the last button and leaves it alone', async () => {
+  vi.stubEnv('RADAREZ_PUBLISH_DRY_RUN', '1')
+  const { receipt, phases } = post()
+  await expect(receipt).rejects.toThrow('Testlauf')
+  expect(phases.at(-1)).toContain('Upload aller 2 Bilder wird bestätigt')
+  expect(tiktok.posts).toEqual([])
+}, 60_000)
 
 test('Instagram gets nothing that it would show with a slide too many', async () => {
   instagram.treatment.addsSlide = true

@@ -73,7 +73,11 @@ const home = (handle: string, treatment: InstagramTreatment) => `
   let files = [], slide = 0, ratio = 1, isLabelled = false, toFacebook = true
   const dialog = (content) => { layer.innerHTML = '<div role="dialog" style="width: 640px">' + content + '</div>' }
   const on = (selector, listener) => { layer.querySelector(selector).onclick = listener }
-  const picture = () => '<div style="width: 400px; height: ' + 400 / ratio + 'px; overflow: hidden"><img alt="" style="width: 100%; height: 100%; object-fit: cover" src="' + urls[Math.min(slide, urls.length - 1)] + '"></div>'
+  const picture = () => {
+    const source = urls[Math.min(slide, urls.length - 1)]
+    if (files[0].type.startsWith('video')) return '<video muted autoplay style="height: 640px; width: ' + 640 * ratio + 'px; object-fit: cover" src="' + source + '"></video>'
+    return '<div style="width: 400px; height: ' + 400 / ratio + 'px; overflow: hidden"><img alt="" style="width: 100%; height: 100%; object-fit: cover" src="' + source + '"></div>'
+  }
   let urls = []
   document.getElementById('create').onclick = (event) => {
     event.preventDefault()
@@ -94,7 +98,8 @@ const home = (handle: string, treatment: InstagramTreatment) => `
     dialog('Crop <button id="next">Next</button>' + picture() + '<button id="ratio" aria-label="Select crop">□</button>' + menu +
       (slide < last() ? '<button id="right"><svg width="16" height="16" aria-label="Right chevron"></svg></button>' : ''))
     on('#ratio', () => {
-      crop('<div><button>Original</button><button id="portrait">4:5</button></div>')
+      crop('<div><button id="original">Original</button><button id="portrait">4:5</button></div>')
+      on('#original', () => { ratio = treatment.isSquare ? 1 : 9 / 16; crop() })
       on('#portrait', () => { ratio = treatment.isSquare ? 1 : 0.8; crop() })
     })
     if (slide < last()) on('#right', () => { slide++; crop() })
