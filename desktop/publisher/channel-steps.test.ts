@@ -13,7 +13,7 @@ import { createInstagram, type FakeInstagram } from '../../tests/support/platfor
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { inspectAccount } from '../accounts/account-inspection.ts'
 import { program } from '../standin/program.ts'
-import { loadUntilDomReady } from '../window/page-tools.ts'
+import { loadUntilDomReady, reloadAfterCrash } from '../window/page-tools.ts'
 import type { ChannelRun } from './channel-run.ts'
 import { runChannel, type StepTimings } from './channel-steps.ts'
 import { type ApprovedPhoto, type ApprovedReel, verifyFiles } from './manifest-check.ts'
@@ -119,6 +119,12 @@ function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = {}) {
 }
 
 const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proof: object][] = [
+  ['a picker that wants the pointer', { picker: 'hover' }, { music: { title: 'Upbeat Acoustic Guitar' } }],
+  [
+    'a picker that wants its suggestion clicked',
+    { picker: 'suggestion' },
+    { music: { match: 'mood', query: 'upbeat acoustic' } },
+  ],
   [
     'a post under review',
     { afterPost: 'review' },
@@ -244,10 +250,38 @@ test('a test run goes all the way to the last button and leaves it alone', async
   expect(tiktok.posts).toEqual([])
 }, 60_000)
 
+test('where Instagram offers music, a carousel gets what its user asked for', async () => {
+  instagram.treatment.hasMusic = true
+  const nativeOptions = {
+    disclosureMode: 'label',
+    musicQuery: 'Coffee Jazz',
+    instagramMusicOptional: false,
+  } as const
+  const { receipt } = post({
+    platform: 'instagram',
+    manifest: { ...manifest, platform: 'instagram', nativeOptions },
+  })
+  expect(await receipt).toMatchObject({
+    music: { title: 'Coffee Jazz First', match: 'requested-search', query: 'Coffee Jazz' },
+  })
+  expect(instagram.posts).toHaveLength(1)
+}, 60_000)
+
 test('Instagram gets nothing that it would show with a slide too many', async () => {
   instagram.treatment.addsSlide = true
   await expect(post({ platform: 'instagram' }).receipt).rejects.toThrow('mehr Slides als freigegeben')
   expect(instagram.posts).toEqual([])
+}, 60_000)
+
+test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {
+  tiktok.treatment.afterPost = 'nothing'
+  const { receipt, view } = post()
+  reloadAfterCrash(view.webContents)
+  const stopped = expect(receipt).rejects.toThrow()
+  await expect.poll(() => tiktok.posts.length, { timeout: 30_000 }).toBe(1)
+  view.webContents.debugger.sendCommand('Page.crash').catch(() => {})
+  await stopped
+  expect(tiktok.posts).toHaveLength(1)
 }, 60_000)
 
 /** The person has the composer, because no sound could be chosen for them. */

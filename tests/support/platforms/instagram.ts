@@ -13,6 +13,7 @@ export interface InstagramTreatment {
   afterShare: 'notice' | 'link' | 'strange-link' | 'closed'
   /** Shows the pictures square, whatever is chosen. */
   isSquare: boolean
+  hasMusic: boolean
   /** Shows one picture more than it was given. */
   addsSlide: boolean
 }
@@ -28,7 +29,12 @@ const inHtml = (text: string) => text.replace(/[&<]/g, (character) => `&#${chara
 /** Instagram's own pages for an account: its home page with the composer, its profile and its posts. */
 export function createInstagram(): FakeInstagram {
   const posts: InstagramPost[] = []
-  const treatment: InstagramTreatment = { afterShare: 'notice', isSquare: false, addsSlide: false }
+  const treatment: InstagramTreatment = {
+    afterShare: 'notice',
+    isSquare: false,
+    hasMusic: false,
+    addsSlide: false,
+  }
 
   function take(values: URLSearchParams, handle: string): string {
     const code = `Cpost${posts.length + 1}`
@@ -107,10 +113,22 @@ const home = (handle: string, treatment: InstagramTreatment) => `
   }
   const describe = () => {
     slide = 0
-    dialog(picture() + '<button id="share">Share</button><div role="textbox" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>' +
+    dialog(picture() + (treatment.hasMusic ? '<div id="music"><button>Add music</button></div>' : '') + '<button id="share">Share</button><div role="textbox" contenteditable="true" style="min-height: 60px; white-space: pre-wrap"></div>' +
       '<div><span>Add AI label</span><input id="ai" type="checkbox"></div>' +
       '<div><div>Threads<input type="checkbox" role="switch" checked></div><div>Facebook<input id="facebook" type="checkbox" role="switch" checked></div></div>')
     on('#share', share)
+    if (!treatment.hasMusic) return
+    const music = layer.querySelector('#music')
+    music.querySelector('button').onclick = () => {
+      music.innerHTML = '<input placeholder="Search music"><div id="rows"></div>'
+      const field = music.querySelector('input')
+      field.onkeydown = ({ key }) => {
+        if (key !== 'Enter') return
+        music.querySelector('#rows').innerHTML = ['First', 'Second'].map((name) =>
+          '<div style="display: flex; height: 50px"><span>' + field.value + ' ' + name + '</span><span>02:10</span><button>Use</button></div>').join('')
+        music.querySelector('button').onclick = ({ target }) => { music.textContent = 'Music: ' + target.parentElement.firstChild.textContent }
+      }
+    }
   }
   const share = async () => {
     const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length,

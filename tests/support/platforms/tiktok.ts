@@ -21,6 +21,8 @@ export interface TikTokTreatment {
   isSignedOut: boolean
   /** One photo disappears after the sound has been chosen. */
   losesPhoto: boolean
+  /** Rows show what they can be used with only under the pointer; a search starts only with its suggestion. */
+  picker: 'plain' | 'hover' | 'suggestion'
   /** The picker has nothing that may be used. */
   isSilent: boolean
 }
@@ -49,6 +51,7 @@ export function createTikTok(): FakeTikTok {
     isSignedOut: false,
     losesPhoto: false,
     isSilent: false,
+    picker: 'plain',
   }
 
   function take(values: URLSearchParams, handle: string): string {
@@ -156,12 +159,22 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     const show = (query) => {
       const found = treatment.isSilent ? [] : sounds.filter(({ title }) => query.split(' ').some((word) => title.toLowerCase().includes(word)))
       at('rows').innerHTML = found.map(({ title, artist, time }) =>
-        '<div class="sound" style="display: flex; height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span><button>Use</button></div>').join('')
+        '<div class="sound" style="display: flex; height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span>' + (treatment.picker === 'hover' ? '' : '<button>Use</button>') + '</div>').join('')
+      at('rows').querySelectorAll('.sound').forEach((row, index) => row.onmouseenter = () => {
+        if (treatment.picker !== 'hover' || row.querySelector('button')) return
+        row.append(Object.assign(document.createElement('button'), { textContent: 'Use', onclick: () => use(found[index]) }))
+      })
       at('rows').querySelectorAll('button').forEach((button, index) => button.onclick = () => use(found[index]))
     }
     const field = at('layer').querySelector('input')
     field.oninput = () => { if (!field.value) show('') }
-    field.onkeydown = ({ key }) => { if (key === 'Enter') setTimeout(() => show(field.value.toLowerCase()), 50) }
+    const search = () => setTimeout(() => show(field.value.toLowerCase()), 50)
+    field.onkeydown = ({ key }) => {
+      if (key !== 'Enter') return
+      if (treatment.picker !== 'suggestion') return search()
+      at('rows').insertAdjacentHTML('beforebegin', '<ul><li>' + field.value + '</li></ul>')
+      at('layer').querySelector('li').onclick = ({ target }) => { target.parentElement.remove(); search() }
+    }
     setTimeout(() => show(''), 50)
   }
   at('add-sound').onclick = pick
