@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest'
+import type { ListedPublication } from '../models/publishing/listed-publication.ts'
+import {
+  canResumePublicationChannel,
+  dispatchRepublish,
+  preselectedRepublishChannels,
+  republishAvailability,
+  validateResumedPublication,
+} from './publication-recovery.ts'
+
+const proven = { status: 'published', url: 'https://www.instagram.com/p/abc/', confirmation: 'verified-post' }
+const aPublication = (fields: Partial<ListedPublication> = {}): ListedPublication => ({
+  id: 'p1',
+  fingerprint: 'f1',
+  workspaceId: 'main',
+  status: 'uncertain',
+  channels: { instagram: { status: 'ready' }, tiktok: { status: 'uncertain' } },
+  ...fields,
+})
+
+test('only a channel that was surely never sent can go on, and only where it belongs', () => {
+  const publication = aPublication()
+  expect(canResumePublicationChannel(publication, 'instagram', 'main')).toBe(true)
+  expect(canResumePublicationChannel(publication, 'tiktok', 'main')).toBe(false)
+  expect(canResumePublicationChannel(publication, 'instagram', 'other')).toBe(false)
+  expect(canResumePublicationChannel(aPublication({ status: 'published' }), 'instagram', 'main')).toBe(false)
+})
+
+test('an answer that would send more than was asked for never reaches a platform', () => {
+  const source = aPublication()
+  const answer = aPublication({ status: 'ready', reviewToken: 'r', resumeChannels: ['instagram'] })
+  const check = (changes: Partial<ListedPublication>) =>
+    validateResumedPublication({ ...answer, ...changes }, source, 'instagram', 'main')
+  expect(check({})).toMatchObject({ id: 'p1' })
+  for (const wrong of [
+    { resumeChannels: ['instagram', 'tiktok'] },
+    { status: 'publishing' },
+    { fingerprint: 'f2' },
+    { reviewToken: null },
+  ]) {
+    expect(() => check(wrong)).toThrow('hat sich geändert')
+  }
+})
+
+test('posting again starts without the channels whose post may be out already', () => {
+  const channels = {
+    tiktok: { status: 'uncertain' },
+    instagram: proven,
+  }
+  expect(preselectedRepublishChannels(aPublication({ channels }))).toEqual(['instagram'])
+  const underReview = { status: 'pending-review' }
+  expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
+})
+
+test('a running attempt shows the action disabled, an idle approved one not at all', () => {
+  const availability = (status: string) => {
+    const publication = aPublication({ status, channels: { tiktok: { status: 'ready' } } })
+    const { visible, disabled } = republishAvailability(publication, undefined, 'main')
+    return visible ? (disabled ? 'disabled' : 'offered') : 'hidden'
+  }
+  expect(['ready', 'publishing', 'published'].map(availability)).toEqual(['hidden', 'disabled', 'offered'])
+})
+
+const anOccurrence = (fields: Partial<ListedPublication> = {}) => ({
+  id: 'p2',
+  fingerprint: 'f2',
+  status: 'ready',
+  reviewToken: 'r2',
+  republishOf: 'p1',
+  republishRequestId: 'q',
+  republishSourceFingerprint: 'f1',
+  republishChannels: ['tiktok'],
+  ...fields,
+})
+
+function republish(answer: object) {
+  const publishNative = vi.fn(async () => ({ status: 'publishing', publicationId: 'p2' }))
+  const result = dispatchRepublish({
+    source: aPublication(),
+    channels: ['tiktok'],
+    requestId: 'q',
+    workspaceId: 'main',
+    request: async () => answer,
+    publishNative,
+    isCurrent: () => true,
+  })
+  return { result, publishNative }
+}
+
+test('the new attempt is handed over once; a repeated request that already runs is not', async () => {
+  const first = republish(anOccurrence())
+  expect(await first.result).toMatchObject({ id: 'p2', status: 'publishing' })
+  expect(first.publishNative).toHaveBeenCalledOnce()
+  const again = republish(anOccurrence({ status: 'publishing' }))
+  expect(await again.result).toMatchObject({ status: 'publishing' })
+  expect(again.publishNative).not.toHaveBeenCalled()
+})
+
+test('an attempt with another channel than chosen is not sent', async () => {
+  const { result, publishNative } = republish(anOccurrence({ republishChannels: ['tiktok', 'instagram'] }))
+  await expect(result).rejects.toThrow('passt nicht zu deiner Auswahl')
+  expect(publishNative).not.toHaveBeenCalled()
+})

@@ -1,0 +1,292 @@
+import { AppError } from '../models/core/app-error.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
+import type { ListedPublication } from '../models/publishing/listed-publication.ts'
+import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
+import { publicationChannelDeletionState } from '../models/publishing/publication-history.ts'
+import { projectPublicationChannel } from '../models/publishing/publication-state.ts'
+import type { AccountTarget } from '../models/publishing/publication-types.ts'
+
+// Two ways on from a stored publication: a channel that was never sent goes on, or everything is posted anew. The
+// service decides what may be sent; here its answers are compared with what was asked before anything starts.
+
+export const publicationRecoveryStatuses = Object.freeze({
+  jobs: ['blocked', 'uncertain'] as readonly string[],
+  /** These prove that sending never began. */
+  channels: ['ready', 'blocked'] as readonly string[],
+})
+const activeStatuses = [
+  'preparing',
+  'publishing',
+  'submitting',
+  'rendering',
+  'rendered-waiting-social',
+  'uploading',
+  'uploaded',
+  'processing',
+]
+const endedStatuses = [
+  'published',
+  'uncertain',
+  'reported',
+  'blocked',
+  'failed',
+  'pending-review',
+  'deleted',
+  'deletion-unknown',
+  'youtube-only',
+]
+const channelOrder = ['tiktok', 'instagram', 'youtube']
+
+type Publication = ListedPublication | null | undefined
+export type AccountTargets = Readonly<Partial<Record<string, AccountTarget>>>
+
+export const brandOf = (publication: Pick<ListedPublication, 'workspaceId'> | null | undefined): string =>
+  publication?.workspaceId || 'main'
+
+export function canResumePublicationChannel(
+  publication: Publication,
+  channel: string,
+  workspaceId: string,
+): boolean {
+  const state = publication?.channels?.[channel]
+  return (
+    Boolean(publication?.id && publication.fingerprint && state) &&
+    publicationRecoveryStatuses.jobs.includes(publication?.status ?? '') &&
+    publicationRecoveryStatuses.channels.includes(state?.status ?? '') &&
+    brandOf(publication) === (workspaceId || 'main') &&
+    publicationChannelDeletionState(publication, channel, state ?? {}) !== 'historical'
+  )
+}
+
+export interface ResumeRequest {
+  workspaceId: string
+  fingerprint: string
+  channels: string[]
+  confirm: string
+  instagramMusicOptional: true
+  disclosureMode: 'label'
+}
+
+export function resumePublicationRequest(
+  publication: Publication,
+  channel: string,
+  workspaceId: string,
+): ResumeRequest | null {
+  if (!canResumePublicationChannel(publication, channel, workspaceId)) return null
+  return {
+    workspaceId: workspaceId || 'main',
+    fingerprint: String(publication?.fingerprint),
+    channels: [channel],
+    confirm: CONFIRMATIONS.resume,
+    instagramMusicOptional: true,
+    disclosureMode: 'label',
+  }
+}
+
+/** The service's answer, if it is what was asked for. Anything else must not reach a platform. */
+export function validateResumedPublication(
+  answer: Publication,
+  source: ListedPublication,
+  channel: string,
+  workspaceId: string,
+): ListedPublication {
+  const isExpected =
+    answer?.id === source.id &&
+    answer.fingerprint === source.fingerprint &&
+    (answer.workspaceId || workspaceId || 'main') === (workspaceId || 'main') &&
+    answer.status === 'ready' &&
+    Boolean(answer.reviewToken) &&
+    answer.resumeChannels?.join() === channel &&
+    publicationRecoveryStatuses.channels.includes(answer.channels?.[channel]?.status ?? '')
+  if (isExpected) return answer
+  throw new AppError('Der gespeicherte Auftrag hat sich geändert. Bitte den aktuellen Status prüfen.')
+}
+
+/** Channels that can be posted to again, narrowed to those asked for. */
+export function republishChannels(
+  publication: Publication,
+  requested?: readonly string[] | string,
+): string[] {
+  return channelOrder.filter((channel) => {
+    const isOffered =
+      publication?.republishAvailableChannels?.includes(channel) ||
+      (channel === 'youtube' ? publication?.youtubeEnabled === true : publication?.channels?.[channel])
+    if (!isOffered) return false
+    return typeof requested === 'string' ? requested === channel : (requested?.includes(channel) ?? true)
+  })
+}
+
+export interface RepublishAvailability {
+  channels: string[]
+  visible: boolean
+  disabled: boolean
+}
+
+export function republishAvailability(
+  publication: Publication,
+  requested: readonly string[] | string | undefined,
+  workspaceId: string,
+): RepublishAvailability {
+  const channels = republishChannels(publication, requested)
+  const stateOf = (channel: string) =>
+    channel === 'youtube' ? publication?.youtube : publication?.channels?.[channel]
+  const statuses = [publication?.status, ...channels.map((channel) => stateOf(channel)?.status)]
+  const isActive = statuses.some((status) => activeStatuses.includes(status ?? ''))
+  const hasEnded = Boolean(publication?.deletionReport) || endedStatuses.includes(publication?.status ?? '')
+  return {
+    channels,
+    visible:
+      Boolean(publication?.id && publication.fingerprint && channels.length > 0) && (hasEnded || isActive),
+    disabled: isActive || brandOf(publication) !== (workspaceId || 'main'),
+  }
+}
+
+const surelyKnown = ['confirmed', 'historical', 'inactive', 'blocked', 'waiting']
+
+/** Whether a post may be out there without anybody knowing: posting again could double it. */
+export function mayBeLiveUnseen(publication: Publication, channel: string): boolean {
+  const state = channel === 'youtube' ? publication?.youtube : publication?.channels?.[channel]
+  if (!state) return false
+  const deletionState = publicationChannelDeletionState(publication, channel, state)
+  const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, publication)
+  return !surelyKnown.includes(kind)
+}
+
+/** What is ticked at first when somebody posts again: nothing that could double a post. */
+export function preselectedRepublishChannels(publication: Publication): string[] {
+  return republishChannels(publication).filter((channel) => !mayBeLiveUnseen(publication, channel))
+}
+
+interface PublishNative {
+  (request: JsonRecord): Promise<{ status?: string; publicationId?: string }>
+  /** On a phone the computer prepares and sends. */
+  __mobileAccessShim?: boolean
+  prepareAndPublishPublication?: (request: JsonRecord) => Promise<unknown>
+}
+
+interface RepublishDispatch {
+  source: ListedPublication
+  channels: readonly string[]
+  /** The same one again after a lost answer: nothing is then posted twice. */
+  requestId: string
+  workspaceId: string
+  instagramMediaType?: InstagramMediaType
+  accountTargets?: AccountTargets | null
+  request: (path: string, body: JsonRecord) => Promise<unknown>
+  publishNative?: PublishNative
+  /** Whether the brand and the selection are still on screen. */
+  isCurrent: () => boolean
+}
+
+const sameSet = (a: readonly string[], b: readonly string[]) => [...a].sort().join() === [...b].sort().join()
+
+/** Posts a reviewed publication again, as an attempt of its own. */
+export async function dispatchRepublish({
+  source,
+  channels,
+  requestId,
+  workspaceId,
+  instagramMediaType = 'carousel',
+  accountTargets,
+  request,
+  publishNative,
+  isCurrent,
+}: RepublishDispatch): Promise<ListedPublication> {
+  const assertScope = () => {
+    if (brandOf(source) === (workspaceId || 'main') && isCurrent()) return
+    throw new AppError(
+      'Die Marke wurde gewechselt. Öffne den gespeicherten Versuch bei der ursprünglichen Marke.',
+    )
+  }
+  assertScope()
+  const usesInstagram = channels.includes('instagram')
+  const input = {
+    fingerprint: source.fingerprint,
+    channels: [...channels],
+    requestId,
+    confirm: CONFIRMATIONS.republish,
+    contentReviewed: true,
+    ...(usesInstagram && { instagramMediaType }),
+  }
+  if (publishNative?.__mobileAccessShim && publishNative.prepareAndPublishPublication) {
+    const accepted = await publishNative.prepareAndPublishPublication({
+      republish: { sourceId: source.id, input },
+      workspaceId,
+    })
+    assertScope()
+    return accepted as ListedPublication
+  }
+
+  const path = `publications/${encodeURIComponent(source.id)}/republish`
+  const occurrence = (await request(path, {
+    ...input,
+    ...(accountTargets && { accountTargets }),
+  })) as ListedPublication
+  assertScope()
+  const isExpected =
+    Boolean(occurrence?.id && occurrence.fingerprint) &&
+    occurrence.republishOf === source.id &&
+    occurrence.republishRequestId === requestId &&
+    occurrence.republishSourceFingerprint === source.fingerprint &&
+    brandOf(occurrence) === (workspaceId || 'main') &&
+    sameSet(occurrence.republishChannels ?? [], channels) &&
+    (!usesInstagram || (occurrence.instagramMediaType ?? 'carousel') === instagramMediaType)
+  if (!isExpected) {
+    throw new AppError(
+      'Der gespeicherte Versuch passt nicht zu deiner Auswahl. Es wurde kein Upload gestartet.',
+    )
+  }
+  if (channels.join() === 'youtube') return startShort(occurrence, request)
+  // The same request was answered before, and its send has begun or ended.
+  if (occurrence.status !== 'ready') return occurrence
+  return handOver(occurrence, workspaceId, publishNative)
+}
+
+async function startShort(
+  occurrence: ListedPublication,
+  request: RepublishDispatch['request'],
+): Promise<ListedPublication> {
+  const short = (await request(`publications/${encodeURIComponent(occurrence.id)}/youtube-start`, {
+    fingerprint: occurrence.fingerprint,
+    confirm: CONFIRMATIONS.startYoutube,
+  })) as ListedPublication['youtube']
+  if (short?.publicationId !== occurrence.id) {
+    throw new AppError('Der YouTube-Status gehört nicht zu diesem Versuch.')
+  }
+  return { ...occurrence, youtube: short }
+}
+
+async function handOver(
+  occurrence: ListedPublication,
+  workspaceId: string,
+  publishNative: PublishNative | undefined,
+): Promise<ListedPublication> {
+  if (!occurrence.reviewToken) {
+    throw new AppError('Die Freigabe des gespeicherten Versuchs fehlt. Es wurde kein Upload gestartet.')
+  }
+  if (!publishNative) {
+    throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
+  }
+  const started = await publishNative(sendRequest(occurrence, workspaceId))
+  if (started?.status !== 'publishing' || started.publicationId !== occurrence.id) {
+    throw new AppError(
+      'Der Start konnte nicht bestätigt werden. Prüfe den gespeicherten Versuch; ein neuer Klick verwendet denselben Auftrag.',
+    )
+  }
+  return { ...occurrence, status: 'publishing' }
+}
+
+/** What the desktop program needs to send a prepared publication. */
+export function sendRequest(
+  { id, reviewToken, accountTargets }: ListedPublication,
+  workspaceId: string,
+): JsonRecord {
+  return {
+    workspaceId,
+    publicationId: id,
+    reviewToken,
+    confirm: CONFIRMATIONS.publish,
+    ...(accountTargets && { accountTargets }),
+  }
+}

@@ -1,0 +1,41 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { isUnreachable } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+
+const READ_MS = 15_000
+const WRITE_MS = 180_000
+
+const timeoutFor = (body: unknown) => (body === undefined ? READ_MS : WRITE_MS)
+
+const gotNoReply = (error: unknown) =>
+  isUnreachable(error) || (error instanceof DOMException && error.name === 'TimeoutError')
+
+/** A request about a publication. Without a reply nobody knows whether it took effect, and the text says so. */
+export async function publicationRequest<Answer>(path: string, body?: object): Promise<Answer> {
+  try {
+    const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body) })
+    if (body && path.startsWith('publications')) invalidatePublicationHistory()
+    return answer
+  } catch (error) {
+    if (!gotNoReply(error)) throw error
+    throw new AppError(
+      'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.',
+      { cause: error },
+    )
+  }
+}
+
+/** A request about texts and preferences. */
+export async function panelRequest<Answer>(path: string, body?: object): Promise<Answer> {
+  try {
+    return await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body) })
+  } catch (error) {
+    if (!gotNoReply(error)) throw error
+    throw new AppError('Anfrage fehlgeschlagen.', { status: 0, cause: error })
+  }
+}
+
+/** The route is not there, or not for this draft: an older one may answer. */
+export const isRefusedRoute = (error: unknown): boolean =>
+  error instanceof AppError && (error.status === 403 || error.status === 404)

@@ -1,0 +1,298 @@
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { DesignAutofix, DesignBlocker, OpenSlideFix } from '../../models/publishing/design-blockers.ts'
+import {
+  CAPTION_MIN_LENGTH,
+  TITLE_MAX_LENGTH,
+  TITLE_MIN_LENGTH,
+} from '../../models/publishing/publication-copy.ts'
+import {
+  PUBLICATION_MAX_INSTAGRAM_SLIDES,
+  PUBLICATION_MAX_SLIDES,
+  PUBLICATION_MIN_SLIDES,
+} from '../../models/publishing/publication-limits.ts'
+import type { StatusState } from '../../models/status/status-types.ts'
+import type { TextValues } from './channel-validation.ts'
+
+// What still stands between a draft and its publication, in the order in which a person works through the panel.
+// The panel's own gate decides; this says why.
+
+export type PublishFix =
+  | {
+      kind:
+        | 'focus-title'
+        | 'focus-channels'
+        | 'focus-confirm'
+        | 'reload-status'
+        | 'open-music'
+        | 'edit'
+        | 'write-copy'
+        | 'open-blocker'
+    }
+  | { kind: 'open-caption'; tab: 'instagram' | 'tiktok' }
+  | { kind: 'connect'; channel: string }
+  | { kind: 'signin'; channel: string; profileId: string }
+  | { kind: 'deselect'; channel: string }
+  | OpenSlideFix
+  | DesignAutofix
+
+export interface ChecklistRow {
+  id: string
+  label: string
+  values: TextValues
+  tone: 'blocker' | 'waiting' | 'warning'
+  fix: PublishFix | null
+}
+
+/** What the checklist shows: its own rows and the one of the design check. */
+export type ChecklistItem = ChecklistRow | DesignBlocker
+
+/** How a channel's account stands, as its row shows it. */
+export interface AccountProjection {
+  chip?: { state: StatusState; label: string }
+  action?: 'connect' | 'signin'
+  line?: string
+  blocking?: boolean
+  checking?: boolean
+  profileId?: string
+}
+
+export type AccountBlockerState =
+  'ready' | 'checking' | 'disconnected' | 'select' | 'wrong-account' | 'verify' | 'signin'
+
+export function accountBlockerState(account: AccountProjection | null | undefined): AccountBlockerState {
+  if (!account) return 'ready'
+  if (account.checking) return 'checking'
+  if (!account.blocking) return 'ready'
+  const { chip, action } = account
+  if (chip?.state === 'waiting' || chip?.label === 'Nicht verbunden') return 'disconnected'
+  switch (chip?.label) {
+    case 'Konto auswählen':
+      return 'select'
+    case 'Anderes Konto geöffnet':
+      return 'wrong-account'
+    case 'Prüfung nötig':
+      return 'verify'
+    default:
+      return action === 'signin' ? 'signin' : 'disconnected'
+  }
+}
+
+const accountRows = {
+  disconnected: { label: '{platform} nicht verbunden', action: 'connect' },
+  select: { label: '{platform}-Konto auswählen', action: 'connect' },
+  signin: { label: '{platform}-Konto anmelden', action: 'signin' },
+  'wrong-account': { label: '{platform}: anderes Konto geöffnet', action: 'signin' },
+  verify: { label: '{platform}: Sicherheitsprüfung nötig', action: 'signin' },
+} as const
+
+export interface CopyFields {
+  channels: readonly string[]
+  youtube: boolean
+  title: string
+  /** As published, with their hashtags. */
+  captions: { readonly tiktok: string; readonly instagram: string }
+}
+
+type CopyIssue = Omit<ChecklistRow, 'tone'>
+
+function titleIssue(title: string): CopyIssue | null {
+  const { length: count } = title.trim()
+  const issue = (label: string) => ({
+    id: 'title',
+    label,
+    values: { count },
+    fix: { kind: 'focus-title' } as const,
+  })
+  if (count === 0) return issue('Titel fehlt (min. 15 Zeichen)')
+  if (count < TITLE_MIN_LENGTH) return issue('Titel zu kurz ({count}/15 Zeichen)')
+  return count > TITLE_MAX_LENGTH ? issue('Titel zu lang ({count}/70 Zeichen)') : null
+}
+
+// Whole sentences, because languages join these names differently.
+const captionTexts = {
+  instagram: ['Instagram-Beschreibung fehlt', 'Instagram-Beschreibung zu kurz ({count}/60 Zeichen)'],
+  tiktok: ['TikTok-Beschreibung fehlt', 'TikTok-Beschreibung zu kurz ({count}/60 Zeichen)'],
+  youtube: ['YouTube-Beschreibung fehlt', 'YouTube-Beschreibung zu kurz ({count}/60 Zeichen)'],
+  both: [
+    'TikTok- & YouTube-Beschreibung fehlt',
+    'TikTok- & YouTube-Beschreibung zu kurz ({count}/60 Zeichen)',
+  ],
+} as const
+
+function captionIssue(
+  tab: 'instagram' | 'tiktok',
+  caption: string,
+  [missing, short]: readonly [string, string],
+): CopyIssue | null {
+  const { length: count } = caption.trim()
+  if (count >= CAPTION_MIN_LENGTH) return null
+  return {
+    id: `caption-${tab}`,
+    label: count === 0 ? missing : short,
+    values: count === 0 ? {} : { count },
+    fix: { kind: 'open-caption', tab },
+  }
+}
+
+/** What is wrong with title and descriptions. */
+export function copyIssues({ channels, youtube, title, captions }: CopyFields): CopyIssue[] {
+  const onTiktok = channels.includes('tiktok')
+  const sharedBy = youtube ? (onTiktok ? 'both' : 'youtube') : 'tiktok'
+  const needsTitle = onTiktok || youtube
+  return [
+    needsTitle && titleIssue(title),
+    channels.includes('instagram') && captionIssue('instagram', captions.instagram, captionTexts.instagram),
+    needsTitle && captionIssue('tiktok', captions.tiktok, captionTexts[sharedBy]),
+  ].filter((issue) => issue !== null && issue !== false)
+}
+
+export interface PublishBlockersInput extends CopyFields {
+  historyReady: boolean
+  historyError: boolean
+  /** An earlier publication that must be settled first. */
+  queueBlockerMessage: string
+  /** The desktop program, or its substitute on a phone, is there. */
+  native: boolean
+  nativePublishingAvailable: boolean
+  slideCount: number
+  brand?: string
+  copyGenerating: boolean
+  copyPending: boolean
+  accounts: readonly { channel: string; state: AccountBlockerState; profileId?: string }[]
+  youtubeAccount: { channelId: string; connected: boolean }
+  videoRequired: boolean
+  videoTimingError: string
+  musicError: string
+  musicReady: boolean
+  confirmed: boolean
+  accountsConfirmed: boolean
+  retryReady: boolean
+  /** Why the panel holds the send; shown when nothing else explains it. */
+  gateMessage: string
+}
+
+export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
+  const { channels, native, slideCount, confirmed, accountsConfirmed, retryReady } = input
+  const youtube = native && input.youtube
+  const rows: ChecklistRow[] = []
+  const add = (id: string, label: string, row: Partial<ChecklistRow> = {}) =>
+    rows.push({ id, label, values: {}, tone: 'blocker', fix: null, ...row })
+
+  if (!input.historyReady) add('status', 'Status wird geladen …', { tone: 'waiting' })
+  else if (input.historyError)
+    add('connection', 'Verbindung unterbrochen – wird erneut geprüft', { fix: { kind: 'reload-status' } })
+  if (input.queueBlockerMessage) add('queue', input.queueBlockerMessage, { fix: { kind: 'open-blocker' } })
+  if (channels.length === 0 && !youtube)
+    add('channel', 'Wähle mindestens einen Kanal', { fix: { kind: 'focus-channels' } })
+
+  if (slideCount < PUBLICATION_MIN_SLIDES)
+    add('slides-min', 'Mindestens 2 Slides nötig', { fix: { kind: 'edit' } })
+  else if (channels.includes('instagram') && slideCount > PUBLICATION_MAX_INSTAGRAM_SLIDES)
+    add('slides-instagram', 'Instagram: höchstens 20 Slides ({count} im Entwurf)', {
+      values: { count: slideCount },
+      fix: { kind: 'deselect', channel: 'instagram' },
+    })
+  else if (slideCount > PUBLICATION_MAX_SLIDES)
+    add('slides-max', 'Höchstens 35 Slides pro Beitrag', { fix: { kind: 'edit' } })
+  if (input.brand !== undefined && !input.brand.trim())
+    add('brand', 'Marke fehlt – in den Einstellungen ergänzen')
+
+  const issues = copyIssues({ ...input, youtube })
+  const [issue] = issues
+  if (input.copyGenerating) add('copy', 'Texte werden geschrieben …', { tone: 'waiting' })
+  else if (issue && input.copyPending) add('copy', 'Texte werden automatisch erstellt …', { tone: 'waiting' })
+  else if (issues.length > 1)
+    add('copy', 'Beitragstexte fehlen ({count})', {
+      values: { count: issues.length },
+      fix: { kind: 'write-copy' },
+    })
+  else if (issue) rows.push({ ...issue, tone: 'blocker' })
+
+  if (native && !input.nativePublishingAvailable) add('restart', 'Radarez neu starten, um direkt zu posten')
+  for (const { channel, state, profileId } of input.accounts) {
+    if (state === 'ready' || !channels.includes(channel)) continue
+    const id = `account-${channel}`
+    const values = { platform: platformName(channel) }
+    if (state === 'checking') {
+      add(id, '{platform}-Konto wird geprüft …', { values, tone: 'waiting' })
+      continue
+    }
+    const { label, action } = accountRows[state]
+    const fix: PublishFix =
+      action === 'signin' && profileId ? { kind: 'signin', channel, profileId } : { kind: 'connect', channel }
+    add(id, label, { values, fix })
+  }
+  if (youtube && !(input.youtubeAccount.channelId && input.youtubeAccount.connected))
+    add(
+      'account-youtube',
+      input.youtubeAccount.channelId ? 'YouTube erneut verbinden' : 'YouTube nicht verbunden',
+      {
+        fix: { kind: 'connect', channel: 'youtube' },
+      },
+    )
+  if (input.videoRequired) {
+    if (input.videoTimingError) add('video', input.videoTimingError)
+    if (input.musicError) add('music', input.musicError, { fix: { kind: 'open-music' } })
+    else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })
+  }
+  if (!confirmed && !retryReady)
+    add('confirm', 'Rechte an den Inhalten bestätigen', { fix: { kind: 'focus-confirm' } })
+  if (!native && !accountsConfirmed && !retryReady && confirmed)
+    add('accounts-confirm', 'Angemeldete Konten bestätigen', { fix: { kind: 'focus-confirm' } })
+  const gate = input.gateMessage.trim()
+  if (gate && rows.length === 0) add('gate', gate)
+  return rows
+}
+
+export interface PublishButtonInput {
+  busy: boolean
+  blocked: boolean
+  items: readonly ChecklistItem[]
+  historyReady: boolean
+  historyError: boolean
+  queueBlocked: boolean
+  channelNames: readonly string[]
+}
+
+export interface PublishButtonState {
+  label: string
+  values: TextValues
+  disabled: boolean
+  tone: 'busy' | 'waiting' | 'blocked' | 'ready'
+}
+
+export function publishButtonState({
+  busy,
+  blocked,
+  items,
+  historyReady,
+  historyError,
+  queueBlocked,
+  channelNames,
+}: PublishButtonInput): PublishButtonState {
+  const held = (tone: PublishButtonState['tone'], label: string, values: TextValues = {}) => ({
+    label,
+    values,
+    disabled: true,
+    tone,
+  })
+  if (busy) return held('busy', 'Wird vorbereitet …')
+  if (!historyReady) return held('waiting', 'Status wird geprüft …')
+  if (historyError) return held('waiting', 'Verbindung wird geprüft …')
+  if (queueBlocked) return held('blocked', 'Erst offenen Beitrag prüfen')
+  const count = items.filter(({ tone }) => tone === 'blocker').length
+  if (count > 1) return held('blocked', 'Noch {count} Punkte offen', { count })
+  if (count === 1) return held('blocked', 'Noch 1 Punkt offen')
+  const waiting = items.find(({ tone }) => tone === 'waiting')
+  if (waiting) return held('waiting', waiting.label, waiting.values)
+  if (blocked) return held('blocked', 'Noch 1 Punkt offen')
+  const [platform = ''] = channelNames
+  if (channelNames.length === 1)
+    return { label: 'Auf {platform} posten', values: { platform }, disabled: false, tone: 'ready' }
+  return {
+    label: 'Auf {count} Kanälen posten',
+    values: { count: channelNames.length },
+    disabled: channelNames.length === 0,
+    tone: 'ready',
+  }
+}
