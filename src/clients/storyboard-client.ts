@@ -6,6 +6,8 @@ import { apiRequest } from './json-request.ts'
 
 interface CallOptions {
   signal?: AbortSignal
+  /** Goes out even when the page closes. */
+  keepalive?: boolean
 }
 
 async function storyboardRequest(path: string, body?: unknown, options: CallOptions = {}) {
@@ -38,8 +40,9 @@ export function readLatestStoryboard(
 export function saveStoryboard(
   id: string,
   changes: { slides: PublicCard[]; brief?: JsonRecord },
+  options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
-  return storyboardRequest(pathOf(id), changes)
+  return storyboardRequest(pathOf(id), changes, options)
 }
 
 export function regenerateStoryboardCard(

@@ -100,7 +100,9 @@ test('a slideshow begun while the service is away is still there after a reload,
   await about.waitFor()
   await first.kill()
   await about.fill('Bird calls')
-  await page.getByRole('button', { name: 'Create slideshow without AI' }).click()
+  await page.getByRole('radio', { name: 'Note' }).first().click()
+  await page.getByRole('button', { name: /^Adjust/ }).click()
+  await page.getByRole('button', { name: /^Create without AI/ }).click()
   await (await chooseText(page, 'Heading')).fill('Five bird calls')
   await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
 

@@ -50,7 +50,9 @@ test('an idea becomes a finished note without any AI, with room for a photo belo
   const { page, complaints } = await openPage(service.url)
   await page.getByRole('textbox', { name: 'Your idea' }).fill('Cold plunges')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Create slideshow without AI' }).click()
+  await page.getByRole('radio', { name: 'Note' }).first().click()
+  await page.getByRole('button', { name: /^Adjust/ }).click()
+  await page.getByRole('button', { name: /^Create without AI/ }).click()
   const slides = async () => {
     const { body } = await service.request('/api/state')
     return body.drafts.find(({ idea }: { idea?: string }) => idea === 'Cold plunges')?.slides

@@ -55,7 +55,9 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
-  const isEditor = useStudioView(app) === 'editor' && page === 'studio'
+  const view = useStudioView(app)
+  /** These bring a header of their own. */
+  const isEditor = page === 'studio' && (view === 'editor' || view === 'storyboard')
 
   if (!loaded) return error ? <UnreachableScreen error={error} /> : <StartScreen />
   const brand = {

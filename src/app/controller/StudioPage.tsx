@@ -1,9 +1,16 @@
-import { useState, useSyncExternalStore } from 'react'
+import { Suspense, useState, useSyncExternalStore } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { AdaptationProgress, RemixCompare, StoryboardView, StudioEditor } from '../navigation/pages.ts'
+import {
+  AdaptationProgress,
+  RemixCompare,
+  StoryboardResumeBanner,
+  StoryboardView,
+  StudioEditor,
+} from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { hasUnsavedEdits } from '../open-draft/open-draft.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
@@ -28,13 +35,13 @@ export function StudioPage({ app }: { app: AppController }) {
       return (
         creation.storyboard && (
           <StoryboardView
+            key={creation.storyboard.record?.id ?? creation.storyboard.kind}
             kind={creation.storyboard.kind}
             initialBrief={creation.storyboard.brief}
             initialRecord={creation.storyboard.record}
             options={creation.storyboard.options}
             source={creation.storyboard.source}
-            notify={commands.notify}
-            onBuild={(storyboard) => void commands.buildStoryboard(storyboard)}
+            onBuild={commands.buildStoryboard}
             onBack={commands.leaveStoryboard}
           />
         )
@@ -58,7 +65,7 @@ export function StudioPage({ app }: { app: AppController }) {
           onRetry={() => void commands.retryCreation()}
           onBack={commands.returnToList}
           onNewSlideshow={() => void commands.createPost()}
-          onOpenDraft={(draft) => void commands.openDraft(draft)}
+          onOpenDraft={({ id }) => void commands.openDraftById(id)}
         />
       )
   }
@@ -112,7 +119,16 @@ function OpenEditor({ app }: { app: AppController }) {
         saveNow: autosaver.flush,
         flush: autosaver.flush,
       }}
-      createNotice={null}
+      createNotice={
+        draft.step === 'brief' &&
+        draft.slides.length === 0 &&
+        !submitting &&
+        !runsOnPhone() && (
+          <Suspense>
+            <StoryboardResumeBanner onOpen={(storyboard) => void commands.resumeStoryboard(storyboard)} />
+          </Suspense>
+        )
+      }
       keyNotice={null}
       languageNotice={
         draft.draftId &&

@@ -119,7 +119,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       const source = app.get().creation.source ?? (isRecord(result?.source) ? result.source : null)
       if (!source?.id) return
-      const remix = remixAgain(result?.remix)
+      const remix = remixAgain(result?.remix, job.storyboardId)
       const imageDirection = String(job.imageDirection ?? '')
       await startAdaptation(source as ReferencePost, '', { imageDirection, ...(remix && { remix }) })
     },
@@ -155,10 +155,10 @@ function isFollowing(app: AppController): boolean {
 }
 
 /** The options of a remix that was made, for another try. */
-function remixAgain(made: unknown): JsonRecord | null {
+function remixAgain(made: unknown, storyboardId: unknown): JsonRecord | null {
   if (!isRecord(made) || !made.mode) return null
   const { mode, variantCount: variants, keepHook, highlight } = made
-  return { mode, variants, keepHook, highlight, uiLanguage: getCurrentLocale() }
+  return { mode, variants, keepHook, highlight, uiLanguage: getCurrentLocale(), storyboardId }
 }
 
 /** Further variants wait in the service's queue; nobody follows them here. */

@@ -39,7 +39,7 @@ export function buildBody(state: AppState, input: JsonRecord, idea: string): Jso
 
 /** The service takes up the job that was made from the same facts. */
 export function retryBody(state: AppState, job: LocalJob): JsonRecord {
-  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea } = job
+  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea, storyboardId } = job
   const fresh = creationBody(state, String(idea ?? ''))
   return {
     ...fresh,
@@ -52,6 +52,8 @@ export function retryBody(state: AppState, job: LocalJob): JsonRecord {
     generateImages: true,
     ai: true,
     hookStyle: hookStyle || undefined,
+    // Its approved texts stand, and pictures that were made are not paid for again.
+    storyboardId: storyboardId || undefined,
     jobId: job.id,
   }
 }

@@ -5,6 +5,7 @@ import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { showStudio } from './studio-view.ts'
@@ -58,7 +59,8 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
 
     async buildStoryboard(storyboard) {
       const { storyboard: screen } = app.get().creation
-      if (!screen) return
+      // Until then the storyboard stays where it can be built.
+      if (!screen || !aiIsReady({ images: true })) return
       const options = storyboard.options ?? screen.options
       const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
       if (storyboard.kind === 'create') {
@@ -69,7 +71,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       }
       const source = screen.source ?? (await storyboardSource(app, storyboard))
       if (!source) {
-        return commands.fail(new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.'))
+        throw new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.')
       }
       close()
       const { imageDirection, ...remix } = options

@@ -44,6 +44,10 @@ export const { Screen: StoryboardView } = lazyScreen(
   () => import('../../screens/storyboard/StoryboardView.tsx'),
 )
 
+export const { Screen: StoryboardResumeBanner } = lazyScreen(
+  () => import('../../screens/storyboard/StoryboardResumeBanner.tsx'),
+)
+
 /** Turns any requested or remembered page name into a page. */
 export function normalizePage(name: unknown): PageId {
   if (name === 'video') return 'studio'

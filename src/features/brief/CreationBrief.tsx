@@ -1,64 +1,368 @@
 import './CreationBrief.css'
+import { ArrowLeft, Image, KeyRound, Sparkles, X } from 'lucide'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { openSetup } from '../../clients/setup-marks.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
-import { clampSlideCount, IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
-import { topicTitle } from '../../models/creator/topic-title.ts'
-import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { clampSlideCount, IDEA_MAX_LENGTH, type PrimaryActionId } from '../../models/creator/create-form.ts'
+import {
+  creatorFormatParent,
+  creatorFormatSlideCount,
+  creatorFormatValues,
+} from '../../models/creator/creator-formats.ts'
+import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
+import { contentLanguageNativeName } from '../../models/language/content-language.ts'
+import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
+import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
+import { openTemplateExample } from '../templates/open-template-example.ts'
+import { TemplateChooser } from '../templates/TemplateChooser.tsx'
+import { BriefAdjustments } from './BriefAdjustments.tsx'
+import { BriefSteps } from './BriefSteps.tsx'
+import { type BriefState, useBriefState } from './brief-state.ts'
+import { CreatePreview } from './CreatePreview.tsx'
+import { BrandIdeas } from './sections/BrandIdeas.tsx'
+import { StylePresetPicker } from './sections/StylePresetPicker.tsx'
+import type { BrandIdea } from './sections/use-brand-ideas.ts'
+import { TemplatePreview } from './TemplatePreview.tsx'
 
-/** Begins a slideshow from an idea. */
-export function CreationBrief({
-  topic,
-  setTopic,
-  creatorOptions,
-  setCreatorOptions,
-  ideaSlideCount,
-  slides,
-  setSlides,
-  setSlideIndex,
-  setStep,
-  generate,
-  studioBusy,
-  onResources,
-}: StudioEditorProps) {
+const ACTION_ICONS: Partial<Record<PrimaryActionId, typeof Sparkles>> = {
+  'connect-ai': KeyRound,
+  'create-images': Image,
+}
+
+/** Begins a slideshow from an idea, and writes the texts of one that has slides anew. */
+export function CreationBrief(props: StudioEditorProps): JSX.Element {
+  const { topic, setTopic, brand, ai, template, setTemplate, setStep, generate, runLanguage } = props
   const { t } = useLocale()
-  const begin = async () => {
-    // The one look that is complete without photos.
-    setCreatorOptions({ ...creatorOptions, style: 'notes' })
-    const slideCount = clampSlideCount(ideaSlideCount, false)
-    if (slides.length === 0 && !(await generate({ ai: false, slideCount }))) {
-      const empty = Array.from({ length: slideCount }, () => createManualSlide())
-      setSlides([{ ...empty[0]!, title: topicTitle(topic) }, ...empty.slice(1)])
-      setSlideIndex(0)
-    }
+  const idea = useRef<HTMLTextAreaElement>(null)
+  const [opening, setOpening] = useState(false)
+  const [problem, setProblem] = useState('')
+  const [choosing, setChoosing] = useState(false)
+  const [touched, setTouched] = useState(false)
+  const state = useBriefState(props, opening)
+  const { mode, isFresh, form, onPhone, following, suggestion, current } = state
+  const { primary, secondary } = form
+
+  const keepCountInRange = useEffectEvent(() => {
+    if (isFresh && props.ideaSlideCount !== form.slideCount) props.setIdeaSlideCount(form.slideCount)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other limits hold without AI
+  useEffect(() => keepCountInRange(), [ai, isFresh])
+
+  const focusIdea = () => {
+    setTouched(true)
+    idea.current?.focus({ preventScroll: true })
+    idea.current?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  }
+  const afterCreation = async (isDone: boolean) => {
+    if (!isDone) return
+    if (state.photos === 'collection') await state.reloadCollections()
     setStep('design')
   }
+  const openExample = async () => {
+    if (!template || opening) return
+    setOpening(true)
+    setProblem('')
+    try {
+      const { formats } = state
+      const options = { formats, language: brand.language, brand: brand.brand ?? '' }
+      props.onTemplateDraft(await openTemplateExample(template, options))
+    } catch (error) {
+      setProblem(messageOf(error))
+    } finally {
+      setOpening(false)
+    }
+  }
+  const createWithoutAi = async () => {
+    if (secondary?.action === 'template-example') return openExample()
+    if (!form.idea.ok) return focusIdea()
+    const slideCount = clampSlideCount(props.ideaSlideCount, false)
+    props.setAi(false)
+    props.setGenerateImages(false)
+    props.setIdeaSlideCount(slideCount)
+    await afterCreation(await generate({ ai: false, slideCount }))
+  }
+  const runPrimary = async () => {
+    if (primary.action === 'connect-ai') return openSetup('ai')
+    if (primary.disabled) {
+      if (!form.idea.ok && primary.action !== 'template-example') focusIdea()
+      return
+    }
+    const options = form.series > 1 ? { variants: form.series } : {}
+    switch (primary.action) {
+      case 'template-example':
+        return openExample()
+      case 'template':
+        return void (await props.onApplyTemplate())
+      case 'create-images':
+        return props.onCreateImages(options)
+      case 'create-text':
+        return afterCreation(await generate(options))
+      case 'offline':
+        return afterCreation(
+          await generate({ ai: false, slideCount: clampSlideCount(props.ideaSlideCount, false) }),
+        )
+      case 'rewrite':
+        return afterCreation(await generate())
+      case 'none':
+        return
+    }
+  }
+
+  const setFormat = (format: string) => {
+    props.setFormat(format)
+    if (isFresh) props.setIdeaSlideCount(clampSlideCount(creatorFormatSlideCount(format), ai))
+  }
+  const pickPreset = (preset: StylePreset) => {
+    if (!state.template.isChosen && preset.id === current.preset.id && !current.adjusted) {
+      return following.stopFollowing()
+    }
+    following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
+  }
+  const takeIdea = ({ title, angle, hook, format = '', recommendedSlideCount }: BrandIdea) => {
+    const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
+    if (text) setTopic(text)
+    following.stopFollowing()
+    if (creatorFormatValues.includes(format)) {
+      const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
+      const fits = !adjusted || creatorFormatParent(preset.format) === creatorFormatParent(format)
+      if (fits) following.pick(preset, format)
+      else setFormat(format)
+    }
+    if (Number.isFinite(recommendedSlideCount)) {
+      props.setIdeaSlideCount(clampSlideCount(recommendedSlideCount, ai))
+    }
+  }
+
+  const title = { source: 'Deine Version', rewrite: 'Idee bearbeiten', fresh: 'Neue Slideshow' }[mode]
+  const ideaIsMissing = touched && !form.idea.ok && form.idea.error !== 'long'
+  const brandKey = [activeWorkspaceId(), brand.brand, brand.benefit, brand.language].join('|')
   return (
-    <form
-      className="creation-brief"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void begin()
-      }}
-    >
-      <TextArea
-        label={t('Worum geht es in deiner Slideshow?')}
-        counter={{ used: topic.length, limit: IDEA_MAX_LENGTH }}
-        value={topic}
-        maxLength={IDEA_MAX_LENGTH}
-        rows={4}
-        autoFocus
-        onChange={setTopic}
-      />
-      <div className="creation-brief-actions">
-        <Button look="primary" size="main" type="submit" busy={studioBusy} disabled={!topic.trim()}>
-          {t('Slideshow ohne KI erstellen')}
-        </Button>
-        <Button look="plain" size="main" onClick={onResources}>
-          {t('Mit einer Vorlage starten …')}
-        </Button>
+    <div className="brief-page">
+      <header className="brief-page-head">
+        <IconButton
+          icon={ArrowLeft}
+          label={t('Zurück')}
+          tipSide="bottom"
+          onClick={() => (mode === 'rewrite' ? setStep('design') : props.onLibrary())}
+        />
+        <h1>{t(title)}</h1>
+        {isFresh && <BriefSteps current={0} />}
+        <AssistantSlot />
+      </header>
+      <div className="brief-page-body">
+        <div className="brief-page-main">
+          <div className="brief">
+            {props.createNotice}
+            <section className="brief-idea">
+              <TextArea
+                ref={idea}
+                label={t('Worum geht es in deiner Slideshow?')}
+                counter={{ used: topic.length, limit: IDEA_MAX_LENGTH }}
+                error={ideaIsMissing && t('Beschreibe zuerst kurz deine Idee.')}
+                placeholder={t('Zum Beispiel: 5 Bibelverse für schwere Tage')}
+                value={topic}
+                maxLength={IDEA_MAX_LENGTH}
+                rows={4}
+                autoFocus={!onPhone && mode === 'fresh'}
+                onChange={setTopic}
+                onBlur={() => topic.trim() && setTouched(true)}
+              />
+              <div className="brief-idea-foot">
+                {isFresh && ai && !onPhone && brand.brand?.trim() && (
+                  <BrandIdeas
+                    key={brandKey}
+                    brand={brand.brand.trim()}
+                    benefit={brand.benefit?.trim() ?? ''}
+                    language={brand.language}
+                    onSelect={takeIdea}
+                  />
+                )}
+                {onPhone ? (
+                  <span className="post-language" lang={brand.language}>
+                    {contentLanguageNativeName(brand.language)}
+                  </span>
+                ) : (
+                  <PostLanguagePicker
+                    value={runLanguage}
+                    brandLanguage={brand.brandLanguage}
+                    disabled={props.studioBusy || !isFresh}
+                    align="end"
+                    onChange={props.setRunLanguage}
+                  />
+                )}
+              </div>
+            </section>
+            {isFresh && (
+              <StylePresetPicker
+                selected={state.template.isChosen ? null : current.preset}
+                adjusted={current.adjusted}
+                recommendedId={suggestion?.preset.id}
+                reason={suggestion?.reason ?? ''}
+                hook={state.hook}
+                language={state.previewLanguage}
+                templateName={state.template.isChosen ? state.template.name : null}
+                onPick={pickPreset}
+                onTemplates={() => setChoosing(true)}
+              />
+            )}
+            <TemplateNotice state={state} onRemove={() => setTemplate(null)} />
+            {mode === 'source' ? (
+              <section className="brief-source">
+                <h2>
+                  {t('Deine Vorlage')} · @{String(props.source?.handle ?? '')}
+                </h2>
+                {typeof props.source?.caption === 'string' && <p>{props.source.caption}</p>}
+                <button type="button" className="brief-link" onClick={() => props.setSource(null)}>
+                  {t('Vorlage entfernen')}
+                </button>
+              </section>
+            ) : (
+              <BriefAdjustments
+                props={props}
+                state={state}
+                setFormat={setFormat}
+                onWithoutAi={() => void createWithoutAi()}
+              />
+            )}
+          </div>
+        </div>
+        {mode !== 'source' && (
+          <aside className="brief-page-side">
+            <div className="brief-page-preview">
+              {template && state.template.isChosen && !state.template.isGone ? (
+                <TemplatePreview
+                  template={template}
+                  formats={state.formats}
+                  language={state.previewLanguage}
+                  hook={state.hook}
+                  slideCount={form.slideCount}
+                  photos={state.collectionPhotos}
+                  facts={state.facts}
+                />
+              ) : (
+                <CreatePreview
+                  format={props.format}
+                  creatorOptions={props.creatorOptions}
+                  hook={state.hook}
+                  language={state.previewLanguage}
+                  slideCount={state.shownCount}
+                  photo={state.samplePhoto}
+                  facts={state.facts}
+                  brand={brand.brand}
+                />
+              )}
+            </div>
+            <section className="brief-page-foot" aria-label={t('Deine Slideshow')}>
+              <Button
+                look="primary"
+                size="main"
+                icon={ACTION_ICONS[primary.action] ?? Sparkles}
+                busy={props.studioBusy || props.imageGenerationBusy || opening}
+                aria-disabled={primary.disabled}
+                disabled={primary.action === 'none'}
+                onClick={() => void runPrimary()}
+              >
+                {t(primary.label, primary.values)}
+              </Button>
+              <p className="brief-page-note" role="status">
+                {reasonText(state, t)}
+              </p>
+              {problem && (
+                <p className="brief-problem" role="alert">
+                  {t(problem)}
+                </p>
+              )}
+              {secondary && (
+                <Button disabled={props.studioBusy || onPhone} onClick={() => void createWithoutAi()}>
+                  {t(secondary.label)}
+                </Button>
+              )}
+              {mode === 'rewrite' && (
+                <Button look="plain" onClick={() => setStep('design')}>
+                  {t('Zurück zu deinen Slides')}
+                </Button>
+              )}
+            </section>
+          </aside>
+        )}
       </div>
-    </form>
+      {choosing && (
+        <Modal title={t('Startvorlagen & Meine Vorlagen')} wide onClose={() => setChoosing(false)}>
+          <TemplateChooser
+            allowCustom={false}
+            value={template}
+            formats={state.formats}
+            language={state.previewLanguage}
+            brand={brand.brand}
+            onChange={(choice) => {
+              setTemplate(choice)
+              setChoosing(false)
+            }}
+          />
+        </Modal>
+      )}
+    </div>
+  )
+}
+
+/** Why the main button waits, or what it will do. */
+function reasonText({ form, keyStatus }: BriefState, t: ReturnType<typeof useLocale>['t']): string {
+  const { action, reason } = form.primary
+  if (reason) return t(reason)
+  if (action === 'connect-ai') {
+    return t(
+      keyStatus === 'unavailable'
+        ? 'Dein API-Key ist gerade nicht lesbar.'
+        : 'Melde dich mit ChatGPT an oder füge einen Key hinzu.',
+    )
+  }
+  if (action !== 'create-images') return ''
+  return form.series > 1
+    ? t('Ohne Storyboard · {count} verschiedene Hooks', { count: form.series })
+    : t('Bilder entstehen erst nach deiner Freigabe.')
+}
+
+/** The chosen template, and what has gone of the choices. */
+function TemplateNotice({
+  state,
+  onRemove,
+}: {
+  state: BriefState
+  onRemove: () => void
+}): JSX.Element | null {
+  const { t } = useLocale()
+  const { template, collectionIsGone } = state
+  if (template.isGone) {
+    return (
+      <p className="brief-problem" role="status">
+        {t('Diese Vorlage ist nicht mehr verfügbar.')}{' '}
+        <button type="button" className="brief-link" onClick={onRemove}>
+          {t('Selbst wählen')}
+        </button>
+      </p>
+    )
+  }
+  return (
+    <>
+      {template.isChosen && (
+        <div className="brief-template">
+          {template.cover && <img src={template.cover} alt="" />}
+          {template.name ? `${t('Vorlage')}: ${template.name}` : t('Vorlage')}
+          <IconButton icon={X} size="compact" label={t('Vorlage entfernen')} onClick={onRemove} />
+        </div>
+      )}
+      {collectionIsGone && (
+        <p className="brief-problem" role="status">
+          {t('Die gewählte Sammlung ist nicht mehr verfügbar. Wähle unter Fotos eine andere Quelle.')}
+        </p>
+      )}
+    </>
   )
 }

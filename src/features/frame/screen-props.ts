@@ -173,8 +173,8 @@ export interface StoryboardViewProps {
   initialRecord: PublicStoryboard | null
   options: JsonRecord
   source: ReferencePost | null
-  notify: (message: string) => void
-  onBuild: (storyboard: PublicStoryboard) => void
+  /** Starts the creation of an approved storyboard and leaves the screen; fails when it can't. */
+  onBuild: (storyboard: PublicStoryboard) => Promise<void>
   onBack: () => void
 }
 
@@ -194,7 +194,8 @@ export interface AdaptationProgressProps {
   onRetry: () => void
   onBack: () => void
   onNewSlideshow: () => void
-  onOpenDraft: (draft: Draft) => void
+  /** Takes the id alone as well. */
+  onOpenDraft: (draft: Pick<Draft, 'id'>) => void
 }
 
 export interface SetupWizardProps {

@@ -1,7 +1,392 @@
-import { ComingPage } from '../../features/frame/ComingPage.tsx'
+import './StoryboardView.css'
+import '../../features/brief/CreationBrief.css'
+import { ArrowLeft, Check, CloudOff, Image } from 'lucide'
+import { type DragEvent, type JSX, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { BriefSteps } from '../../features/brief/BriefSteps.tsx'
+import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import type { StoryboardViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Popover } from '../../kit/floating/Popover.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { dropIndex, moveItem } from '../../kit/move-item.ts'
+import { Skeleton } from '../../kit/Skeleton.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { clamp } from '../../models/core/numbers.ts'
+import { textForm } from '../../models/core/text.ts'
+import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
+import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { matchStylePreset } from '../../models/creator/style-presets.ts'
+import { shownLanguageName } from '../../models/language/content-language.ts'
+import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
+import { MIN_CARDS, type PublicCard } from '../../models/storyboard/storyboard-cards.ts'
+import { BriefEditor } from './BriefEditor.tsx'
+import { briefSentences } from './brief-sentences.ts'
+import { CardPicture } from './CardPicture.tsx'
+import { StoryboardCard } from './StoryboardCard.tsx'
+import {
+  createStoryboardSession,
+  isBriefChanged,
+  type StoryboardSession,
+  type StoryboardState,
+} from './storyboard-state.ts'
 
-/** The plan of a slideshow, approved before its pictures are made. */
-export default function StoryboardView({ onBack }: StoryboardViewProps) {
-  return <ComingPage title="Editor" onHome={onBack} />
+/** The plan of a slideshow: only words, approved before any picture is made. */
+export default function StoryboardView(props: StoryboardViewProps): JSX.Element {
+  const { kind, options, source, onBack } = props
+  const { t, locale } = useLocale()
+  const [session] = useState(() =>
+    createStoryboardSession({
+      kind,
+      brief: normalizeBrief(props.initialBrief, kind),
+      record: props.initialRecord,
+      options,
+      onBuild: props.onBuild,
+    }),
+  )
+  const state = useSyncExternalStore(session.subscribe, session.getState)
+  const { brief, record, cards, busy, error } = state
+  const adjust = useRef<HTMLButtonElement>(null)
+  const [adjusting, setAdjusting] = useState(false)
+  const [selectedId, setSelectedId] = useState('')
+  const canPlan = kind === 'remix' || brief.topic.trim().length >= IDEA_MIN_LENGTH
+  const isChanged = isBriefChanged(state)
+  useOpenStoryboard(session, kind)
+
+  const look = {
+    creatorOptions: options.creatorOptions,
+    format: textForm(options.format),
+    language: brief.language === 'de' ? 'de' : 'en',
+    total: cards.length,
+  }
+  const creator = normalizeCreatorOptions(options.creatorOptions)
+  const hasPictures = kind === 'remix' || !creatorStyleHasNoImages(creator.style)
+  const selected = Math.max(
+    0,
+    cards.findIndex(({ id }) => id === selectedId),
+  )
+  const shown = cards[selected]
+  const language = shownLanguageName(brief.language, locale)
+  const facts = [
+    kind === 'create' &&
+      t(
+        matchStylePreset({ preset: creator.preset, format: options.format, style: creator.style }).preset
+          .label,
+      ),
+    t('{count} Slides', { count: record ? cards.length : brief.slideCount }),
+    language,
+  ]
+  const hint = (() => {
+    if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
+    if (!record) return t('Plane zuerst das Storyboard.')
+    if (isChanged) return t('Der Brief hat sich geändert. Plane neu oder setze ihn zurück.')
+    return t('Bilder entstehen erst nach deiner Freigabe.')
+  })()
+  const preview = textForm(source?.preview)
+  const handle = textForm(source?.handle).replace(/^@/, '')
+
+  return (
+    <div className="brief-page">
+      <header className="brief-page-head">
+        <IconButton icon={ArrowLeft} label={t('Zurück')} tipSide="bottom" onClick={onBack} />
+        <h1>{t(kind === 'remix' ? 'Deine Version planen' : 'Storyboard')}</h1>
+        <BriefSteps
+          first={kind === 'remix' ? 'Brief' : 'Idee & Stil'}
+          current={record?.status === 'approved' ? 2 : 1}
+        />
+        {record && <SaveState saving={state.saving} />}
+        <AssistantSlot />
+      </header>
+      <div className="brief-page-body">
+        <div className="brief-page-main">
+          <div className="storyboard">
+            <header className="storyboard-head">
+              <h2>{clipAtSentence(brief.topic, 60) || t('Ohne Thema')}</h2>
+              <div className="storyboard-facts" role="group" aria-label={t('Brief')}>
+                {facts.filter(Boolean).join(' · ')}
+                <button
+                  ref={adjust}
+                  type="button"
+                  className="brief-link"
+                  aria-expanded={adjusting}
+                  onClick={() => setAdjusting(!adjusting)}
+                >
+                  {t('Anpassen')}
+                </button>
+                {isChanged && (
+                  <>
+                    <Chip size="sm" tone="attention">
+                      {t('Brief geändert')}
+                    </Chip>
+                    <Button size="compact" disabled={busy !== ''} onClick={() => void session.plan()}>
+                      {t('Storyboard neu planen')}
+                    </Button>
+                    <Button look="plain" size="compact" onClick={session.resetBrief}>
+                      {t('Zurücksetzen')}
+                    </Button>
+                  </>
+                )}
+              </div>
+              {kind === 'remix' && !record && (
+                <p className="storyboard-sentences">{briefSentences(brief, { handle, language, t })}</p>
+              )}
+            </header>
+            <Popover
+              open={adjusting}
+              anchor={adjust}
+              width={560}
+              align="start"
+              label={t('Brief anpassen')}
+              sheetOnPhone
+              sheetTitle={t('Brief anpassen')}
+              onClose={() => setAdjusting(false)}
+            >
+              <BriefEditor kind={kind} brief={brief} onChange={session.setBrief} />
+            </Popover>
+            {error && <ErrorBanner title={t(error)} />}
+            {busy === 'plan' && <Waiting count={clamp(brief.slideCount, 2, 10)} />}
+            {!record && busy !== 'plan' && (
+              <div className="storyboard-start">
+                <p>
+                  {t(
+                    'Die KI schreibt zuerst nur Texte und Bildideen. Bilder entstehen erst, wenn du freigibst.',
+                  )}
+                </p>
+                <Button look="primary" size="main" disabled={!canPlan} onClick={() => void session.plan()}>
+                  {t('Storyboard planen')}
+                </Button>
+              </div>
+            )}
+            {record && busy !== 'plan' && (
+              <CardList session={session} state={state} onSelect={setSelectedId}>
+                {(card, index) => (
+                  <CardPicture
+                    {...look}
+                    card={card}
+                    index={index}
+                    alt={t('Original {n}', { n: (card.sourceIndex ?? index) + 1 })}
+                  />
+                )}
+              </CardList>
+            )}
+          </div>
+        </div>
+        <aside className="brief-page-side">
+          <div className="brief-page-preview storyboard-large">
+            {shown && busy !== 'plan' ? (
+              <>
+                <h2>
+                  {t('Slide {n}', { n: selected + 1 })}{' '}
+                  <small>{t('von {total}', { total: cards.length })}</small>
+                </h2>
+                <div className="storyboard-large-slide" aria-hidden="true">
+                  <CardPicture key={shown.id} {...look} card={shown} index={selected} alt="" />
+                  {shown.still ? (
+                    <Chip size="sm" onPicture>
+                      {t('Original {n}', { n: (shown.sourceIndex ?? selected) + 1 })}
+                    </Chip>
+                  ) : (
+                    hasPictures && (
+                      <Chip size="sm" onPicture icon={Image}>
+                        {t('Bild folgt')}
+                      </Chip>
+                    )
+                  )}
+                </div>
+              </>
+            ) : (
+              preview && (
+                <div className="storyboard-large-slide">
+                  <ThumbnailImage src={preview} alt={t('Original-Slide {n}', { n: 1 })} />
+                </div>
+              )
+            )}
+          </div>
+          <section className="brief-page-foot" aria-label={t('Freigabe')}>
+            <Button
+              look="primary"
+              size="main"
+              icon={Check}
+              busy={busy === 'build'}
+              disabled={(busy !== '' && busy !== 'build') || !record || isChanged}
+              aria-describedby="storyboard-hint"
+              onClick={() => void session.build()}
+            >
+              {t('Freigeben und bauen')}
+            </Button>
+            <p className="brief-page-note" id="storyboard-hint">
+              {hint}
+            </p>
+          </section>
+        </aside>
+      </div>
+    </div>
+  )
+}
+
+/** Plans a new idea at once, saves what waits when the screen or the window closes, and lets the assistant in. */
+function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps['kind']): void {
+  useEffect(() => {
+    const { record, brief } = session.getState()
+    if (kind === 'create' && !record && brief.topic.trim().length >= IDEA_MIN_LENGTH) void session.plan()
+    window.addEventListener('pagehide', session.leave)
+    return () => {
+      window.removeEventListener('pagehide', session.leave)
+      session.leave()
+    }
+  }, [session, kind])
+
+  useEffect(
+    () =>
+      registerAgentSurface('storyboard', {
+        snapshot() {
+          const { record, brief, cards } = session.getState()
+          return {
+            kind,
+            status: record?.status ?? 'brief',
+            brief,
+            slides: cards.map(({ role, title, body, imageIdea }, index) => ({
+              slide: index + 1,
+              role,
+              title,
+              body,
+              imageIdea,
+            })),
+          }
+        },
+        apply(changes) {
+          session.edit((cards) => cards.map((card, index) => withChange(card, index + 1, changes)))
+          return { changed: changes.length }
+        },
+      }),
+    [session, kind],
+  )
+}
+
+function withChange(card: PublicCard, slide: number, changes: JsonRecord[]): PublicCard {
+  const change = changes.find((candidate) => candidate.slide === slide)
+  if (!change) return card
+  const text = (value: unknown, length: number, current: string) =>
+    typeof value === 'string' ? value.slice(0, length) : current
+  return {
+    ...card,
+    title: text(change.title, 150, card.title),
+    body: text(change.body, 600, card.body),
+    imageIdea: text(change.imageIdea, 600, card.imageIdea),
+  }
+}
+
+function SaveState({ saving }: Pick<StoryboardState, 'saving'>): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <span className="storyboard-saved" role="status" data-failed={saving === 'failed' || undefined}>
+      {saving === 'saving' ? (
+        <Spinner size={14} />
+      ) : (
+        <Icon icon={saving === 'failed' ? CloudOff : Check} size={14} />
+      )}
+      {t(
+        saving === 'saving'
+          ? 'Speichert …'
+          : saving === 'failed'
+            ? 'Offline – wird gespeichert'
+            : 'Gespeichert',
+      )}
+    </span>
+  )
+}
+
+function Waiting({ count }: { count: number }): JSX.Element {
+  const { t } = useLocale()
+  const label = t('Storyboard wird geschrieben …')
+  return (
+    <section aria-busy="true" aria-label={label}>
+      <p className="visually-hidden" role="status">
+        {label}
+      </p>
+      <div className="storyboard-waiting">
+        {Array.from({ length: count }, (_, index) => (
+          <div key={index}>
+            <Skeleton />
+            <Skeleton />
+            <Skeleton />
+          </div>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+interface CardListProps {
+  session: StoryboardSession
+  state: StoryboardState
+  onSelect: (id: string) => void
+  children: (card: PublicCard, index: number) => JSX.Element
+}
+
+const NO_DRAG = { from: -1, slot: -1 }
+
+function CardList({ session, state, onSelect, children }: CardListProps): JSX.Element {
+  const list = useRef<HTMLOListElement>(null)
+  const [drag, setDrag] = useState(NO_DRAG)
+  const { cards, busy, busyCard } = state
+  const move = (from: number, slot: number) => session.edit((current) => moveItem(current, from, slot))
+
+  const draggedOver = (event: DragEvent) => {
+    if (drag.from < 0 || !list.current) return
+    event.preventDefault()
+    const boxes = [...list.current.children].map((card) => card.getBoundingClientRect())
+    const slot = dropIndex(boxes, event.clientY)
+    if (slot !== drag.slot) setDrag({ ...drag, slot })
+  }
+  const dropped = (event: DragEvent) => {
+    if (drag.from < 0) return
+    event.preventDefault()
+    move(drag.from, drag.slot)
+    setDrag(NO_DRAG)
+  }
+  return (
+    <ol ref={list} onDragOver={draggedOver} onDrop={dropped}>
+      {cards.map((card, index) => (
+        <StoryboardCard
+          key={card.id}
+          card={card}
+          index={index}
+          total={cards.length}
+          picture={children(card, index)}
+          busy={busyCard === card.id}
+          locked={busy !== ''}
+          drop={
+            drag.slot === index
+              ? 'before'
+              : drag.slot === cards.length && index === cards.length - 1
+                ? 'after'
+                : undefined
+          }
+          dragged={drag.from === index}
+          onChange={(change) =>
+            session.edit((current) =>
+              current.map((other) => (other.id === card.id ? { ...other, ...change } : other)),
+            )
+          }
+          onRewrite={() => void session.rewriteCard(card.id)}
+          onMove={(slot) => move(index, slot)}
+          onRemove={() =>
+            session.edit((current) =>
+              current.length > MIN_CARDS ? current.filter(({ id }) => id !== card.id) : current,
+            )
+          }
+          onSelect={() => onSelect(card.id)}
+          onDrag={(dragged) => setDrag(dragged ? { from: index, slot: -1 } : NO_DRAG)}
+        />
+      ))}
+    </ol>
+  )
 }

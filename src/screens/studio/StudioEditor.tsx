@@ -1,5 +1,4 @@
 import './StudioEditor.css'
-import { ArrowLeft } from 'lucide'
 import {
   type CSSProperties,
   type JSX,
@@ -13,7 +12,6 @@ import {
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { IconButton } from '../../kit/IconButton.tsx'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
@@ -37,17 +35,8 @@ const NO_SLIDES: Slide[] = []
 
 /** The slideshow under the hand: its slides, one of them large, and what can be changed about it. */
 export default function StudioEditor(props: StudioEditorProps): JSX.Element {
-  const { t } = useLocale()
-  if (props.step !== 'brief' && props.slides.length > 0) return <Workbench {...props} />
-  return (
-    <div className="editor">
-      <header className="editor-head">
-        <IconButton icon={ArrowLeft} label={t('Zurück')} tipSide="bottom" onClick={props.onLibrary} />
-        <h1 className="editor-brief-title">{t('Neue Slideshow')}</h1>
-      </header>
-      <CreationBrief {...props} />
-    </div>
-  )
+  const hasBench = props.step !== 'brief' && props.slides.length > 0
+  return hasBench ? <Workbench {...props} /> : <CreationBrief {...props} />
 }
 
 function Workbench(props: StudioEditorProps): JSX.Element {

@@ -1,0 +1,269 @@
+import { CaseSensitive, Sparkles, Upload } from 'lucide'
+import { type DragEvent, type JSX, useRef, useState } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { PictureChoice, PictureChoices } from '../../../kit/PictureChoice.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
+import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import { messageOf } from '../../../models/core/app-error.ts'
+import { collectionPhotoOrder, slidePhotos } from '../../../models/creator/create-form.ts'
+import type { CreatorOptions, PhotoOrigin } from '../../../models/creator/creator-looks.ts'
+import { topicTitle } from '../../../models/creator/topic-title.ts'
+import { addToCollection, createCollection } from '../../collections/collections-client.ts'
+import { PhotoInput } from '../../collections/PhotoInput.tsx'
+import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
+import { uploadPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+
+const NEW = 'new'
+const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
+const PINTEREST_PHOTOS = ['travel-1', 'food-1', 'mindful-1', 'home-2a'].map(thumb)
+
+interface PhotoSourcePickerProps {
+  value: CreatorOptions
+  onChange: (options: CreatorOptions) => void
+  ai: boolean
+  generateImages: boolean
+  setGenerateImages: (generateImages: boolean) => void
+  topic: string
+  slideCount: number
+  /** Null while they are read. */
+  collections: readonly ImageCollection[] | null
+  reloadCollections: () => Promise<void>
+  /** A template brings photos of its own. */
+  templateMode: boolean
+  templateCover: string
+}
+
+/** Where the photos of the slides come from. */
+export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
+  const { value, onChange, ai, generateImages, setGenerateImages, topic, slideCount } = props
+  const { templateMode, templateCover, collections, reloadCollections } = props
+  const { t } = useLocale()
+  const chooser = useRef<HTMLInputElement>(null)
+  /** The collection that the file dialog was opened for. */
+  const uploadTarget = useRef(NEW)
+  const [listOpen, setListOpen] = useState(false)
+  const [pickerTarget, setPickerTarget] = useState<string | null>(null)
+  const [uploading, setUploading] = useState(false)
+  const [problem, setProblem] = useState('')
+
+  const usable = (collections ?? []).filter(({ items }) => items.length > 0)
+  const chosen = collections?.find(({ id }) => id === value.photos?.collectionId)
+  const origin = value.photos?.origin
+  const shown = origin ?? (templateMode ? 'template' : ai && generateImages ? 'ai' : 'text')
+  const newName = topicTitle(topic, 60) || t('Meine Fotos')
+
+  const settle = () => {
+    setListOpen(false)
+    setProblem('')
+  }
+  const chooseNone = (makesImages: boolean | null) => {
+    settle()
+    if (makesImages !== null) setGenerateImages(makesImages)
+    const { photos: _, ...rest } = value
+    onChange(rest)
+  }
+  const chooseCollection = (collectionId: string, from: PhotoOrigin) => {
+    settle()
+    setGenerateImages(false)
+    onChange({ ...value, photos: { source: 'collection', collectionId, origin: from } })
+  }
+  const openUpload = (target: string) => {
+    settle()
+    uploadTarget.current = target
+    chooser.current?.click()
+  }
+  const openPicker = (target: string) => {
+    settle()
+    setPickerTarget(target)
+  }
+  const originFor = (target: string, usual: PhotoOrigin) =>
+    target !== NEW && target === chosen?.id ? (origin ?? usual) : usual
+
+  const upload = async (files: File[], wanted: string) => {
+    setUploading(true)
+    setProblem('')
+    try {
+      const photos = await uploadPhotos(files)
+      if (photos.urls.length > 0) {
+        const target = wanted === NEW ? (await createCollection(newName)).id : wanted
+        await addToCollection(
+          target,
+          photos.urls.map((url) => ({ url, source: 'upload' })),
+        )
+        await reloadCollections()
+        chooseCollection(target, originFor(wanted, 'upload'))
+      }
+      setProblem(uploadProblem(photos, t))
+    } catch (error) {
+      setProblem(t(messageOf(error)))
+    } finally {
+      setUploading(false)
+    }
+  }
+  const dropped = (event: DragEvent) => {
+    event.preventDefault()
+    if (!uploading) void upload([...event.dataTransfer.files], NEW)
+  }
+  const chooseOwn = () => {
+    const [only, ...others] = usable
+    if (only && others.length === 0) chooseCollection(only.id, 'collection')
+    else setListOpen(true)
+  }
+  const photosOf = (collection: ImageCollection | undefined) => collection?.items.map(({ url }) => url) ?? []
+
+  return (
+    <div className="brief-photos">
+      <PictureChoices label={t('Fotos')} className="brief-photo-cards">
+        {templateMode && (
+          <PictureChoice
+            look="card"
+            checked={shown === 'template'}
+            label={t('Fotos der Vorlage')}
+            picture={<Mosaic photos={[templateCover || thumb('mindful-1')]} />}
+            onPick={() => chooseNone(null)}
+          />
+        )}
+        {ai && !templateMode && (
+          <PictureChoice
+            look="card"
+            checked={shown === 'ai'}
+            label={
+              <span className="brief-photo-ai">
+                <Icon icon={Sparkles} size={14} />
+                {t('KI-Bilder')}
+              </span>
+            }
+            picture={<Mosaic photos={[thumb('fitness-2')]} />}
+            onPick={() => chooseNone(true)}
+          />
+        )}
+        <PictureChoice
+          look="card"
+          checked={shown === 'pinterest'}
+          label={t('Aus Pinterest')}
+          picture={<Mosaic photos={shown === 'pinterest' && chosen ? photosOf(chosen) : PINTEREST_PHOTOS} />}
+          onPick={() => openPicker(NEW)}
+        />
+        {usable.length > 0 && (
+          <PictureChoice
+            look="card"
+            checked={shown === 'collection'}
+            label={t('Meine Sammlung')}
+            picture={<Mosaic photos={photosOf(shown === 'collection' && chosen ? chosen : usable[0])} />}
+            onPick={chooseOwn}
+          />
+        )}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: photos can also be dropped on the choice inside */}
+        <span className="brief-photo-drop" onDragOver={(event) => event.preventDefault()} onDrop={dropped}>
+          <PictureChoice
+            look="card"
+            checked={shown === 'upload'}
+            disabled={uploading}
+            label={t('Eigene Fotos')}
+            picture={
+              shown === 'upload' && chosen && !uploading ? (
+                <Mosaic photos={photosOf(chosen)} />
+              ) : (
+                <span className="picture-choice-mark">
+                  {uploading ? <Spinner /> : <Icon icon={Upload} />}
+                </span>
+              )
+            }
+            onPick={() => openUpload(NEW)}
+          />
+        </span>
+        {!templateMode && (
+          <PictureChoice
+            look="card"
+            checked={shown === 'text'}
+            label={t('Nur Text')}
+            picture={
+              <span className="picture-choice-mark">
+                <Icon icon={CaseSensitive} size={24} />
+              </span>
+            }
+            onPick={() => chooseNone(false)}
+          />
+        )}
+      </PictureChoices>
+      <PhotoInput ref={chooser} onFiles={(files) => void upload(files, uploadTarget.current)} />
+      {listOpen && (
+        <PictureChoices label={t('Sammlung')} className="brief-collections">
+          {usable.map((collection) => (
+            <PictureChoice
+              key={collection.id}
+              look="row"
+              checked={collection.id === chosen?.id}
+              label={collection.name}
+              hint={t('{n} Bilder', { n: collection.items.length })}
+              picture={<Mosaic photos={photosOf(collection).slice(0, 1)} />}
+              onPick={() => chooseCollection(collection.id, 'collection')}
+            />
+          ))}
+        </PictureChoices>
+      )}
+      {chosen && (
+        <div className="brief-chosen">
+          <p className="brief-chosen-head">
+            <strong>{chosen.name}</strong> {t('{n} Bilder', { n: chosen.items.length })}
+            {usable.length > 1 && !listOpen && (
+              <Button look="plain" size="compact" onClick={() => setListOpen(true)}>
+                {t('Andere Sammlung')}
+              </Button>
+            )}
+            <Button look="plain" size="compact" onClick={() => openPicker(chosen.id)}>
+              {t('Pinterest')}
+            </Button>
+            <Button look="plain" size="compact" disabled={uploading} onClick={() => openUpload(chosen.id)}>
+              {t('Fotos')}
+            </Button>
+          </p>
+          {chosen.items.length === 0 ? (
+            <p className="brief-hint">{t('Noch keine Fotos in dieser Sammlung.')}</p>
+          ) : (
+            <ol className="brief-chosen-photos" aria-label={t('Fotos pro Slide')}>
+              {slidePhotos(collectionPhotoOrder(chosen.items, chosen.usage), slideCount).map((url, index) => (
+                <li key={index}>
+                  <ThumbnailImage src={url} sizes="48px" />
+                  <small>{index + 1}</small>
+                </li>
+              ))}
+            </ol>
+          )}
+        </div>
+      )}
+      {problem && <ErrorBanner title={problem} />}
+      {pickerTarget !== null && (
+        <PinterestPicker
+          collections={collections ?? []}
+          initialCollectionId={pickerTarget}
+          defaultName={pickerTarget === NEW ? topicTitle(topic, 60) : ''}
+          onClose={() => setPickerTarget(null)}
+          onImported={async ({ collection, failed }) => {
+            const from = originFor(pickerTarget, 'pinterest')
+            setPickerTarget(null)
+            await reloadCollections()
+            chooseCollection(collection.id, from)
+            if (failed.length > 0) {
+              setProblem(t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }))
+            }
+          }}
+        />
+      )}
+    </div>
+  )
+}
+
+function Mosaic({ photos }: { photos: readonly string[] }): JSX.Element {
+  return (
+    <span className="picture-mosaic">
+      {photos.slice(0, 4).map((photo) => (
+        <ThumbnailImage key={photo} src={photo} sizes="160px" />
+      ))}
+    </span>
+  )
+}

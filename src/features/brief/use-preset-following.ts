@@ -1,0 +1,91 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { clampSlideCount } from '../../models/creator/create-form.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
+import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
+import {
+  DEFAULT_STYLE_PRESET,
+  type PresetSuggestion,
+  presetCreateOptions,
+  type StylePreset,
+} from '../../models/creator/style-presets.ts'
+import type { CreateBriefProps } from '../frame/screen-props.ts'
+
+const PAUSE_MS = 900
+
+interface Choices {
+  format: string
+  style: string
+  mood: string
+  photos: string
+  slideCount: number
+  preset: string | undefined
+}
+
+/** Tells whether anything was changed by hand since. */
+const signatureOf = ({ format, style, mood, photos, slideCount, preset = '' }: Choices): string =>
+  [format, style, mood, photos, slideCount, preset].join('|')
+
+function isUntouched(format: string, { preset, style, mood, photos }: CreatorOptions): boolean {
+  return (
+    (!preset || preset === DEFAULT_STYLE_PRESET) &&
+    format === DEFAULT_CREATOR_FORMAT &&
+    style === 'ugc' &&
+    mood === 'natural' &&
+    !photos
+  )
+}
+
+interface FollowingOptions {
+  props: CreateBriefProps
+  isFresh: boolean
+  options: CreatorOptions
+  choices: Choices
+  suggestion: PresetSuggestion | null
+}
+
+/** Applies style presets: those picked, and while nothing was changed by hand also those that the idea suggests. */
+export function usePresetFollowing({ props, isFresh, options, choices, suggestion }: FollowingOptions) {
+  const { format, template, ai } = props
+  const signature = signatureOf(choices)
+  const [followed, setFollowed] = useState(() =>
+    isFresh && !template && isUntouched(format, options) ? signature : '',
+  )
+  const lastSuggestion = useRef('')
+  const isFollowing = isFresh && !template && followed === signature
+  const suggested = suggestion ? `${suggestion.preset.id}|${suggestion.format ?? ''}` : ''
+
+  function apply(preset: StylePreset, wantedFormat: string | null, automatic: boolean): void {
+    const next = presetCreateOptions(preset, { format: wantedFormat })
+    if (!next) return
+    if (template) props.setTemplate(null)
+    props.setFormat(next.format)
+    const slideCount = clampSlideCount(next.slideCount, ai)
+    if (isFresh) props.setIdeaSlideCount(slideCount)
+    props.setCreatorOptions(({ photos: _, ...current }) => ({
+      ...current,
+      style: next.style,
+      mood: next.mood,
+      preset: next.preset,
+    }))
+    if (!automatic && !ai) props.setAi(true)
+    props.setGenerateImages(next.photos !== 'text')
+    const photos = next.photos === 'text' || !ai ? 'text' : 'ai'
+    setFollowed(automatic ? signatureOf({ ...next, photos, slideCount }) : '')
+  }
+
+  const follow = useEffectEvent(() => {
+    if (!suggestion) return
+    lastSuggestion.current = suggested
+    apply(suggestion.preset, suggestion.format, true)
+  })
+  useEffect(() => {
+    if (!isFollowing || !suggested || suggested === lastSuggestion.current) return
+    const timer = setTimeout(follow, PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [isFollowing, suggested])
+
+  return {
+    pick: (preset: StylePreset, wantedFormat: string | null = null) => apply(preset, wantedFormat, false),
+    stopFollowing: () => setFollowed(''),
+  }
+}

@@ -1,0 +1,249 @@
+import './ImageLimitChooser.css'
+import '../../kit/PictureChoice.css'
+import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
+import { type JSX, useRef, useState } from 'react'
+import { apiRequest } from '../../clients/json-request.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { imageLimitPrompt } from '../../kit/help-tips.ts'
+import { Icon } from '../../kit/Icon.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { getFormattingLocale } from '../../locales/translate.ts'
+import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { PhotoInput } from '../collections/PhotoInput.tsx'
+import { PinterestPicker } from '../collections/PinterestPicker.tsx'
+import { uploadPhotos, uploadProblem } from '../collections/upload-photos.ts'
+import { useCollections } from '../collections/use-collections.ts'
+import { retryAfterLabel } from './retry-after.ts'
+
+const MAX_BYTES = 12_000_000
+const MAX_PHOTOS = 35
+const SHOWN_COLLECTIONS = 6
+const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
+
+type Option = 'template' | 'pinterest' | 'own'
+
+interface ImageLimitChooserProps {
+  limit: (PublicImageLimit & { reason?: string }) | null | undefined
+  draftId: string | null | undefined
+  jobId: string | undefined
+  /** The slideshow with its missing photos. */
+  onFilled: (draft: Draft) => void
+  onRetry?: () => void
+}
+
+/** Ways on when no more pictures can be made: the slides without one get photos. */
+export function ImageLimitChooser(props: ImageLimitChooserProps): JSX.Element | null {
+  const { limit, draftId } = props
+  return limit && !limit.resolved && draftId ? <Choices {...props} limit={limit} /> : null
+}
+
+function Choices({
+  limit,
+  draftId,
+  jobId,
+  onFilled,
+  onRetry,
+}: ImageLimitChooserProps & { limit: NonNullable<ImageLimitChooserProps['limit']> }): JSX.Element {
+  const { t } = useLocale()
+  const { collections, reload } = useCollections()
+  const chooser = useRef<HTMLInputElement>(null)
+  const [running, setRunning] = useState<Option | null>(null)
+  const [problem, setProblem] = useState('')
+  const [picking, setPicking] = useState(false)
+  const [ownOpen, setOwnOpen] = useState(false)
+  const [laterOpen, setLaterOpen] = useState(false)
+  const [now] = useState(Date.now)
+
+  const hasFailed = limit.reason === 'failed'
+  const when = retryAfterLabel(limit.retryAfter, { now, locale: getFormattingLocale(), t })
+  const isFree = Boolean(limit.retryAfter) && !when
+  const missing = limit.missing?.length ?? 0
+  const withPhotos = collections?.filter(({ items }) => items.length > 0)
+
+  async function run(option: Option, work: () => Promise<object>): Promise<void> {
+    setRunning(option)
+    setProblem('')
+    try {
+      const failure = 'Die Fotos konnten nicht eingesetzt werden.'
+      const body = { draftId, jobId, ...(await work()) }
+      const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { failure })
+      onFilled(draft)
+    } catch (error) {
+      setProblem(t(messageOf(error)))
+    } finally {
+      setRunning(null)
+    }
+  }
+  const upload = (files: File[]) =>
+    run('own', async () => {
+      const photos = await uploadPhotos(files, {
+        limit: MAX_PHOTOS,
+        maxBytes: MAX_BYTES,
+        refusal: 'Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.',
+      })
+      if (photos.urls.length === 0) throw new Error(uploadProblem(photos, t))
+      return { source: 'own', urls: photos.urls }
+    })
+  const later = () => {
+    if ((hasFailed || isFree) && onRetry) onRetry()
+    else setLaterOpen(true)
+  }
+
+  return (
+    <section className="image-limit">
+      <h2 className="image-limit-title">
+        {t(imageLimitPrompt(limit))}{' '}
+        <InfoTip id={limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'} />
+      </h2>
+      <div className="image-limit-options" role="group" aria-label={t('Fehlende Bilder ersetzen')}>
+        <OptionButton
+          first
+          label={t('Fotos der Vorlage')}
+          hint={t('Sofort, passend zum Look')}
+          photos={['mindful-1', 'travel-1', 'outdoor-1'].map(thumb)}
+          busy={running === 'template'}
+          disabled={running !== null}
+          onClick={() => void run('template', async () => ({ source: 'template' }))}
+        />
+        <OptionButton
+          label={t('Pinterest-Bilder')}
+          hint={t('Suchen, auswählen, fertig')}
+          photos={['travel-2', 'food-1', 'home-1', 'night-1'].map(thumb)}
+          busy={running === 'pinterest'}
+          disabled={running !== null}
+          onClick={() => setPicking(true)}
+        />
+        <OptionButton
+          label={t('Eigene Fotos')}
+          hint={t('Hochladen oder aus deiner Sammlung')}
+          icon={Upload}
+          busy={running === 'own'}
+          disabled={running !== null}
+          expanded={ownOpen}
+          onClick={() => setOwnOpen(!ownOpen)}
+        />
+        <OptionButton
+          label={t(hasFailed ? 'Neu erzeugen' : 'Später erneut versuchen')}
+          hint={
+            hasFailed
+              ? t('Nur die fehlenden Bilder, ca. 35 s')
+              : when ||
+                t(isFree ? 'Das Limit ist wieder frei' : 'Das Limit setzt sich nach einiger Zeit zurück')
+          }
+          icon={hasFailed ? RefreshCw : Clock}
+          busy={false}
+          disabled={running !== null}
+          onClick={later}
+        />
+      </div>
+      {ownOpen && (
+        <div className="image-limit-own">
+          <Button icon={Upload} disabled={running !== null} onClick={() => chooser.current?.click()}>
+            {t('Fotos hochladen')}
+          </Button>
+          <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
+          {withPhotos?.slice(0, SHOWN_COLLECTIONS).map(({ id, name, items }) => (
+            <Button
+              key={id}
+              disabled={running !== null}
+              onClick={() => void run('own', async () => ({ source: 'collection', collectionId: id }))}
+            >
+              {name} · {items.length}
+            </Button>
+          ))}
+          {withPhotos?.length === 0 && (
+            <p className="image-limit-note">{t('Noch keine Sammlung mit Fotos.')}</p>
+          )}
+        </div>
+      )}
+      {laterOpen && (
+        <p className="image-limit-note" role="status">
+          {when
+            ? t('Dein Entwurf ist gespeichert. {when} kannst du die fehlenden Bilder hier neu erstellen.', {
+                when,
+              })
+            : t(
+                'Dein Entwurf ist gespeichert. Komm später zurück und erstelle die fehlenden Bilder hier neu.',
+              )}{' '}
+          {onRetry && (
+            <Button size="compact" disabled={running !== null} onClick={onRetry}>
+              {t('Jetzt versuchen')}
+            </Button>
+          )}
+        </p>
+      )}
+      {problem && <ErrorBanner title={problem} />}
+      <p className="image-limit-note">
+        {missing === 1
+          ? t('Text und alle anderen Bilder sind gespeichert. 1 Slide braucht noch ein Foto.')
+          : t('Text und fertige Bilder sind gespeichert. {count} Slides brauchen noch ein Foto.', {
+              count: missing,
+            })}
+      </p>
+      {picking && (
+        <PinterestPicker
+          collections={collections ?? []}
+          defaultName={t('Bild-Limit')}
+          onClose={() => setPicking(false)}
+          onImported={({ collection }) => {
+            setPicking(false)
+            void reload()
+            void run('pinterest', async () => ({ source: 'collection', collectionId: collection.id }))
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+function OptionButton({
+  first = false,
+  label,
+  hint,
+  photos,
+  icon,
+  busy,
+  disabled,
+  expanded,
+  onClick,
+}: {
+  first?: boolean
+  label: string
+  hint: string
+  photos?: readonly string[]
+  icon?: IconNode
+  busy: boolean
+  disabled: boolean
+  expanded?: boolean
+  onClick: () => void
+}): JSX.Element {
+  return (
+    <button
+      type="button"
+      className={first ? 'image-limit-option image-limit-first' : 'image-limit-option'}
+      aria-expanded={expanded}
+      aria-busy={busy || undefined}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      <span className="image-limit-picture" aria-hidden="true">
+        {busy || !photos ? (
+          <span className="picture-choice-mark">{busy ? <Spinner /> : icon && <Icon icon={icon} />}</span>
+        ) : (
+          <span className="picture-mosaic">
+            {photos.map((photo) => (
+              <img key={photo} src={photo} alt="" loading="lazy" />
+            ))}
+          </span>
+        )}
+      </span>
+      <strong>{label}</strong>
+      <small>{hint}</small>
+    </button>
+  )
+}

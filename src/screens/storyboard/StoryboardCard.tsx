@@ -1,0 +1,198 @@
+import { Ellipsis, Image, Sparkles } from 'lucide'
+import { type JSX, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { MenuButton } from '../../kit/menus.tsx'
+import {
+  IMAGE_IDEA_LENGTH,
+  MIN_CARDS,
+  type PublicCard,
+  STORYBOARD_ROLES,
+  type StoryboardRole,
+} from '../../models/storyboard/storyboard-cards.ts'
+
+const ROLE_LABELS: Readonly<Record<StoryboardRole, string>> = {
+  hook: 'Hook',
+  body: 'Inhalt',
+  cta: 'Abschluss',
+}
+
+interface StoryboardCardProps {
+  card: PublicCard
+  index: number
+  total: number
+  picture: ReactNode
+  /** It is written anew. */
+  busy: boolean
+  /** Something else is: nothing can be written anew now. */
+  locked: boolean
+  drop: 'before' | 'after' | undefined
+  dragged: boolean
+  onChange: (change: Partial<PublicCard>) => void
+  onRewrite: () => void
+  /** Into the gap before the card with that index. */
+  onMove: (slot: number) => void
+  onRemove: () => void
+  onSelect: () => void
+  onDrag: (dragged: boolean) => void
+}
+
+/** One slide of the plan. Everything on it is edited in place. */
+export function StoryboardCard({
+  card,
+  index,
+  total,
+  picture,
+  busy,
+  locked,
+  drop,
+  dragged,
+  onChange,
+  onRewrite,
+  onMove,
+  onRemove,
+  onSelect,
+  onDrag,
+}: StoryboardCardProps): JSX.Element {
+  const { t } = useLocale()
+  const n = index + 1
+  const role = t(ROLE_LABELS[card.role] ?? ROLE_LABELS.body)
+  const keyPressed = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.target !== event.currentTarget || !event.altKey) return
+    const slot = { ArrowLeft: index - 1, ArrowRight: index + 2 }[event.key]
+    if (slot === undefined || slot < 0 || slot > total) return
+    event.preventDefault()
+    onMove(slot)
+  }
+  return (
+    <li
+      className="storyboard-card"
+      aria-label={t('Slide {n}', { n })}
+      aria-busy={busy}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys that move a card need it focused
+      tabIndex={0}
+      data-drop={drop}
+      data-dragged={dragged || undefined}
+      onKeyDown={keyPressed}
+      onFocus={onSelect}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu and the keys move it as well */}
+      <div
+        className="storyboard-picture"
+        title={t('Ziehen zum Umsortieren')}
+        draggable
+        onDragStart={(event) => {
+          event.dataTransfer.effectAllowed = 'move'
+          event.dataTransfer.setData('text/plain', String(index))
+          onDrag(true)
+        }}
+        onDragEnd={() => onDrag(false)}
+      >
+        {picture}
+      </div>
+      <div>
+        <p className="storyboard-role">
+          {n} · {role}
+        </p>
+        <textarea
+          className="storyboard-text storyboard-text-title"
+          rows={1}
+          maxLength={150}
+          aria-label={t('Text auf Slide {n}', { n })}
+          placeholder={t('Text auf der Slide')}
+          value={card.title}
+          onChange={(event) => onChange({ title: event.target.value })}
+        />
+        <textarea
+          className="storyboard-text"
+          rows={1}
+          maxLength={600}
+          aria-label={t('Zweite Zeile von Slide {n}', { n })}
+          placeholder={t('Zweite Zeile (optional)')}
+          value={card.body}
+          onChange={(event) => onChange({ body: event.target.value })}
+        />
+      </div>
+      <ImageIdea card={card} n={n} onChange={(imageIdea) => onChange({ imageIdea })} />
+      <div className="storyboard-tools">
+        <IconButton
+          icon={Sparkles}
+          label={t('Slide {n} neu schreiben', { n })}
+          busy={busy}
+          disabled={locked}
+          onClick={onRewrite}
+        />
+        <MenuButton
+          label={t('Mehr zu Slide {n}', { n })}
+          width={240}
+          items={() => [
+            { label: t('Neu schreiben'), icon: Sparkles, disabled: locked, onSelect: onRewrite },
+            {
+              label: t('Rolle'),
+              submenu: STORYBOARD_ROLES.map((known) => ({
+                label: t(ROLE_LABELS[known]),
+                radio: true,
+                checked: card.role === known,
+                onSelect: () => onChange({ role: known }),
+              })),
+            },
+            '-',
+            {
+              label: t('Eine Position nach vorne'),
+              shortcut: '⌥←',
+              disabled: index === 0,
+              onSelect: () => onMove(index - 1),
+            },
+            {
+              label: t('Eine Position nach hinten'),
+              shortcut: '⌥→',
+              disabled: index === total - 1,
+              onSelect: () => onMove(index + 2),
+            },
+            '-',
+            { label: t('Entfernen'), danger: true, disabled: total <= MIN_CARDS, onSelect: onRemove },
+          ]}
+        >
+          <Icon icon={Ellipsis} />
+        </MenuButton>
+      </div>
+    </li>
+  )
+}
+
+function ImageIdea({
+  card,
+  n,
+  onChange,
+}: {
+  card: PublicCard
+  n: number
+  onChange: (imageIdea: string) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [editing, setEditing] = useState(false)
+  const label = t('Bildidee von Slide {n} bearbeiten', { n })
+  const idea = card.imageIdea || t(card.still ? 'Bild: nach dem Original' : 'Bildidee')
+  return (
+    <div className="storyboard-idea-cell">
+      <Icon icon={Image} />
+      {editing ? (
+        <textarea
+          className="storyboard-idea"
+          rows={2}
+          maxLength={IMAGE_IDEA_LENGTH}
+          aria-label={label}
+          value={card.imageIdea}
+          autoFocus
+          onChange={(event) => onChange(event.target.value)}
+          onBlur={() => setEditing(false)}
+        />
+      ) : (
+        <button type="button" className="storyboard-idea" aria-label={label} onClick={() => setEditing(true)}>
+          {idea}
+        </button>
+      )}
+    </div>
+  )
+}

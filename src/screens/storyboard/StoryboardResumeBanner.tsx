@@ -1,0 +1,46 @@
+import './StoryboardResumeBanner.css'
+import { type JSX, useEffect, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { discardStoryboard, readLatestStoryboard } from '../../clients/storyboard-client.ts'
+import { Button } from '../../kit/Button.tsx'
+import { plainText } from '../../models/slide/text-spans.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+
+/** Leads back to a plan that was begun. */
+export default function StoryboardResumeBanner({
+  onOpen,
+}: {
+  onOpen: (storyboard: PublicStoryboard) => void
+}): JSX.Element | null {
+  const { t } = useLocale()
+  const [found, setFound] = useState<PublicStoryboard | null>(null)
+  useEffect(() => {
+    const ended = new AbortController()
+    readLatestStoryboard({}, { signal: ended.signal }).then(setFound, () => {
+      // Without it, the brief is as it always is.
+    })
+    return () => ended.abort()
+  }, [])
+  if (found?.status !== 'draft' && found?.status !== 'approved') return null
+  const topic = found.brief.topic || plainText(found.slides[0]?.title)
+  const discard = () => {
+    setFound(null)
+    discardStoryboard(found.id).catch(() => {})
+  }
+  return (
+    <section className="storyboard-resume" role="status">
+      <p>
+        {t(
+          found.status === 'approved'
+            ? 'Dein Storyboard „{topic}“ ist freigegeben. Starte jetzt den Bau.'
+            : 'Dein Storyboard „{topic}“ wartet auf deine Freigabe.',
+          { topic },
+        )}
+      </p>
+      <Button look="plain" onClick={discard}>
+        {t('Verwerfen')}
+      </Button>
+      <Button onClick={() => onOpen(found)}>{t('Weiter planen')}</Button>
+    </section>
+  )
+}

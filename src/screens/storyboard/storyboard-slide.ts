@@ -1,0 +1,32 @@
+import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { creatorSlideLook } from '../../models/creator/creator-slide-design.ts'
+import { moodGround } from '../../models/creator/preview-deck.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import type { PublicCard } from '../../models/storyboard/storyboard-cards.ts'
+
+export interface CardLook {
+  creatorOptions: unknown
+  format: string
+  language: string
+  total: number
+}
+
+/** A card as the slide that it becomes, its photo still to come. */
+export function cardSlide(
+  { title, body, textPosition }: Pick<PublicCard, 'title' | 'body' | 'textPosition'>,
+  index: number,
+  { creatorOptions, format, language, total }: CardLook,
+): Slide {
+  const options = normalizeCreatorOptions(creatorOptions)
+  const visual = textPosition && { textPosition }
+  const look = creatorSlideLook({ title, body, visual }, index, {
+    creatorOptions: options,
+    format,
+    language,
+    total,
+  })
+  const design = creatorStyleHasNoImages(options.style)
+    ? look.design
+    : { ...look.design, background: moodGround(options.mood) }
+  return { title, body, image: '', imagePrompt: '', design, layers: look.layers }
+}
