@@ -28,12 +28,18 @@ interface AccountProfilesOptions {
 export interface AccountProfiles {
   profiles: readonly AccountProfile[]
   statuses: AccountStatuses
+  /** These are being checked in the background. */
+  checking: readonly string[]
   loading: boolean
   error: string
   /** Reads the profiles anew. */
   reload: () => Promise<void>
   /** Looks at one account now, whatever is known of it. */
   check: (profileId: string) => Promise<void>
+  /** Shows the account's own page; it is looked at again when the user comes back. */
+  openPage: (profileId: string) => Promise<void>
+  /** Takes over a result that came another way. */
+  takeOver: (news: PreflightNews) => void
 }
 
 const canManage = (desktop: PageBridge | undefined) =>
@@ -52,9 +58,11 @@ export function useAccountProfiles({
 }: AccountProfilesOptions): AccountProfiles {
   const [profiles, setProfiles] = useState<readonly AccountProfile[]>([])
   const [statuses, setStatuses] = useState<AccountStatuses>({})
+  const [checking, setChecking] = useState<readonly string[]>([])
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState('')
   const known = useRef({ workspaceId, profiles, revision: -1, load: 0 })
+  const openedPage = useRef('')
   if (known.current.workspaceId !== workspaceId) {
     known.current = { workspaceId, profiles: [], revision: -1, load: known.current.load + 1 }
   }
@@ -67,6 +75,8 @@ export function useAccountProfiles({
       if (news.revision !== undefined && news.revision < current.revision) return
       current.revision = news.revision ?? current.revision
       setStatuses((last) => mergePreflightStatuses(last, news, current.profiles, workspaceId))
+      const { pendingProfileIds, profile } = news
+      setChecking((last) => pendingProfileIds ?? last.filter((id) => id !== profile?.profileId))
     },
     [workspaceId],
   )
@@ -92,9 +102,20 @@ export function useAccountProfiles({
     [workspaceId, reload, takeOver],
   )
 
+  const openPage = useCallback(
+    async (profileId: string) => {
+      openedPage.current = profileId
+      const found = await desktopBridge()?.openAccountProfile?.({ profileId, workspaceId })
+      await reload()
+      if (found) takeOver({ profile: found })
+    },
+    [workspaceId, reload, takeOver],
+  )
+
   useEffect(() => {
     setProfiles([])
     setStatuses({})
+    setChecking([])
     setError('')
     if (!open || !canManage(desktopBridge())) return setLoading(false)
     let current = true
@@ -153,9 +174,10 @@ export function useAccountProfiles({
   }, [open, busy, unknown, workspaceId, takeOver, check])
 
   const shown = inUse.join()
+  const canReturn = open && profiles.length > 0
   useEffect(() => {
     const desktop = desktopBridge()
-    if (!open || !shown || !desktop?.getState || !desktop.onBrowserStateChanged) return
+    if (!canReturn || !desktop?.getState || !desktop.onBrowserStateChanged) return
     let current = true
     let wasVisible = false
     // Whoever comes back from an account's page may have signed in there.
@@ -164,7 +186,10 @@ export function useAccountProfiles({
       if (!current || !state) return
       const isBack = wasVisible && !state.browserVisible
       wasVisible = state.browserVisible
-      if (isBack) for (const profileId of shown.split(',')) await check(profileId)
+      if (!isBack) return
+      const profileIds = new Set([openedPage.current, ...shown.split(',')])
+      openedPage.current = ''
+      for (const profileId of profileIds) if (profileId) await check(profileId)
     }
     const lookQuietly = () => void look().catch(() => {})
     lookQuietly()
@@ -173,7 +198,7 @@ export function useAccountProfiles({
       current = false
       stop()
     }
-  }, [open, shown, check])
+  }, [canReturn, shown, check])
 
-  return { profiles, statuses, loading, error, reload, check }
+  return { profiles, statuses, checking, loading, error, reload, check, openPage, takeOver }
 }

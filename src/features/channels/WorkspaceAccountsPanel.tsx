@@ -1,0 +1,290 @@
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  type AccountChoice,
+  readSocialAccountDefaults,
+  saveSocialAccountDefault,
+} from '../../clients/account-preflight-client.ts'
+import { readWorkspaceChannels, saveWorkspaceChannel } from '../../clients/brand-channels.ts'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { activeWorkspaceId, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+import { recordOf } from '../../models/core/json.ts'
+import { AccountSetupGuide } from './AccountSetupGuide.tsx'
+import { setupErrorMessage } from './account-setup.ts'
+import { accountHandleLabel, isVerifiedAccountStatus, socialPlatformName } from './account-status.ts'
+import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
+import { useAccountProfiles } from './use-account-profiles.ts'
+
+const PLATFORMS: readonly AccountPlatform[] = ['tiktok', 'instagram']
+
+interface WorkspaceAccountsPanelProps {
+  /** Nothing is loaded or checked before. */
+  open: boolean
+  /** A slideshow is being made: no account is opened or checked meanwhile. */
+  busy?: boolean
+  workspaceId?: string
+  extras?: (platform: AccountPlatform) => RowExtras
+  /** The host's own choice; it then saves it, too. */
+  selectedProfiles?: AccountChoice
+  onSelectProfile?: (platform: AccountPlatform, profileId: string) => void
+  /** Leads the user to sign in here. */
+  guidedPlatform?: AccountPlatform | null
+  onGuidedConnected?: (platform: AccountPlatform) => void
+}
+
+/** The TikTok and Instagram accounts of a brand: connecting, checking, choosing and removing them. */
+export function WorkspaceAccountsPanel({
+  open,
+  busy = false,
+  workspaceId = activeWorkspaceId(),
+  extras,
+  selectedProfiles,
+  onSelectProfile,
+  guidedPlatform = null,
+  onGuidedConnected,
+}: WorkspaceAccountsPanelProps): JSX.Element {
+  const { t } = useLocale()
+  const desktop = desktopBridge()
+  const [defaults, setDefaults] = useAccountDefaults(workspaceId)
+  const choice = selectedProfiles ?? defaults
+  const accounts = useAccountProfiles({ workspaceId, open, platforms: PLATFORMS, choice, busy })
+  const { profiles, statuses } = accounts
+  /** A profile, or the platform that gets a new one. */
+  const [working, setWorking] = useState('')
+  const [error, setError] = useState('')
+  const [removal, setRemoval] = useState<AccountProfile | null>(null)
+  const [guide, setGuide] = useState<{ mode: 'create' | 'warmup'; profileId?: string } | null>(null)
+
+  const act = async (what: string, failure: string, action: () => Promise<unknown>) => {
+    if (working || busy) return
+    setWorking(what)
+    setError('')
+    try {
+      await action()
+    } catch (reason) {
+      setError(setupErrorMessage(reason, failure))
+    } finally {
+      setWorking('')
+    }
+  }
+  const save = async (platform: AccountPlatform, profileId: string) => {
+    await saveWorkspaceChannel(platform, profileId, workspaceId)
+    setDefaults(saveSocialAccountDefault(platform, profileId, workspaceId))
+  }
+  const select = (platform: AccountPlatform, profileId: string) =>
+    onSelectProfile
+      ? onSelectProfile(platform, profileId)
+      : void act(profileId, 'Deine Auswahl konnte nicht gespeichert werden.', () => save(platform, profileId))
+  const openPage = ({ id, platform }: AccountProfile) =>
+    act(id, t('{v0} konnte nicht geöffnet werden.', { v0: socialPlatformName(platform) }), () =>
+      accounts.openPage(id),
+    )
+  const connect = (platform: AccountPlatform) =>
+    act(platform, 'Konto konnte nicht hinzugefügt werden.', async () => {
+      const profile = await desktop?.addAccountProfile?.({ platform, workspaceId })
+      if (!profile) throw new Error(t('Anmeldung in Radarez auf deinem Mac'))
+      await accounts.reload()
+      await accounts.openPage(profile.id)
+    })
+
+  // A brand's only account is the one it posts with; nobody has to choose it.
+  const chooseOnly = useEffectEvent(() => {
+    for (const platform of PLATFORMS) {
+      const own = profiles.filter((profile) => profile.platform === platform)
+      if (own.some(({ id }) => id === choice[platform])) continue
+      const only = own.find(({ id }) => id === defaults[platform]) ?? (own.length === 1 ? own[0] : undefined)
+      if (!only || !isVerifiedAccountStatus(statuses[only.id])) continue
+      if (onSelectProfile) onSelectProfile(platform, only.id)
+      else void save(platform, only.id).catch((reason) => setError(setupErrorMessage(reason)))
+    }
+  })
+  const verified = profiles
+    .filter(({ id }) => isVerifiedAccountStatus(statuses[id]))
+    .map(({ id }) => id)
+    .join()
+  useEffect(() => {
+    if (open && verified) chooseOnly()
+  }, [open, verified])
+
+  const guided = useRef({ platform: '', opened: '', reported: '' })
+  const target =
+    guidedPlatform &&
+    (profiles.find(({ id }) => id === choice[guidedPlatform]) ??
+      profiles.find(({ platform }) => platform === guidedPlatform))
+  const isTargetReady = target ? isVerifiedAccountStatus(statuses[target.id]) : false
+  const guideOn = useEffectEvent((platform: AccountPlatform, isReady: boolean, targetId?: string) => {
+    const past = guided.current
+    if (!target || !targetId) {
+      if (past.platform !== platform) void connect(platform)
+      past.platform = platform
+    } else if (isReady) {
+      if (past.reported !== targetId) onGuidedConnected?.(platform)
+      past.reported = targetId
+    } else if (past.opened !== targetId) {
+      // A new account's page has just been opened with it.
+      if (past.platform !== platform) void openPage(target)
+      past.opened = targetId
+    }
+  })
+  const targetId = target?.id
+  useEffect(() => {
+    if (!guidedPlatform) guided.current = { platform: '', opened: '', reported: '' }
+    else if (open && !busy && !working && !accounts.loading) guideOn(guidedPlatform, isTargetReady, targetId)
+  }, [guidedPlatform, open, busy, working, accounts.loading, targetId, isTargetReady])
+
+  const hasGuide = Boolean(desktop?.openTikTokSignup && desktop.openProtonMail && desktop.getAccountWarmup)
+  const shownError = error || accounts.error
+  const reloadQuietly = () => void accounts.reload().catch(() => {})
+  return (
+    <>
+      <SocialAccountsList
+        {...accounts}
+        native={Boolean(desktop?.listAccountProfiles && desktop.inspectAccountProfile)}
+        chosen={choice}
+        disabled={busy || working !== ''}
+        working={working}
+        extras={extras}
+        onCheck={({ id, platform }) =>
+          act(id, t('{v0} konnte nicht geprüft werden.', { v0: socialPlatformName(platform) }), () =>
+            accounts.check(id),
+          )
+        }
+        onOpen={openPage}
+        onSelect={({ id, platform }) => select(platform, id)}
+        onConnect={connect}
+        onAdopt={
+          desktop?.adoptAccountProfile &&
+          (({ id }, handle) =>
+            act(id, 'Konto konnte nicht übernommen werden.', async () => {
+              const profile = await desktop.adoptAccountProfile?.({ profileId: id, handle, workspaceId })
+              await accounts.reload()
+              accounts.takeOver({ profile })
+            }))
+        }
+        onRemove={desktop?.removeAccountProfile && setRemoval}
+        onCreateTikTok={hasGuide ? () => setGuide({ mode: 'create' }) : undefined}
+        onWarmup={hasGuide ? ({ id }) => setGuide({ mode: 'warmup', profileId: id }) : undefined}
+      />
+      {shownError && (
+        <p className="field-error" role="alert">
+          {t(shownError)}
+        </p>
+      )}
+      {removal && (
+        <RemovalDialog
+          profile={removal}
+          workspaceId={workspaceId}
+          onCleared={() => setDefaults(saveSocialAccountDefault(removal.platform, '', workspaceId))}
+          isDefault={defaults[removal.platform] === removal.id}
+          onClose={() => setRemoval(null)}
+          onRemoved={() => {
+            setRemoval(null)
+            reloadQuietly()
+          }}
+        />
+      )}
+      {guide && (
+        <AccountSetupGuide
+          key={`${guide.mode} ${guide.profileId}`}
+          {...guide}
+          workspaceId={workspaceId}
+          onClose={() => {
+            setGuide(null)
+            reloadQuietly()
+          }}
+          onProfileCreated={reloadQuietly}
+          onWarmupChanged={reloadQuietly}
+          onConnected={(_, profile) =>
+            void accounts.reload().then(
+              () => accounts.takeOver({ profile }),
+              () => {},
+            )
+          }
+        />
+      )}
+    </>
+  )
+}
+
+/** The remembered choice, with what the brand's record says since. */
+function useAccountDefaults(workspaceId: string) {
+  const [known, setKnown] = useState({ workspaceId, defaults: readSocialAccountDefaults(workspaceId) })
+  const current =
+    known.workspaceId === workspaceId
+      ? known
+      : { workspaceId, defaults: readSocialAccountDefaults(workspaceId) }
+  if (current !== known) setKnown(current)
+  useEffect(() => {
+    const follow = (event: Event) => {
+      const saved = recordOf((event as CustomEvent).detail)
+      if (saved.id !== workspaceId) return
+      const defaults = { ...readSocialAccountDefaults(workspaceId), ...recordOf(saved.channels) }
+      setKnown({ workspaceId, defaults: defaults as AccountChoice })
+    }
+    window.addEventListener(WORKSPACE_UPDATED, follow)
+    return () => window.removeEventListener(WORKSPACE_UPDATED, follow)
+  }, [workspaceId])
+  const setDefaults = (defaults: AccountChoice) => setKnown({ workspaceId, defaults })
+  return [current.defaults, setDefaults] as const
+}
+
+function RemovalDialog({
+  profile,
+  workspaceId,
+  isDefault,
+  onCleared,
+  onRemoved,
+  onClose,
+}: {
+  profile: AccountProfile
+  workspaceId: string
+  isDefault: boolean
+  onCleared: () => void
+  onRemoved: () => void
+  onClose: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  /** The account can't be removed a second time when only what follows has failed. */
+  const isRemoved = useRef(false)
+  const { id, platform } = profile
+
+  const remove = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      if (!isRemoved.current) await desktopBridge()?.removeAccountProfile?.({ profileId: id })
+      isRemoved.current = true
+      if (isDefault) onCleared()
+      const channels = await readWorkspaceChannels(workspaceId)
+      if (channels?.[platform] === id) await saveWorkspaceChannel(platform, null, workspaceId)
+      onRemoved()
+    } catch (reason) {
+      setError(setupErrorMessage(reason, 'Das Konto konnte nicht entfernt werden.'))
+      setBusy(false)
+    }
+  }
+  return (
+    <ConfirmDialog
+      title={t('Konto entfernen?')}
+      summary={t('Kanal aus dieser Marke entfernen')}
+      confirmLabel={t('Entfernen')}
+      busyLabel={t('Wird entfernt …')}
+      busy={busy}
+      error={error}
+      onCancel={isRemoved.current ? onRemoved : onClose}
+      onConfirm={remove}
+    >
+      <p>
+        <strong>{accountHandleLabel(profile)}</strong>{' '}
+        {t('wird aus Radarez entfernt und auf diesem Mac abgemeldet.')}
+      </p>
+      <p>
+        {t('Deine Beiträge auf {platform} bleiben erhalten.', { platform: socialPlatformName(platform) })}
+      </p>
+    </ConfirmDialog>
+  )
+}
