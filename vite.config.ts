@@ -10,7 +10,12 @@ const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
 export default defineConfig({
   // English first: it reads the code as it is written.
   plugins: [packedEnglish(), react({ compiler: true }), startChunk(), compressedSiblings(), packedGallery()],
-  build: { outDir: 'dist/app', emptyOutDir: true, target: 'es2023' },
+  build: {
+    outDir: 'dist/app',
+    emptyOutDir: true,
+    target: 'es2023',
+    license: { fileName: 'DEPENDENCY-LICENSES.txt' },
+  },
   server: {
     host: '127.0.0.1',
     port: 4317,

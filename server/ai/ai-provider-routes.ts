@@ -89,13 +89,23 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     }
   }
 
+  /** Tells a refused key from a provider that is out of reach: the cure is another one. */
+  async function testKey(...asked: Parameters<typeof router.test>): ReturnType<typeof router.test> {
+    try {
+      return await router.test(...asked)
+    } catch (error) {
+      if (!(error instanceof AppError) || error.code !== 'AI_CREDENTIAL_INVALID') throw error
+      throw new AppError(error.message, { code: 'key-refused', cause: error })
+    }
+  }
+
   async function changeKey(input: JsonRecord): Promise<JsonRecord> {
     const provider = findProvider(textForm(input.provider).toLowerCase())
     if (provider?.auth !== 'api-key') {
       throw new AppError('Dieser Anbieter unterstützt keine API-Key-Konfiguration.')
     }
     if (input.action === 'remove') return { ...(await credentials.remove(provider.id)) }
-    if (input.action === 'test') return { ...(await router.test(provider.id)) }
+    if (input.action === 'test') return { ...(await testKey(provider.id)) }
     if (input.action) throw new AppError('Unbekannte Schlüssel-Aktion.')
 
     const apiKey = textForm(input.apiKey).trim()
@@ -103,7 +113,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
       throw new AppError('API-Key fehlt oder ist ungültig.')
     }
     if (input.validate !== true) return { ...(await credentials.set(provider.id, apiKey)) }
-    await router.test(provider.id, { apiKey })
+    await testKey(provider.id, { apiKey })
     const stored = await credentials.set(provider.id, apiKey)
     credentials.markTested(provider.id, true)
     return { ...stored, valid: true }

@@ -1,17 +1,16 @@
-import type { AccountPlatform } from '../models/bridge/account-types.ts'
-import type { Workspace } from '../models/workspace/workspaces.ts'
+import type { Workspace, WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { apiRequest } from './json-request.ts'
 import { announceWorkspaceUpdate } from './workspace-scope.ts'
 
-/** Which account a brand posts with on a platform; null clears the choice. */
+/** Which account a brand posts with on a channel; null clears the choice. */
 export async function saveWorkspaceChannel(
-  platform: AccountPlatform,
-  profileId: string | null,
+  channel: keyof WorkspaceChannels,
+  accountId: string | null,
   workspaceId: string,
 ): Promise<void> {
   const saved = await apiRequest(
     'workspaces',
-    { id: workspaceId, channels: { [platform]: profileId } },
+    { id: workspaceId, channels: { [channel]: accountId } },
     { workspaceId, failure: 'Markenauswahl konnte nicht gespeichert werden.' },
   )
   announceWorkspaceUpdate(saved)

@@ -24,6 +24,7 @@ const notShown = [
   'src/models/starter/premium/',
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
+  'src/screens/help/guide-words.ts',
   'desktop/contract/contract.ts',
   'desktop/publisher/page/',
   'desktop/publisher/sound/sound-topics.ts',
@@ -31,7 +32,15 @@ const notShown = [
 ]
 
 /** Names and marks that read the same in every language. */
-const sameEverywhere = new Set(['Radarez', 'Zavudad', 'esc', 'chrome://extensions', 'EN', 'DE'])
+const sameEverywhere = new Set([
+  'Radarez',
+  'Zavudad',
+  'esc',
+  'chrome://extensions',
+  'EN',
+  'DE',
+  'MIT License',
+])
 
 const german =
   /[äöüßÄÖÜ„]|\b(maximal|viele|unbekannt\w*|und|oder|nicht|wird|werden|wurde|der|das|dein|deine|bitte|kein|keine|mit|eine|einen|ist|auf|noch|zum|zur|bei|aus)\b/i

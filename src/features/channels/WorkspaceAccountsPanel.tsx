@@ -31,8 +31,12 @@ interface WorkspaceAccountsPanelProps {
   onSelectProfile?: (platform: AccountPlatform, profileId: string) => void
   /** Leads the user to sign in here. */
   guidedPlatform?: AccountPlatform | null
-  onGuidedConnected?: (platform: AccountPlatform) => void
+  /** Told about the accounts in use whenever they change. */
+  onState?: (state: AccountsState) => void
 }
+
+/** The account of each platform that the brand posts with, and whether it is signed in. */
+export type AccountsState = Readonly<Partial<Record<AccountPlatform, { name: string; isReady: boolean }>>>
 
 /** The TikTok and Instagram accounts of a brand: connecting, checking, choosing and removing them. */
 export function WorkspaceAccountsPanel({
@@ -43,7 +47,7 @@ export function WorkspaceAccountsPanel({
   selectedProfiles,
   onSelectProfile,
   guidedPlatform = null,
-  onGuidedConnected,
+  onState,
 }: WorkspaceAccountsPanelProps): JSX.Element {
   const { t } = useLocale()
   const desktop = desktopBridge()
@@ -108,7 +112,21 @@ export function WorkspaceAccountsPanel({
     if (open && verified) chooseOnly()
   }, [open, verified])
 
-  const guided = useRef({ platform: '', opened: '', reported: '' })
+  const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
+  for (const platform of PLATFORMS) {
+    const own = profiles.filter((profile) => profile.platform === platform)
+    const profile = own.find(({ id }) => id === choice[platform]) ?? own[0]
+    if (!profile) continue
+    state[platform] = {
+      name: profile.expectedHandle,
+      isReady: isVerifiedAccountStatus(statuses[profile.id]),
+    }
+  }
+  const stateKey = JSON.stringify(state)
+  const tellState = useEffectEvent((key: string) => onState?.(JSON.parse(key)))
+  useEffect(() => tellState(stateKey), [stateKey])
+
+  const guided = useRef({ platform: '', opened: '' })
   const target =
     guidedPlatform &&
     (profiles.find(({ id }) => id === choice[guidedPlatform]) ??
@@ -119,10 +137,7 @@ export function WorkspaceAccountsPanel({
     if (!target || !targetId) {
       if (past.platform !== platform) void connect(platform)
       past.platform = platform
-    } else if (isReady) {
-      if (past.reported !== targetId) onGuidedConnected?.(platform)
-      past.reported = targetId
-    } else if (past.opened !== targetId) {
+    } else if (!isReady && past.opened !== targetId) {
       // A new account's page has just been opened with it.
       if (past.platform !== platform) void openPage(target)
       past.opened = targetId
@@ -130,7 +145,7 @@ export function WorkspaceAccountsPanel({
   })
   const targetId = target?.id
   useEffect(() => {
-    if (!guidedPlatform) guided.current = { platform: '', opened: '', reported: '' }
+    if (!guidedPlatform) guided.current = { platform: '', opened: '' }
     else if (open && !busy && !working && !accounts.loading) guideOn(guidedPlatform, isTargetReady, targetId)
   }, [guidedPlatform, open, busy, working, accounts.loading, targetId, isTargetReady])
 

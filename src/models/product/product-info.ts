@@ -2,6 +2,9 @@ import { provider } from '../../locales/provider.ts'
 
 type Section = { title: string; body: string }
 
+/** As in package.json; shown where the desktop program doesn't tell its own. */
+export const INTERFACE_VERSION = '3.0.2'
+
 export const PRODUCT_CONTACT = {
   name: provider.name,
   address: `${provider.address}, Deutschland`,

@@ -1,6 +1,182 @@
-import { ComingPage } from '../../features/frame/ComingPage.tsx'
+import './HelpCenter.css'
+import {
+  ArrowLeft,
+  ArrowRight,
+  ArrowUpRight,
+  Bot,
+  Compass,
+  Gauge,
+  type IconNode,
+  ImageOff,
+  LifeBuoy,
+  MessageCircle,
+  Search,
+  Send,
+  Share2,
+  Sparkles,
+} from 'lucide'
+import { type JSX, useEffect, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { routeOf } from '../../clients/page-history.ts'
+import { Button } from '../../kit/Button.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
+import { HELP_EVENT, helpGuideFromHash, helpHash, openHelpGuide } from '../../kit/help-tips.ts'
+import { Icon } from '../../kit/Icon.tsx'
+import { PageHead } from '../../kit/PageHead.tsx'
+import { guideById, HELP_GROUPS, HELP_GUIDES, type HelpGuide, searchGuides } from './guides.ts'
 
-/** The guides. */
-export default function HelpCenter() {
-  return <ComingPage title="Hilfe" />
+const ICONS: Readonly<Record<string, IconNode>> = {
+  'first-slideshow': Sparkles,
+  'viral-remix': Compass,
+  automation: Bot,
+  assistant: MessageCircle,
+  channels: Share2,
+  'publishing-status': Send,
+  'image-limit': ImageOff,
+  'chatgpt-usage': Gauge,
+}
+
+/** The guides. The address names the open one, so that tips and the history lead to it. */
+export default function HelpCenter(): JSX.Element {
+  const [selected, setSelected] = useState(() => helpGuideFromHash())
+  const [query, setQuery] = useState('')
+  useEffect(() => {
+    const open = (event: Event) => setSelected((event as CustomEvent<{ guide: string | null }>).detail.guide)
+    const follow = () => {
+      if (routeOf(location.hash) === 'help') setSelected(helpGuideFromHash())
+    }
+    window.addEventListener(HELP_EVENT, open)
+    window.addEventListener('hashchange', follow)
+    return () => {
+      window.removeEventListener(HELP_EVENT, open)
+      window.removeEventListener('hashchange', follow)
+    }
+  }, [])
+
+  const guide = guideById(selected)
+  if (!guide) return <GuideList query={query} onQuery={setQuery} />
+  const back = () => {
+    setSelected(null)
+    location.hash = helpHash()
+  }
+  return <GuideDetail guide={guide} onBack={back} />
+}
+
+function GuideList({ query, onQuery }: { query: string; onQuery: (query: string) => void }): JSX.Element {
+  const { t } = useLocale()
+  const found = searchGuides(query, t)
+  return (
+    <div className="help-page">
+      <PageHead
+        title={t('Hilfe')}
+        sub={t(
+          'Kurze Anleitungen für die wichtigsten Abläufe – mit genau den Namen, die du in der App siehst.',
+        )}
+        actions={
+          <label className="help-search">
+            <Icon icon={Search} />
+            <span className="visually-hidden">{t('Anleitungen durchsuchen')}</span>
+            <input
+              type="search"
+              className="field-input"
+              placeholder={t('Suchen, z. B. Limit, Autopilot, Instagram')}
+              value={query}
+              onChange={(event) => onQuery(event.target.value)}
+            />
+          </label>
+        }
+      />
+      {found.length === 0 && (
+        <EmptyState
+          role="status"
+          art={null}
+          title={t('Keine Anleitung gefunden')}
+          text={t('Versuch ein anderes Wort.')}
+        />
+      )}
+      {HELP_GROUPS.map(({ id, label }) => {
+        const guides = found.filter(({ group }) => group === id)
+        return (
+          guides.length > 0 && (
+            <section key={id} className="help-group">
+              <h2>{t(label)}</h2>
+              {guides.map((guide) => (
+                <GuideRow key={guide.id} guide={guide} />
+              ))}
+            </section>
+          )
+        )
+      })}
+    </div>
+  )
+}
+
+function GuideRow({ guide: { id, title, summary, steps, minutes } }: { guide: HelpGuide }): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <button type="button" className="help-row" onClick={() => openHelpGuide(id)}>
+      <Icon icon={ICONS[id] ?? LifeBuoy} size={18} />
+      <span>
+        <strong>{t(title)}</strong>
+        <span>{t(summary)}</span>
+      </span>
+      <small>{t('{count} Schritte · {minutes} Min.', { count: steps.length, minutes })}</small>
+    </button>
+  )
+}
+
+function GuideDetail({ guide, onBack }: { guide: HelpGuide; onBack: () => void }): JSX.Element {
+  const { t } = useLocale()
+  const { id, group, title, summary, steps, tips, links = [] } = guide
+  const head = useRef<HTMLHeadingElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each guide is read from its title
+  useEffect(() => head.current?.focus(), [id])
+  const related = HELP_GUIDES.filter((other) => other.group === group && other.id !== id)
+  return (
+    <article className="help-guide" aria-labelledby="help-guide-title">
+      <Button look="plain" icon={ArrowLeft} className="help-back" onClick={onBack}>
+        {t('Alle Anleitungen')}
+      </Button>
+      <header>
+        <h1 ref={head} id="help-guide-title" tabIndex={-1}>
+          {t(title)}
+        </h1>
+        <p>{t(summary)}</p>
+      </header>
+      <ol className="help-steps">
+        {steps.map((step) => (
+          <li key={step.title}>
+            <strong>{t(step.title)}</strong>
+            <p>{t(step.text)}</p>
+          </li>
+        ))}
+      </ol>
+      {tips.length > 0 && (
+        <section className="help-tips" aria-labelledby="help-guide-tips">
+          <h2 id="help-guide-tips">{t('Gut zu wissen')}</h2>
+          <ul>
+            {tips.map((tip) => (
+              <li key={tip}>{t(tip)}</li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <div className="help-more">
+        {links.map(({ label, href }) => (
+          <Button
+            key={href}
+            trailing={ArrowUpRight}
+            onClick={() => window.open(href, '_blank', 'noopener,noreferrer')}
+          >
+            {t(label)}
+          </Button>
+        ))}
+        {related.map((other) => (
+          <Button key={other.id} trailing={ArrowRight} onClick={() => openHelpGuide(other.id)}>
+            {t(other.title)}
+          </Button>
+        ))}
+      </div>
+    </article>
+  )
 }

@@ -1,0 +1,100 @@
+import {
+  activeProviders,
+  aiKeyStatus,
+  type ProviderCatalog,
+  refreshAiSetup,
+  routeToKeyProvider,
+} from '../../clients/ai-setup.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { isUnreachable } from '../../clients/workspace-scope.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+
+export interface AiProvider {
+  id: string
+  name: string
+  auth?: string
+  models?: string[]
+  imageModels?: string[]
+  modelDetails?: Record<string, { label?: string }>
+  capabilities?: { text?: boolean; vision?: boolean; imageGeneration?: boolean }
+  subscription?: boolean
+}
+
+export const providersOf = (catalog: ProviderCatalog | null): AiProvider[] =>
+  (catalog?.providers ?? []) as unknown as AiProvider[]
+
+/** The provider checks the key before it is stored. The tasks go to it where nothing else can do them. */
+export async function saveProviderKey(provider: AiProvider, apiKey: string): Promise<void> {
+  await apiRequest('ai/credentials', { provider: provider.id, apiKey, validate: true })
+  const setup = await refreshAiSetup()
+  const { text } = activeProviders(setup)
+  if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
+  await routeToKeyProvider(routesTo(provider))
+  await refreshAiSetup()
+}
+
+function routesTo({ id, models = [], imageModels = [], capabilities = {} }: AiProvider): JsonRecord {
+  const model = models[0] ?? ''
+  return {
+    textProvider: id,
+    textModel: model,
+    ...(capabilities.vision && { visionProvider: id, visionModel: model }),
+    ...(capabilities.imageGeneration && { imageProvider: id, imageModel: imageModels[0] ?? '' }),
+  }
+}
+
+export async function testProviderKey(provider: string): Promise<boolean> {
+  const { valid } = await apiRequest('ai/credentials', { provider, action: 'test' })
+  await refreshAiSetup()
+  return valid === true
+}
+
+export async function removeProviderKey(provider: string): Promise<void> {
+  await apiRequest('ai/credentials', { provider, action: 'remove' })
+  await refreshAiSetup()
+}
+
+export interface KeyProblem {
+  title: string
+  cure: string
+  /** What the service said. */
+  details: string
+  isRefusal: boolean
+}
+
+/** Why a key could not be saved or tested, and what helps. German; `{provider}` stands for its name. */
+export function keyProblem(error: unknown): KeyProblem {
+  const details = messageOf(error)
+  const code = error instanceof AppError ? (error.code ?? '') : ''
+  if (isUnreachable(error)) {
+    return {
+      title: 'Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.',
+      cure: 'Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.',
+      details: '',
+      isRefusal: false,
+    }
+  }
+  if (code === 'key-refused') {
+    return {
+      title: '{provider} hat diesen Key nicht akzeptiert',
+      cure: 'Vielleicht ein Tippfehler oder der Key ist deaktiviert. Kopiere ihn erneut aus deinem Konto.',
+      details: '',
+      isRefusal: true,
+    }
+  }
+  if (code.startsWith('keychain-')) {
+    return {
+      title: 'Der Schlüsselbund antwortet nicht',
+      cure: 'Entsperre den Schlüsselbund und versuche es erneut.',
+      details: '',
+      isRefusal: false,
+    }
+  }
+  return {
+    title: '{provider} ist gerade nicht erreichbar',
+    cure: 'Prüfe deine Internetverbindung und versuche es erneut. Es wurde nichts erzeugt.',
+    details,
+    isRefusal: false,
+  }
+}

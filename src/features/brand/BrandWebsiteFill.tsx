@@ -1,0 +1,101 @@
+import './BrandWebsite.css'
+import { Globe } from 'lucide'
+import { type JSX, useRef, useState } from 'react'
+import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
+import { analyzeWebsite, type WebsiteAnalysis } from '../../clients/brand-profile.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Field } from '../../kit/Field.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { BrandWebsiteReview } from './BrandWebsiteReview.tsx'
+
+const EXAMPLE = 'https://loma.example'
+
+interface BrandWebsiteFillProps {
+  /** The brand as it stands. */
+  current: JsonRecord
+  /** Takes over what the user chose; a failure keeps the review open. */
+  onApply: (patch: JsonRecord) => Promise<void> | void
+  /** German, like the next. */
+  label?: string
+  action?: string
+}
+
+/** Reads a brand's website and lets the user choose what to take over. */
+export function BrandWebsiteFill({
+  current,
+  onApply,
+  label = 'Website',
+  action = 'Analysieren',
+}: BrandWebsiteFillProps): JSX.Element {
+  const { t } = useLocale()
+  const billing = aiBilling(useAiSetup())
+  const [address, setAddress] = useState(() => String(current.website ?? ''))
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
+  const reading = useRef(0)
+
+  const read = async () => {
+    if (!address.trim() || busy) return
+    const number = ++reading.current
+    setBusy(true)
+    setError('')
+    try {
+      const found = await analyzeWebsite(address.trim())
+      if (number === reading.current) setAnalysis(found)
+    } catch (reason) {
+      if (number === reading.current) setError(messageOf(reason))
+    }
+    if (number === reading.current) setBusy(false)
+  }
+  const hint =
+    billing === 'subscription'
+      ? 'Füllt Name, Beschreibung, Themen, Logo und Farben aus. Du prüfst alles vor dem Speichern.'
+      : 'Füllt Name, Beschreibung, Themen, Logo und Farben aus · 1 KI-Anfrage über deinen API-Key'
+  return (
+    <>
+      <Field label={t(label)} hint={error ? undefined : t(hint)} error={error && t(error)}>
+        {(control) => (
+          <div className="website-fill">
+            <input
+              {...control}
+              className="field-input"
+              type="url"
+              autoComplete="url"
+              spellCheck={false}
+              placeholder={EXAMPLE}
+              value={address}
+              onChange={(event) => {
+                setAddress(event.target.value)
+                setError('')
+              }}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter') return
+                // The key belongs to this field, not to the form around it.
+                event.preventDefault()
+                void read()
+              }}
+            />
+            <Button icon={Globe} busy={busy} disabled={!address.trim()} onClick={() => void read()}>
+              {t(busy ? 'Liest Website …' : action)}
+            </Button>
+          </div>
+        )}
+      </Field>
+      {analysis && (
+        <BrandWebsiteReview
+          analysis={analysis}
+          current={current}
+          onClose={() => setAnalysis(null)}
+          onApply={async (patch) => {
+            await onApply(patch)
+            setAnalysis(null)
+            if (typeof patch.website === 'string') setAddress(patch.website)
+          }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,243 @@
+import { Check } from 'lucide'
+import { type JSX, type ReactNode, useId, useState } from 'react'
+import {
+  applyReview,
+  changeCount,
+  initialLogo,
+  listValue,
+  type ReviewKey,
+  type ReviewRow,
+  reviewFields,
+  type WebsiteAnalysis,
+} from '../../clients/brand-profile.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { parseWebAddress } from '../../models/core/web-address.ts'
+import { normalizeContentLanguage, shownLanguageName } from '../../models/language/content-language.ts'
+import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
+import { BrandColorSwatches } from './BrandColorSwatches.tsx'
+
+const LABELS: Readonly<Record<ReviewKey, string>> = {
+  name: 'Name',
+  benefit: 'Für wen und wie es klingt',
+  topics: 'Themen',
+  cta: 'Aufforderung',
+  colors: 'Farben',
+  language: 'Sprache der Beiträge',
+  website: 'Website',
+}
+
+const AI_NOTES: Readonly<Record<string, string>> = {
+  failed: 'Die KI hat nicht geantwortet. Name, Beschreibung, Logo und Farben kommen direkt von der Website.',
+  skipped: 'Name, Beschreibung, Logo und Farben kommen direkt von der Website.',
+}
+
+interface BrandWebsiteReviewProps {
+  analysis: WebsiteAnalysis
+  current: JsonRecord
+  onApply: (patch: JsonRecord) => Promise<void>
+  onClose: () => void
+}
+
+/** What the website says about the brand, to be taken, changed or left. */
+export function BrandWebsiteReview({
+  analysis,
+  current,
+  onApply,
+  onClose,
+}: BrandWebsiteReviewProps): JSX.Element {
+  const { t, locale } = useLocale()
+  const [rows, setRows] = useState(() => reviewFields(current, analysis.proposal))
+  const [values, setValues] = useState<Partial<Record<ReviewKey, unknown>>>(() =>
+    Object.fromEntries(
+      rows.map(({ key, next }) => [key, key === 'topics' ? listValue(next).join('\n') : next]),
+    ),
+  )
+  const logos = analysis.logos ?? []
+  const [logo, setLogo] = useState(() => initialLogo(analysis))
+  const [saving, setSaving] = useState(false)
+  const [error, setError] = useState('')
+  const patch = applyReview(current, rows, values, logos.length > 0 ? logo : undefined)
+  const name = String(values.name ?? current.brand ?? current.name ?? '')
+
+  const include = (key: ReviewKey, isIncluded: boolean) =>
+    setRows((before) => before.map((row) => (row.key === key ? { ...row, include: isIncluded } : row)))
+  const change = (key: ReviewKey, value: unknown) => {
+    setValues((before) => ({ ...before, [key]: value }))
+    include(key, true)
+  }
+  const save = async () => {
+    setSaving(true)
+    setError('')
+    try {
+      await onApply(patch)
+    } catch (reason) {
+      setError(messageOf(reason) || 'Die Marke konnte nicht gespeichert werden.')
+      setSaving(false)
+    }
+  }
+  const before = ({ key, current: value }: ReviewRow) => {
+    if (key === 'language') {
+      const code = normalizeContentLanguage(value)
+      return code ? shownLanguageName(code, locale) : ''
+    }
+    return Array.isArray(value) ? value.join(', ') : String(value ?? '')
+  }
+  const aiNote = AI_NOTES[String(recordOf(analysis.ai).status)]
+  return (
+    <Modal
+      title={t('Aus deiner Website')}
+      subtitle={parseWebAddress(analysis.website ?? '')?.hostname.replace(/^www\./, '') ?? analysis.website}
+      onClose={onClose}
+      parted
+      actions={
+        <>
+          <Button onClick={onClose}>{t('Abbrechen')}</Button>
+          <Button
+            look="primary"
+            icon={Check}
+            busy={saving}
+            disabled={changeCount(patch) === 0}
+            onClick={() => void save()}
+          >
+            {t('Speichern')}
+          </Button>
+        </>
+      }
+    >
+      <div className="website-review">
+        <section className="website-review-logo" aria-label={t('Logo')}>
+          <BrandAvatar name={name} logo={logo} className="av website-review-mark" />
+          <div>
+            <strong>
+              {t(logo ? 'Logo gefunden' : logos.length > 0 ? 'Ohne Logo' : 'Kein Logo gefunden')}
+            </strong>
+            <p>
+              {t(
+                logos.length > 0
+                  ? 'Wähle, was neben deinem Markennamen steht.'
+                  : 'Der Anfangsbuchstabe bleibt.',
+              )}
+            </p>
+          </div>
+          {logos.length > 0 && (
+            <div className="website-review-logos" role="radiogroup" aria-label={t('Logo wählen')}>
+              {logos.map(({ url }, index) => (
+                <button
+                  key={url}
+                  type="button"
+                  role="radio"
+                  aria-checked={url === logo}
+                  aria-label={t('Logo {n}', { n: index + 1 })}
+                  onClick={() => setLogo(url)}
+                >
+                  <img src={url} alt="" />
+                </button>
+              ))}
+              <button type="button" role="radio" aria-checked={!logo} onClick={() => setLogo(null)}>
+                {t('Keins')}
+              </button>
+            </div>
+          )}
+        </section>
+        {aiNote && <p className="field-hint">{t(aiNote)}</p>}
+        {rows.map((row) => (
+          <ReviewLine
+            key={row.key}
+            row={row}
+            label={t(LABELS[row.key])}
+            before={row.hadValue && row.changed ? before(row) : ''}
+            onInclude={(isIncluded) => include(row.key, isIncluded)}
+          >
+            <RowEditor row={row} value={values[row.key]} onChange={(value) => change(row.key, value)} />
+          </ReviewLine>
+        ))}
+        {(analysis.notices ?? []).map((notice) => (
+          <p key={notice} className="field-hint">
+            {t(notice)}
+          </p>
+        ))}
+        {error && (
+          <p className="field-error" role="alert">
+            {t(error)}
+          </p>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+function ReviewLine({
+  row,
+  label,
+  before,
+  onInclude,
+  children,
+}: {
+  row: ReviewRow
+  label: string
+  before: string
+  onInclude: (isIncluded: boolean) => void
+  children: ReactNode
+}): JSX.Element {
+  const { t } = useLocale()
+  const id = useId()
+  return (
+    <section className="website-review-row" aria-labelledby={id} data-left={!row.include || undefined}>
+      <div className="website-review-head">
+        <Checkbox checked={row.include} onChange={onInclude}>
+          <span id={id}>{label}</span>
+        </Checkbox>
+        {!row.changed && (
+          <small>
+            <Icon icon={Check} size={12} />
+            {t('Schon so gespeichert')}
+          </small>
+        )}
+      </div>
+      {children}
+      {before && <small>{t('Bisher: {value}', { value: before })}</small>}
+    </section>
+  )
+}
+
+function RowEditor({
+  row: { key },
+  value,
+  onChange,
+}: {
+  row: ReviewRow
+  value: unknown
+  onChange: (value: unknown) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const shared = { label: t(LABELS[key]), labelHidden: true, value: String(value ?? ''), onChange }
+  switch (key) {
+    case 'benefit':
+      return <TextArea {...shared} rows={4} maxLength={1000} />
+    case 'topics':
+      return <TextArea {...shared} rows={4} hint={t('Ein Thema pro Zeile.')} />
+    case 'colors':
+      return <BrandColorSwatches value={value} onChange={onChange} />
+    case 'language':
+      return (
+        <PostLanguagePicker
+          value={String(value)}
+          brandLanguage={String(value)}
+          onChange={(code) => code && onChange(code)}
+        />
+      )
+    case 'website':
+      return <TextField {...shared} readOnly maxLength={300} />
+    case 'name':
+    case 'cta':
+      return <TextField {...shared} maxLength={100} />
+  }
+}

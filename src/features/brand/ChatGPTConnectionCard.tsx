@@ -1,0 +1,261 @@
+import './ChatGPTConnectionCard.css'
+import { Check, CircleCheck, Copy } from 'lucide'
+import { type JSX, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { LinkButton, OutsideLink } from '../../kit/TextLink.tsx'
+import type { ChatGPTLogin, ChatGPTStatus } from '../../models/ai/chatgpt-status.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+
+const POLL_MS = 1500
+
+type Action = { action: 'login'; mode: 'device' | 'browser' } | { action: 'cancel' | 'logout' }
+
+const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
+  failed: 'Die Anmeldung hat nicht geklappt.',
+  timeout: 'Die Anmeldung ist abgelaufen. Starte sie neu.',
+  cancelled: 'Anmeldung abgebrochen.',
+}
+const DOWNLOAD_FAILED =
+  'Die ChatGPT-Verbindung konnte nicht geladen werden. Prüfe deine Internetverbindung und versuche es erneut.'
+
+/** Connects the user's ChatGPT plan, the shortest way to AI. */
+export function ChatGPTConnectionCard(): JSX.Element {
+  const { t } = useLocale()
+  const [status, setStatus] = useState<ChatGPTStatus | null>(null)
+  const [error, setError] = useState('')
+  const [busy, setBusy] = useState(false)
+  const signedIn = useRef<boolean>(undefined)
+
+  const take = useCallback(async (read: () => Promise<ChatGPTStatus>) => {
+    try {
+      const next = await read()
+      setStatus(next)
+      setError('')
+      // Everything that uses AI learns of it, and which provider the tasks go to now.
+      if (signedIn.current !== undefined && signedIn.current !== next.signedIn) void refreshAiSetup()
+      signedIn.current = next.signedIn
+    } catch (reason) {
+      const isElsewhere = reason instanceof AppError && reason.status === 403
+      setError(
+        isElsewhere ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.' : messageOf(reason),
+      )
+    }
+  }, [])
+  const read = useCallback(() => take(() => apiRequest<ChatGPTStatus>('ai/chatgpt')), [take])
+  const act = async (...actions: Action[]) => {
+    setBusy(true)
+    for (const action of actions) await take(() => apiRequest<ChatGPTStatus>('ai/chatgpt', action))
+    setBusy(false)
+  }
+  useEffect(() => void read(), [read])
+  const login = status?.login
+  const isWaiting =
+    !error && !status?.signedIn && (login?.status === 'starting' || login?.status === 'waiting')
+  useEffect(() => {
+    if (!isWaiting) return
+    const timer = setInterval(() => void read(), POLL_MS)
+    return () => clearInterval(timer)
+  }, [isWaiting, read])
+
+  if (!status && !error) {
+    return (
+      <section className="chatgpt-card" aria-label="ChatGPT">
+        <p className="chatgpt-wait" role="status">
+          <Spinner />
+          {t('ChatGPT-Verbindung wird geprüft …')}
+        </p>
+      </section>
+    )
+  }
+  if (status?.available && status.signedIn && !error) {
+    return (
+      <section className="chatgpt-card chatgpt-connected" aria-label="ChatGPT" aria-live="polite">
+        <Icon icon={CircleCheck} size={18} />
+        <div>
+          <h3>
+            {t('Mit ChatGPT verbunden')}
+            {status.planLabel && <Chip size="sm">{status.planLabel}</Chip>}
+            <InfoTip id="settings.chatgptPlan" />
+          </h3>
+          <p>
+            {status.email && `${status.email} · `}
+            {t('Texte, Bilder und Analyse laufen über dein Abo.')}
+          </p>
+        </div>
+        <Button busy={busy} onClick={() => void act({ action: 'logout' })}>
+          {t('Abmelden')}
+        </Button>
+      </section>
+    )
+  }
+  if (isWaiting && login) {
+    return (
+      <section className="chatgpt-card" aria-label="ChatGPT" aria-live="polite">
+        <WaitingLogin
+          login={login}
+          busy={busy}
+          onCancel={() => void act({ action: 'cancel' })}
+          onOtherWay={(mode) => void act({ action: 'cancel' }, { action: 'login', mode })}
+        />
+      </section>
+    )
+  }
+
+  const note = error || (login?.error === 'CHATGPT_DOWNLOAD_FAILED' && DOWNLOAD_FAILED)
+  const loginNote = note || (login && LOGIN_NOTES[login.status])
+  const isMissing = status !== null && !status.available
+  const isRetry = error !== '' || login?.status === 'failed' || login?.status === 'timeout'
+  return (
+    <section className="chatgpt-card" aria-label="ChatGPT" aria-live="polite">
+      <div>
+        <h3>
+          {t('Nutze dein ChatGPT-Abo')}
+          <Chip size="sm" tone="running">
+            {t('Empfohlen')}
+          </Chip>
+          <InfoTip id="settings.subscriptionVsKey" />
+        </h3>
+        <p>
+          {t('Texte und Bilder ohne API-Key.')} {t('Funktioniert mit ChatGPT Plus, Pro oder Business.')}
+        </p>
+      </div>
+      {isMissing && !error ? (
+        <p>
+          {t(
+            status.error === 'CHATGPT_RUNTIME_INCOMPATIBLE'
+              ? 'Die ChatGPT-Verbindung braucht ein App-Update. Manuelles Erstellen geht weiter.'
+              : 'Die ChatGPT-Verbindung ist in dieser App-Version nicht enthalten.',
+          )}
+        </p>
+      ) : (
+        <>
+          {loginNote && (
+            <p className={login?.status === 'cancelled' && !error ? undefined : 'field-error'} role="status">
+              {t(loginNote)}
+            </p>
+          )}
+          <Button
+            look="primary"
+            size="main"
+            busy={busy}
+            onClick={() => void (status ? act({ action: 'login', mode: 'device' }) : read())}
+          >
+            {t(isRetry ? 'Erneut versuchen' : 'Mit ChatGPT anmelden')}
+          </Button>
+          {login?.status === 'failed' && (
+            <LinkButton disabled={busy} onClick={() => void act({ action: 'login', mode: 'browser' })}>
+              {t('Lieber im Browser anmelden')}
+            </LinkButton>
+          )}
+        </>
+      )}
+    </section>
+  )
+}
+
+function WaitingLogin({
+  login: { code, url, mode, expiresAt, progress },
+  busy,
+  onCancel,
+  onOtherWay,
+}: {
+  login: ChatGPTLogin
+  busy: boolean
+  onCancel: () => void
+  onOtherWay: (mode: 'device' | 'browser') => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [copied, setCopied] = useState(false)
+  const hasCode = mode === 'device' && Boolean(code)
+  const copy = useEffectEvent(() =>
+    navigator.clipboard.writeText(code ?? '').then(
+      () => setCopied(true),
+      () => setCopied(false),
+    ),
+  )
+  useEffect(() => {
+    if (code && mode === 'device') void copy()
+  }, [code, mode])
+  const copyCode = () =>
+    navigator.clipboard.writeText(code ?? '').then(
+      () => setCopied(true),
+      () => setCopied(false),
+    )
+  return (
+    <>
+      {hasCode ? (
+        <>
+          <h3>{t('Gib diesen Code auf der Anmeldeseite ein')}</h3>
+          <div className="chatgpt-code">
+            <output aria-label={t('Anmeldecode')}>{code}</output>
+            <Button icon={copied ? Check : Copy} aria-label={t('Code kopieren')} onClick={copyCode}>
+              {t(copied ? 'Kopiert' : 'Kopieren')}
+            </Button>
+          </div>
+          <p>
+            {t(
+              'Die Seite von OpenAI nennt die Verbindung „Codex“. Das ist die ChatGPT-Anbindung von Radarez.',
+            )}
+          </p>
+        </>
+      ) : (
+        <div className="chatgpt-wait" role="status">
+          <Spinner />
+          {mode === 'browser' && url
+            ? t('Melde dich im Browser bei ChatGPT an')
+            : progress === null
+              ? t('Anmeldung wird vorbereitet …')
+              : t('Die ChatGPT-Verbindung wird geladen … {percent} %', { percent: progress })}
+        </div>
+      )}
+      <div className="chatgpt-actions">
+        {url && hasCode && (
+          <Button
+            look="primary"
+            onClick={() => {
+              void copyCode()
+              window.open(url, '_blank', 'noopener,noreferrer')
+            }}
+          >
+            {t('Code kopieren und Seite öffnen')}
+          </Button>
+        )}
+        {url && !hasCode && <OutsideLink href={url}>{t('Anmeldeseite öffnen')}</OutsideLink>}
+        <Button disabled={busy} onClick={onCancel}>
+          {t('Abbrechen')}
+        </Button>
+      </div>
+      <p className="chatgpt-hint">
+        {expiresAt && <Countdown until={expiresAt} />}
+        {url && (
+          <LinkButton disabled={busy} onClick={() => onOtherWay(mode === 'device' ? 'browser' : 'device')}>
+            {t(mode === 'device' ? 'Lieber im Browser anmelden' : 'Lieber mit Code anmelden')}
+          </LinkButton>
+        )}
+      </p>
+    </>
+  )
+}
+
+function Countdown({ until }: { until: string }): JSX.Element {
+  const { t } = useLocale()
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  return <span aria-live="off">{t('Läuft ab in {time}', { time: loginCountdown(until, now) })}</span>
+}
+
+/** Minutes and seconds. */
+function loginCountdown(until: string, now: number): string {
+  const seconds = Math.max(0, Math.floor((Date.parse(until) - now) / 1000))
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+}

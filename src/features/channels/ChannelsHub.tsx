@@ -1,0 +1,255 @@
+import './ChannelsHub.css'
+import { RefreshCw } from 'lucide'
+import { type JSX, useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react'
+import { saveWorkspaceChannel } from '../../clients/brand-channels.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import {
+  cancelMetricsFlow,
+  connectMetrics,
+  type MetricConnection,
+  type MetricPlatform,
+  metricsFlowStatus,
+  readMetricConnections,
+} from '../../clients/results-client.ts'
+import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import {
+  readYouTubeAccounts,
+  type YouTubeAccounts,
+  youtubeAccountReady,
+} from '../../clients/youtube-accounts-client.ts'
+import { Button } from '../../kit/Button.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { ApiChannelList } from './ApiChannelList.tsx'
+import {
+  GUIDED_CHANNEL_ORDER,
+  guidedStepRetryable,
+  newGuidedQueue,
+  reduceGuidedQueue,
+} from './channel-connection-queue.ts'
+import { GuidedConnection } from './GuidedConnection.tsx'
+import { DisconnectResults, resultsExtras } from './results-connection.tsx'
+import { type AccountsState, WorkspaceAccountsPanel } from './WorkspaceAccountsPanel.tsx'
+import { waitForSignIn } from './wait-for-sign-in.ts'
+import { YouTubeChannelConnection } from './YouTubeChannelConnection.tsx'
+
+interface ChannelsHubProps {
+  /** Read and checked only once it is shown. */
+  active?: boolean
+  /** A slideshow is being made. */
+  busy?: boolean
+  /** Inside the setup: no figures, and none of the further channels. */
+  compact?: boolean
+}
+
+type Connections = Partial<Record<MetricPlatform, MetricConnection>>
+
+/** Where a brand's channels are connected: for publishing, and for reading their results. */
+export function ChannelsHub({ active = true, busy = false, compact = false }: ChannelsHubProps): JSX.Element {
+  const { t } = useLocale()
+  const workspaceId = activeWorkspaceId()
+  const [wasShown, setWasShown] = useState(active)
+  if (active && !wasShown) setWasShown(true)
+  const [connections, setConnections] = useState<Connections | null>(null)
+  const [accounts, setAccounts] = useState<AccountsState>({})
+  const [youtube, setYouTube] = useState<YouTubeAccounts | null>(null)
+  const [queue, dispatch] = useReducer(reduceGuidedQueue, undefined, newGuidedQueue)
+  const [reopened, setReopened] = useState(false)
+  const [refreshing, setRefreshing] = useState(false)
+  /** The channel whose results are being connected. */
+  const [working, setWorking] = useState<MetricPlatform | null>(null)
+  const [error, setError] = useState('')
+  const [permissionsOf, setPermissionsOf] = useState<MetricPlatform | null>(null)
+  const [leaving, setLeaving] = useState<MetricPlatform | null>(null)
+  const flowId = useRef('')
+
+  const refresh = useCallback(async () => {
+    setRefreshing(true)
+    const reading = readYouTubeAccounts({ workspaceId }).then(setYouTube, () => {})
+    try {
+      setConnections(await readMetricConnections())
+    } catch (reason) {
+      // Without the results part, nothing is set up for them.
+      if (reason instanceof AppError && reason.status === 404) setConnections({})
+      else setError(messageOf(reason))
+    }
+    await reading
+    setRefreshing(false)
+  }, [workspaceId])
+  useEffect(() => {
+    if (active) void refresh()
+  }, [active, refresh])
+
+  const endFlow = () => {
+    const id = flowId.current
+    flowId.current = ''
+    if (id) cancelMetricsFlow(id).catch(() => {})
+  }
+  const leave = useEffectEvent(endFlow)
+  useEffect(() => () => leave(), [])
+
+  const connectResults = async (platform: MetricPlatform) => {
+    if (working) return
+    setWorking(platform)
+    setError('')
+    dispatch({ type: 'begin', platform })
+    try {
+      const begun = await connectMetrics(platform)
+      flowId.current = begun.id
+      window.open(begun.authorizationUrl, '_blank', 'noopener,noreferrer')
+      const flow = await waitForSignIn(
+        () => metricsFlowStatus(begun.id),
+        () => flowId.current === begun.id,
+      )
+      if (flow?.status === 'connected') dispatch({ type: 'connected', platform })
+      else if (!flow || flow.status === 'cancelled') {
+        endFlow()
+        dispatch({ type: 'cancelled', platform })
+      } else {
+        setError(
+          flow.error === 'scopes'
+            ? 'Erlaube alle angefragten Berechtigungen.'
+            : 'Anmeldung nicht abgeschlossen.',
+        )
+        dispatch({ type: 'failed', platform, error: flow.error ?? '' })
+      }
+      await refresh()
+    } catch (reason) {
+      setError(messageOf(reason))
+      dispatch({ type: 'failed', platform, error: messageOf(reason) })
+    }
+    flowId.current = ''
+    setWorking(null)
+  }
+
+  const isPublishingReady = (platform: MetricPlatform) =>
+    platform === 'youtube'
+      ? (youtube?.accounts.some(youtubeAccountReady) ?? false)
+      : (accounts[platform]?.isReady ?? false)
+  /** Where results can't be connected here, publishing is all there is to connect. */
+  const isComplete = (platform: MetricPlatform) => {
+    const results = connections?.[platform]
+    const hasResults = results?.metrics?.status === 'connected' || !results?.configured
+    return connections !== null && isPublishingReady(platform) && (platform === 'youtube' || hasResults)
+  }
+  const complete = GUIDED_CHANNEL_ORDER.filter(isComplete).join()
+  const step = queue.steps.find(({ platform }) => platform === queue.current)
+  const isPending = queue.active && step?.status === 'pending'
+  const current = queue.active ? queue.current : null
+  const needsPublishing = current !== null && current !== 'youtube' && !isPublishingReady(current)
+
+  const markComplete = useEffectEvent(() => {
+    for (const { platform, status } of queue.steps) {
+      if (status !== 'connected' && isComplete(platform)) dispatch({ type: 'connected', platform })
+    }
+  })
+  useEffect(() => {
+    if (complete) markComplete()
+  }, [complete])
+  const goOn = useEffectEvent((platform: MetricPlatform) => {
+    if (platform !== 'youtube' && !isComplete(platform)) void connectResults(platform)
+  })
+  useEffect(() => {
+    if (current && isPending && !needsPublishing && connections && !busy && !working) goOn(current)
+  }, [current, isPending, needsPublishing, connections, busy, working])
+
+  const allReady = GUIDED_CHANNEL_ORDER.every(isPublishingReady)
+  const showsGuide = compact || queue.active || reopened || !allReady
+  const extrasOf = (platform: MetricPlatform) =>
+    resultsExtras({
+      t,
+      platform,
+      connection: connections?.[platform],
+      publishesAs: platform === 'youtube' ? '' : (accounts[platform]?.name ?? ''),
+      working,
+      disabled: working !== null || busy,
+      showsPermissions: permissionsOf === platform,
+      onConnect: () => void connectResults(platform),
+      onDisconnect: () => setLeaving(platform),
+      onPermissions: () => setPermissionsOf(permissionsOf === platform ? null : platform),
+    })
+  const checkStatus = (
+    <Button icon={RefreshCw} busy={refreshing} disabled={busy} onClick={() => void refresh()}>
+      {t('Status prüfen')}
+    </Button>
+  )
+
+  return (
+    <div className="channels-hub">
+      {!compact && (
+        <header className="settings-head">
+          <div>
+            <h2>{t('Kanäle')}</h2>
+            <p>{t('Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.')}</p>
+          </div>
+          <div className="settings-head-actions">
+            {!showsGuide && (
+              <LinkButton onClick={() => setReopened(true)}>{t('Einrichtung erneut starten')}</LinkButton>
+            )}
+            {checkStatus}
+          </div>
+        </header>
+      )}
+      {showsGuide && (
+        <GuidedConnection
+          queue={queue}
+          compact={compact}
+          needsPublishing={needsPublishing}
+          disabled={working !== null || busy}
+          onStart={() => dispatch({ type: 'start' })}
+          onCancel={() => {
+            endFlow()
+            dispatch({ type: 'cancel' })
+          }}
+          onSkip={(platform) => dispatch({ type: 'skip', platform })}
+          onClose={() => setReopened(false)}
+        />
+      )}
+      {busy && <p role="status">{t('Während deine Slideshow erstellt wird, pausiert die Kontoprüfung.')}</p>}
+      <section aria-label={t('Social-Konten')} className="channels-accounts">
+        <WorkspaceAccountsPanel
+          key={workspaceId}
+          open={wasShown}
+          busy={busy}
+          extras={compact ? undefined : extrasOf}
+          guidedPlatform={needsPublishing ? current : null}
+          onState={setAccounts}
+        />
+        <YouTubeChannelConnection
+          open={wasShown}
+          busy={busy}
+          extras={compact ? undefined : extrasOf('youtube')}
+          guidedStart={current === 'youtube' && step !== undefined && !guidedStepRetryable(step)}
+          onGuidedOutcome={(outcome) =>
+            dispatch(
+              outcome.status === 'failed'
+                ? { type: 'failed', platform: 'youtube', error: outcome.error }
+                : { type: outcome.status, platform: 'youtube' },
+            )
+          }
+          onChange={(channelId) => {
+            void refresh()
+            if (channelId === (getActiveWorkspace().channels?.youtube ?? '')) return
+            saveWorkspaceChannel('youtube', channelId || null, workspaceId).catch((reason) =>
+              setError(messageOf(reason)),
+            )
+          }}
+        />
+      </section>
+      {error && (
+        <p className="field-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      {!compact && <ApiChannelList active={active} />}
+      {compact && <footer className="channels-foot">{checkStatus}</footer>}
+      {leaving && (
+        <DisconnectResults
+          platform={leaving}
+          onClose={() => setLeaving(null)}
+          onDone={() => refresh().then(() => setLeaving(null))}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,466 @@
+import './YouTubeChannelConnection.css'
+import { Play } from 'lucide'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import {
+  cancelYouTubeSignIn,
+  confirmYouTubeChannel,
+  peekYouTubeAccounts,
+  readYouTubeAccounts,
+  readYouTubeSignIn,
+  updateYouTubeAccounts,
+  type YouTubeAccount,
+  type YouTubeAccounts,
+  type YouTubeSignIn,
+  youtubeAccountReady,
+} from '../../clients/youtube-accounts-client.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import type { MenuItem } from '../../kit/menu-items.ts'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { OutsideLink } from '../../kit/TextLink.tsx'
+import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
+import { makeStatus } from '../../models/status/status.ts'
+import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
+import { setupErrorMessage } from './account-setup.ts'
+import type { RowExtras } from './SocialAccountsList.tsx'
+
+const FIRST_POLL_MS = 250
+const POLL_MS = 1000
+const LONGEST_SIGN_IN_MS = 600_000
+const UNAVAILABLE = 'Die Google-Verbindung ist gerade nicht verfügbar. Versuch es später noch mal.'
+
+export type GuidedOutcome = { status: 'connected' | 'cancelled' } | { status: 'failed'; error: string }
+
+interface YouTubeChannelConnectionProps {
+  open: boolean
+  busy?: boolean
+  workspaceId?: string
+  extras?: RowExtras
+  /** The host's own choice. */
+  selectedChannelId?: string | null
+  onChange?: (channelId: string) => void
+  /** True begins a sign-in, once; false ends it. */
+  guidedStart?: boolean
+  onGuidedOutcome?: (outcome: GuidedOutcome) => void
+}
+
+/** The brand's YouTube channels. Google's sign-in runs in the user's own browser. */
+export function YouTubeChannelConnection(props: YouTubeChannelConnectionProps): JSX.Element {
+  const { workspaceId = activeWorkspaceId() } = props
+  return <Connection key={workspaceId} {...props} workspaceId={workspaceId} />
+}
+
+const isRunning = (flow: YouTubeSignIn | null): flow is YouTubeSignIn & { id: string } =>
+  Boolean(flow?.id) && (flow?.status === 'authorizing' || flow?.status === 'choosing-channel')
+
+const selectedOf = ({ selectedChannelId, accounts }: YouTubeAccounts) =>
+  selectedChannelId || accounts.find(({ selected }) => selected)?.channelId || ''
+
+function hintOf(account: YouTubeAccount): string {
+  if (youtubeAccountReady(account)) return 'Verbunden · bereit'
+  return account.credentialConfigured ? 'Angemeldet · wird noch geprüft' : 'Gespeichert · neu anmelden'
+}
+
+function Connection({
+  open,
+  busy = false,
+  workspaceId = '',
+  extras = {},
+  selectedChannelId,
+  onChange,
+  guidedStart = false,
+  onGuidedOutcome,
+}: YouTubeChannelConnectionProps): JSX.Element {
+  const { t } = useLocale()
+  const [known, setKnown] = useState<YouTubeAccounts | undefined>(() => peekYouTubeAccounts(workspaceId))
+  const [loading, setLoading] = useState(false)
+  const [working, setWorking] = useState('')
+  const [error, setError] = useState('')
+  const [isAvailable, setAvailable] = useState(true)
+  const [flow, setFlow] = useState<YouTubeSignIn | null>(null)
+  const [removal, setRemoval] = useState<YouTubeAccount | null>(null)
+  const accounts = known?.accounts ?? []
+  const selected = selectedChannelId ?? (known ? selectedOf(known) : '')
+  const account = accounts.find(({ channelId }) => channelId === selected) ?? accounts[0]
+  const running = isRunning(flow)
+  const disabled = busy || working !== ''
+
+  const take = (next: YouTubeAccounts) => {
+    setKnown(next)
+    onChange?.(selectedOf(next))
+  }
+  const load = async (force = false) => {
+    setLoading(true)
+    setError('')
+    try {
+      const next = await readYouTubeAccounts({ workspaceId, force })
+      setKnown(next)
+    } catch (reason) {
+      setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
+    }
+    setLoading(false)
+  }
+  const act = async (what: string, failure: string, action: () => Promise<void>) => {
+    if (working) return
+    setWorking(what)
+    setError('')
+    try {
+      await action()
+    } catch (reason) {
+      setError(setupErrorMessage(reason, failure))
+    }
+    setWorking('')
+  }
+
+  const opened = useEffectEvent(() => {
+    void load()
+    readYouTubeSignIn(workspaceId).then(
+      ({ configured }) => setAvailable(configured !== false),
+      () => {},
+    )
+  })
+  useEffect(() => {
+    if (open) opened()
+  }, [open])
+
+  // Whoever leaves the screen leaves no sign-in behind.
+  const runningId = useRef('')
+  useEffect(() => {
+    runningId.current = running ? flow.id : ''
+  }, [running, flow])
+  const isGone = useRef(false)
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+      if (runningId.current) cancelYouTubeSignIn(workspaceId, runningId.current).catch(() => {})
+    }
+  }, [workspaceId])
+
+  const signIn = async () => {
+    if (busy || working) return
+    const desktop = desktopBridge()
+    setWorking('login')
+    setError('')
+    try {
+      if (!isAvailable) throw new Error(UNAVAILABLE)
+      if (!desktop?.startYouTubeLogin) {
+        throw new Error('Google-Verbindung ist nur in der Radarez-Mac-App verfügbar.')
+      }
+      const started: YouTubeSignIn = await desktop.startYouTubeLogin({ workspaceId })
+      if (!started.id) throw new Error()
+      if (isGone.current) await cancelYouTubeSignIn(workspaceId, started.id).catch(() => {})
+      setFlow({ status: 'authorizing', ...started })
+    } catch (reason) {
+      const message = setupErrorMessage(reason, 'Google-Anmeldung konnte nicht gestartet werden.')
+      setError(message)
+      onGuidedOutcome?.({ status: 'failed', error: message })
+    }
+    setWorking('')
+  }
+  const fail = (id: string, message: string) => {
+    cancelYouTubeSignIn(workspaceId, id).catch(() => {})
+    setFlow({ id, status: 'error' })
+    setError(message)
+    onGuidedOutcome?.({ status: 'failed', error: message })
+  }
+  const finish = async () => {
+    setFlow(null)
+    onGuidedOutcome?.({ status: 'connected' })
+    take(await readYouTubeAccounts({ workspaceId, force: true }))
+  }
+  const confirm = (flowId: string, channelId: string) =>
+    act(channelId, 'YouTube-Kanal konnte nicht verbunden werden.', async () => {
+      await confirmYouTubeChannel(workspaceId, flowId, channelId)
+      await finish()
+    })
+  const cancel = () => {
+    if (!running) return
+    void act('cancel', 'Anmeldung konnte nicht abgebrochen werden.', async () => {
+      await cancelYouTubeSignIn(workspaceId, flow.id)
+      setFlow(null)
+      onGuidedOutcome?.({ status: 'cancelled' })
+    })
+  }
+
+  /** Answers whether to look again. */
+  const look = useEffectEvent(async (id: string): Promise<boolean> => {
+    const next = await readYouTubeSignIn(workspaceId, id)
+    if (next.status === 'authorizing') return true
+    if (next.status === 'choosing-channel') {
+      setFlow(next)
+      const [only, ...others] = next.channels ?? []
+      if (only && others.length === 0) await confirm(id, only.id)
+    } else if (next.status === 'connected') await finish()
+    else if (next.status === 'cancelled') {
+      setFlow(null)
+      onGuidedOutcome?.({ status: 'cancelled' })
+    } else fail(id, next.error || 'Google-Verbindung konnte nicht hergestellt werden.')
+    return false
+  })
+  const lost = useEffectEvent((id: string, reason: unknown) =>
+    fail(id, setupErrorMessage(reason, 'Google-Verbindung konnte nicht geprüft werden.')),
+  )
+  const late = useEffectEvent((id: string) =>
+    fail(id, 'Die Anmeldung dauert zu lange. Versuch es noch einmal.'),
+  )
+  const waitingFor = flow?.status === 'authorizing' ? flow.id : undefined
+  useEffect(() => {
+    if (!waitingFor) return
+    const deadline = Date.now() + LONGEST_SIGN_IN_MS
+    let current = true
+    let timer = setTimeout(poll, FIRST_POLL_MS, waitingFor)
+    async function poll(id: string): Promise<void> {
+      try {
+        const again = await look(id)
+        if (!current || !again) return
+        if (Date.now() > deadline) late(id)
+        else timer = setTimeout(poll, POLL_MS, id)
+      } catch (reason) {
+        if (current) lost(id, reason)
+      }
+    }
+    return () => {
+      current = false
+      clearTimeout(timer)
+    }
+  }, [waitingFor])
+
+  const hasReady = accounts.some(youtubeAccountReady)
+  const wasGuided = useRef(false)
+  const guide = useEffectEvent(() => {
+    if (guidedStart && !wasGuided.current && !running) void signIn()
+    if (!guidedStart && wasGuided.current) cancel()
+    wasGuided.current = guidedStart
+  })
+  useEffect(() => {
+    if (!guidedStart || (open && !busy && !hasReady && !loading)) guide()
+  }, [guidedStart, open, busy, hasReady, loading])
+
+  const isReady = account && youtubeAccountReady(account)
+  const connect = (label: string) => (
+    <AccountConnectButton
+      disabled={(disabled && working !== 'login') || !isAvailable || running}
+      working={working === 'login'}
+      onClick={signIn}
+    >
+      {t(label)}
+    </AccountConnectButton>
+  )
+  const sub = () => {
+    if (accounts.length > 1) return t('{count} Kanäle verbunden', { count: accounts.length })
+    return t(loading && !known ? 'Konten werden geladen …' : 'Noch nicht verbunden')
+  }
+  const items: MenuItem[] = account
+    ? [
+        isReady && {
+          label: t('Kanal prüfen'),
+          onSelect: () =>
+            void act('verify', 'YouTube-Konto konnte nicht geprüft werden.', async () => {
+              await updateYouTubeAccounts({ action: 'verify', channelId: account.channelId }, workspaceId)
+              setKnown(await readYouTubeAccounts({ workspaceId, force: true }))
+            }),
+        },
+        { label: t('Konten neu laden'), disabled: loading, onSelect: () => void load(true) },
+        accounts.every(youtubeAccountReady) && {
+          label: t('Weiteren Kanal hinzufügen'),
+          disabled: !isAvailable || running,
+          onSelect: signIn,
+        },
+      ]
+    : []
+  return (
+    <AccountRow
+      platform="youtube"
+      name="YouTube"
+      account={accounts.length === 1 ? account?.title || t('YouTube-Kanal') : undefined}
+      sub={sub()}
+      status={
+        account &&
+        (isReady
+          ? makeStatus('succeeded', { label: 'Verbunden' })
+          : makeStatus('waiting', { label: 'Prüfung ausstehend' }))
+      }
+      stats={extras.stats}
+      action={account ? !isReady && connect('Mit Google verbinden') : connect('Verbinden')}
+      menu={
+        <AccountMenu
+          label={t('Weitere Aktionen für {platform}', { platform: 'YouTube' })}
+          items={[
+            ...items,
+            '-',
+            ...(extras.menuItems ?? []),
+            '-',
+            account && { label: t('Kanal entfernen'), danger: true, onSelect: () => setRemoval(account) },
+          ]}
+          disabled={disabled}
+          working={working === 'verify'}
+        />
+      }
+      picker={
+        <AccountPicker
+          label={t('Konto für {platform}', { platform: 'YouTube' })}
+          value={selected}
+          disabled={disabled}
+          options={accounts.map((option) => ({
+            id: option.channelId,
+            label: option.title || option.channelId,
+            hint: t(hintOf(option)),
+          }))}
+          onChange={(channelId) =>
+            void act(channelId, 'YouTube-Kanal konnte nicht ausgewählt werden.', async () => {
+              const reply = await updateYouTubeAccounts({ action: 'select', channelId }, workspaceId)
+              take({ accounts, ...reply, selectedChannelId: channelId })
+            })
+          }
+        />
+      }
+    >
+      {extras.children}
+      {!isReady && !running && (loading ? known : true) && (
+        <p className="youtube-note">
+          {t(
+            'Google öffnet sich in deinem Browser. Radarez nutzt seinen Verbindungsdienst für die Anmeldung und speichert die Berechtigung im macOS-Schlüsselbund.',
+          )}{' '}
+          {t('Deine Kontodaten werden nicht an KI-Dienste gesendet.')}{' '}
+          <OutsideLink href={PRODUCT_LINKS.privacy}>{t('Datenschutz')}</OutsideLink>
+        </p>
+      )}
+      {!isAvailable && error !== UNAVAILABLE && <p>{t(UNAVAILABLE)}</p>}
+      {running && flow.status === 'authorizing' && (
+        <div className="youtube-sign-in" role="status">
+          <Spinner />
+          <div>
+            <strong>{t('Google-Anmeldung geöffnet')}</strong>
+            <p>
+              {t('Schließe die Anmeldung im Browser ab. Danach kannst du deinen YouTube-Kanal auswählen.')}
+            </p>
+          </div>
+          <Button size="compact" disabled={working !== ''} onClick={cancel}>
+            {t('Abbrechen')}
+          </Button>
+        </div>
+      )}
+      {running && flow.status === 'choosing-channel' && (
+        <ChannelChoice flow={flow} working={working} onPick={confirm} onCancel={cancel} />
+      )}
+      {error && (
+        <div className="youtube-error" role="alert">
+          <span className="field-error">{t(error)}</span>
+          {flow?.status === 'error' && (
+            <Button
+              size="compact"
+              onClick={() => {
+                setFlow(null)
+                setError('')
+              }}
+            >
+              {t('Erneut versuchen')}
+            </Button>
+          )}
+        </div>
+      )}
+      {removal && (
+        <ChannelRemoval
+          account={removal}
+          workspaceId={workspaceId}
+          onClose={() => setRemoval(null)}
+          onRemoved={(next) => {
+            setRemoval(null)
+            take({ accounts: [], ...next })
+          }}
+        />
+      )}
+    </AccountRow>
+  )
+}
+
+/** One Google account can hold several channels. */
+function ChannelChoice({
+  flow,
+  working,
+  onPick,
+  onCancel,
+}: {
+  flow: YouTubeSignIn & { id: string }
+  working: string
+  onPick: (flowId: string, channelId: string) => void
+  onCancel: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <div className="youtube-choice">
+      <strong>{t('YouTube-Kanal auswählen')}</strong>
+      <p>{t('Wähle den Kanal, den Radarez für deine Shorts verwenden soll.')}</p>
+      {(flow.channels ?? []).map(({ id, title, thumbnailUrl }) => (
+        <button key={id} type="button" disabled={working !== ''} onClick={() => onPick(flow.id, id)}>
+          <span className="youtube-choice-picture">
+            <Icon icon={Play} />
+            {thumbnailUrl && (
+              <img
+                src={thumbnailUrl}
+                alt=""
+                onError={(event) => {
+                  event.currentTarget.hidden = true
+                }}
+              />
+            )}
+          </span>
+          <span>
+            {title || t('YouTube-Kanal')}
+            <small>{id}</small>
+          </span>
+          {working === id && <Spinner />}
+        </button>
+      ))}
+      <Button look="plain" size="compact" disabled={working !== ''} onClick={onCancel}>
+        {t('Abbrechen')}
+      </Button>
+    </div>
+  )
+}
+
+function ChannelRemoval({
+  account: { channelId, title },
+  workspaceId,
+  onRemoved,
+  onClose,
+}: {
+  account: YouTubeAccount
+  workspaceId: string
+  onRemoved: (accounts: Partial<YouTubeAccounts>) => void
+  onClose: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const remove = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      onRemoved(await updateYouTubeAccounts({ action: 'unlink', channelId }, workspaceId))
+    } catch (reason) {
+      setError(setupErrorMessage(reason, 'Der YouTube-Kanal konnte nicht entfernt werden.'))
+      setBusy(false)
+    }
+  }
+  return (
+    <ConfirmDialog
+      title={t('Kanal entfernen?')}
+      summary={t('Kanal aus dieser Marke entfernen')}
+      confirmLabel={t('Entfernen')}
+      busyLabel={t('Wird entfernt …')}
+      busy={busy}
+      error={error}
+      onCancel={onClose}
+      onConfirm={remove}
+    >
+      <strong>{title || channelId}</strong>{' '}
+      {t('wird aus dieser Marke entfernt. Deine Videos auf YouTube bleiben erhalten.')}
+    </ConfirmDialog>
+  )
+}

@@ -1,0 +1,179 @@
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import {
+  disconnectMetrics,
+  type MetricConnection,
+  type MetricPlatform,
+} from '../../clients/results-client.ts'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import type { TextValues } from '../../locales/translate.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { accountHandle } from '../../models/publishing/account-handle.ts'
+import { AccountStat } from './AccountRow.tsx'
+import { CHANNEL_NAMES } from './GuidedConnection.tsx'
+import type { RowExtras } from './SocialAccountsList.tsx'
+
+const POSTS_A_DAY: Readonly<Record<MetricPlatform, number>> = { tiktok: 6, instagram: 10, youtube: 6 }
+
+interface ResultsExtrasOptions {
+  t: (german: string, values?: TextValues) => string
+  platform: MetricPlatform
+  connection: MetricConnection | undefined
+  /** The handle that posts there. */
+  publishesAs: string
+  working: MetricPlatform | null
+  disabled: boolean
+  showsPermissions: boolean
+  onConnect: () => void
+  onDisconnect: () => void
+  onPermissions: () => void
+}
+
+/** What a channel's row says about today's posts and where its results come from. */
+export function resultsExtras({
+  t,
+  platform,
+  connection = {},
+  publishesAs,
+  working,
+  disabled,
+  showsPermissions,
+  onConnect,
+  onDisconnect,
+  onPermissions,
+}: ResultsExtrasOptions): RowExtras {
+  const { metrics, configured, sandbox } = connection
+  const { used = 0, cap = POSTS_A_DAY[platform] } = connection.today?.[0] ?? {}
+  const isOwnSignIn = platform !== 'youtube'
+  const fromStudio = metrics?.source === 'tiktok-studio'
+  const permissions = permissionLines(connection)
+
+  const results = () => {
+    if (metrics && !isOwnSignIn) return t('Über YouTube-Anmeldung')
+    if (metrics?.status === 'reauth') return t('Erneut anmelden')
+    if (fromStudio) return t('Aus TikTok Studio · täglich')
+    if (metrics) return metrics.displayName || metrics.handle || t('Verbunden')
+    if (!configured || !isOwnSignIn) return t('Nicht verbunden')
+    return (
+      <LinkButton disabled={disabled} onClick={onConnect}>
+        {t(working === platform ? 'Wird verbunden …' : 'Verbinden')}
+      </LinkButton>
+    )
+  }
+  const name = metrics?.displayName
+  const isOtherAccount =
+    isOwnSignIn &&
+    name &&
+    publishesAs &&
+    accountHandle(metrics?.handle || name) !== accountHandle(publishesAs)
+  return {
+    stats: (
+      <>
+        <AccountStat label={t('Heute')}>
+          <strong>{used}</strong> / {cap}
+        </AccountStat>
+        <AccountStat label={t('Ergebnisse')}>{results()}</AccountStat>
+      </>
+    ),
+    menuItems: [
+      isOwnSignIn &&
+        metrics?.status === 'reauth' && {
+          label: t('Ergebnisse erneut anmelden'),
+          disabled,
+          onSelect: onConnect,
+        },
+      isOwnSignIn &&
+        !metrics &&
+        configured && { label: t('Ergebnisse verbinden'), disabled, onSelect: onConnect },
+      permissions.length > 0 && {
+        label: t(showsPermissions ? 'Berechtigungen ausblenden' : 'Berechtigungen'),
+        onSelect: onPermissions,
+      },
+      isOwnSignIn &&
+        metrics &&
+        !fromStudio && { label: t('Ergebnisse trennen'), danger: true, disabled, onSelect: onDisconnect },
+    ],
+    children: (
+      <>
+        {isOtherAccount && (
+          <p>
+            {sandbox
+              ? t(
+                  'TikTok-Testmodus: Ergebnisse gibt es bis zur TikTok-Freigabe nur für das Testkonto {name}.',
+                  { name },
+                )
+              : t('Ergebnisse kommen von {name}, veröffentlicht wird auf {target}.', {
+                  name,
+                  target: `@${publishesAs}`,
+                })}
+          </p>
+        )}
+        {showsPermissions && (
+          <ul className="permission-list" aria-label={t('Berechtigungen')}>
+            {permissions.map(([permission, purpose]) => (
+              <li key={`${purpose} ${permission}`}>
+                <span>{t(permission)}</span>
+                <small>{t(purpose)}</small>
+              </li>
+            ))}
+          </ul>
+        )}
+      </>
+    ),
+  }
+}
+
+function permissionLines({ scopes = {} }: MetricConnection): [permission: string, purpose: string][] {
+  const { publish = [], results = [], optional = [] } = scopes
+  return [
+    ...publish.map((scope): [string, string] => [scope, 'Veröffentlichen']),
+    ...results.map((scope): [string, string] => [scope, 'Ergebnisse']),
+    ...optional.map((scope): [string, string] => [scope, 'Optional']),
+  ]
+}
+
+export function DisconnectResults({
+  platform,
+  onClose,
+  onDone,
+}: {
+  platform: MetricPlatform
+  onClose: () => void
+  onDone: () => Promise<void>
+}): JSX.Element {
+  const { t } = useLocale()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const name = CHANNEL_NAMES[platform]
+  const disconnect = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      await disconnectMetrics(platform)
+      await onDone()
+    } catch (reason) {
+      setError(messageOf(reason))
+      setBusy(false)
+    }
+  }
+  return (
+    <ConfirmDialog
+      title={t('Ergebnisse trennen?')}
+      summary={t('{platform}-Ergebnisse von Radarez trennen', { platform: name })}
+      confirmLabel={t('Trennen')}
+      busyLabel={t('Wird getrennt …')}
+      busy={busy}
+      error={error}
+      onCancel={onClose}
+      onConfirm={disconnect}
+    >
+      {t(
+        'Radarez liest danach keine Aufrufe und Likes mehr von {platform}. Veröffentlichen bleibt verbunden.',
+        {
+          platform: name,
+        },
+      )}
+    </ConfirmDialog>
+  )
+}

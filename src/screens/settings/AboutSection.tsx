@@ -1,0 +1,154 @@
+import './AboutSection.css'
+import { ArrowUpRight, ChevronRight } from 'lucide'
+import { type JSX, type ReactNode, useEffect, useState } from 'react'
+import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import { recordOf } from '../../models/core/json.ts'
+import { INTERFACE_VERSION, PRODUCT_LINKS } from '../../models/product/product-info.ts'
+import { makeStatus } from '../../models/status/status.ts'
+import { type AboutPage, type ProductLinks, secureAddress, showAboutPage } from './about-pages.ts'
+import { LegalPage } from './LegalPage.tsx'
+import { OpenSourceNotices } from './OpenSourceNotices.tsx'
+import { SetupChecklist } from './SetupChecklist.tsx'
+
+/** What is set up, which version this is, and what it stands on. */
+export function AboutSection({ brandName, page }: { brandName: string; page: AboutPage }): JSX.Element {
+  const [info, setInfo] = useState<{ version?: unknown; links?: unknown } | null>(null)
+  const [error, setError] = useState('')
+  useEffect(() => {
+    desktopBridge()
+      ?.getAppInfo?.()
+      .then(setInfo, () => setError('Die App-Informationen konnten gerade nicht geladen werden.'))
+  }, [])
+  // The program knows which addresses this release offers.
+  const links: ProductLinks = { ...PRODUCT_LINKS, ...recordOf(info?.links) }
+  if (page !== 'about') return <LegalPage page={page} links={links} />
+  return (
+    <div className="settings-section">
+      <SetupChecklist brandName={brandName} />
+      <AppInfo version={String(info?.version || INTERFACE_VERSION)} links={links} error={error} />
+    </div>
+  )
+}
+
+interface UpdateResult {
+  status: 'desktop-only' | 'unconfigured' | 'error' | 'up-to-date' | 'available'
+  message?: string
+  releaseNotes?: string
+}
+
+const UPDATE_CHIPS = {
+  'up-to-date': makeStatus('succeeded', { label: 'Aktuell' }),
+  available: makeStatus('needs-you', { label: 'Update verfügbar' }),
+  error: makeStatus('failed', { label: 'Prüfung nicht möglich' }),
+  unconfigured: null,
+  'desktop-only': null,
+}
+
+function updateLine(update: UpdateResult | null): string {
+  if (!update) return 'Noch nicht auf Updates geprüft'
+  switch (update.status) {
+    case 'desktop-only':
+      return 'Die Update-Prüfung ist auf dem Mac verfügbar.'
+    case 'error':
+      return 'Die Update-Prüfung konnte nicht abgeschlossen werden.'
+    case 'unconfigured':
+      return update.message || 'Öffentliche Version in Vorbereitung'
+    default:
+      return (update.status === 'available' && update.message) || 'Heute auf Updates geprüft'
+  }
+}
+
+function AppInfo({
+  version,
+  links,
+  error,
+}: {
+  version: string
+  links: ProductLinks
+  error: string
+}): JSX.Element {
+  const { t } = useLocale()
+  const [update, setUpdate] = useState<UpdateResult | null>(null)
+  const [checking, setChecking] = useState(false)
+  const [failure, setFailure] = useState('')
+  const support = secureAddress(links.support)
+  const shownError = failure || error
+
+  const check = async () => {
+    const desktop = desktopBridge()
+    if (!runsInDesktop() || !desktop?.checkForUpdates) return setUpdate({ status: 'desktop-only' })
+    setChecking(true)
+    setFailure('')
+    const result = await desktop.checkForUpdates().catch(() => ({ status: 'error' }))
+    setUpdate(result as unknown as UpdateResult)
+    setChecking(false)
+  }
+  const openUpdate = () =>
+    desktopBridge()
+      ?.openAvailableUpdate?.()
+      .catch(() => setFailure('Das Update konnte nicht geöffnet werden.'))
+  return (
+    <section className="about-app">
+      <header>
+        <img src="/brand/ribbon/app-icon-128.png" alt="" width={48} height={48} />
+        <div>
+          <h2>Radarez</h2>
+          <p>{t('KI-Slideshow-Studio für den Mac')}</p>
+        </div>
+      </header>
+      <div className="about-row">
+        <span>
+          <strong>{`${t('Version')} ${version}`}</strong>
+          <small>{t(updateLine(update))}</small>
+        </span>
+        <StatusChip
+          size="sm"
+          status={
+            checking
+              ? makeStatus('running', { label: 'Wird geprüft …' })
+              : update && UPDATE_CHIPS[update.status]
+          }
+        />
+        {update?.status === 'available' ? (
+          <Button look="primary" onClick={openUpdate}>
+            {t('Update öffnen')}
+          </Button>
+        ) : (
+          <Button busy={checking} onClick={() => void check()}>
+            {t('Jetzt prüfen')}
+          </Button>
+        )}
+      </div>
+      {update?.releaseNotes && <p className="about-notes">{update.releaseNotes}</p>}
+      {support ? (
+        <a className="about-row" href={support} target="_blank" rel="noopener noreferrer">
+          {t('Hilfe & FAQ')}
+          <Icon icon={ArrowUpRight} />
+        </a>
+      ) : (
+        <LegalLink page="help">{t('Hilfe & FAQ')}</LegalLink>
+      )}
+      <LegalLink page="privacy">{t('Datenschutz')}</LegalLink>
+      <LegalLink page="terms">{t('Nutzungsbedingungen')}</LegalLink>
+      <OpenSourceNotices />
+      {shownError && (
+        <p className="field-error" role="alert">
+          {t(shownError)}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function LegalLink({ page, children }: { page: AboutPage; children: ReactNode }): JSX.Element {
+  return (
+    <button type="button" className="about-row" onClick={() => showAboutPage(page)}>
+      {children}
+      <Icon icon={ChevronRight} />
+    </button>
+  )
+}

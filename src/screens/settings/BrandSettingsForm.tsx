@@ -1,0 +1,164 @@
+import './BrandSettingsForm.css'
+import { CircleCheck } from 'lucide'
+import { type FormEvent, type JSX, useState } from 'react'
+import { brandSubLabel, listValue } from '../../clients/brand-profile.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { BrandColorSwatches } from '../../features/brand/BrandColorSwatches.tsx'
+import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
+import type { BrandFacts, SettingsPageProps } from '../../features/frame/screen-props.ts'
+import { ContentLanguageSetting } from '../../features/language/ContentLanguageSetting.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+
+/** The profile as it is typed: topics one to a line. */
+interface BrandFields {
+  brand: string
+  benefit: string
+  contentLanguage: string
+  logo: string | null
+  colors: string[]
+  topics: string
+  cta: string
+}
+
+const fieldsOf = (brand: BrandFacts): BrandFields => ({
+  brand: brand.brand ?? '',
+  benefit: brand.benefit ?? '',
+  contentLanguage: brand.contentLanguage,
+  logo: brand.logo || null,
+  colors: listValue(brand.colors),
+  topics: listValue(brand.topics).join('\n'),
+  cta: String(brand.cta ?? ''),
+})
+
+const comparable = (fields: BrandFields) => JSON.stringify({ ...fields, topics: listValue(fields.topics) })
+
+/** Who the brand is: every idea, text and image draws on it. */
+export function BrandSettingsForm({
+  brand,
+  onSave,
+}: Pick<SettingsPageProps, 'brand' | 'onSave'>): JSX.Element {
+  const { t } = useLocale()
+  // Only what was touched is kept here, so the rest follows changes made elsewhere.
+  const [edits, setEdits] = useState<Partial<BrandFields>>({})
+  const [saving, setSaving] = useState(false)
+  const [saved, setSaved] = useState(false)
+  const [error, setError] = useState('')
+  const stored = fieldsOf(brand)
+  const fields = { ...stored, ...edits }
+  const isChanged = comparable(fields) !== comparable(stored)
+  const edit = (change: Partial<BrandFields>) => {
+    setEdits((before) => ({ ...before, ...change }))
+    setSaved(false)
+  }
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    if (saving || !isChanged) return
+    setSaving(true)
+    setError('')
+    setSaved(false)
+    try {
+      await onSave({ ...fields, website: brand.website ?? '', topics: listValue(fields.topics) })
+      setEdits({})
+      setSaved(true)
+    } catch (reason) {
+      setError(messageOf(reason) || 'Die Einstellungen konnten nicht gespeichert werden.')
+    }
+    setSaving(false)
+  }
+  const sub = brandSubLabel({ website: brand.website, channels: getActiveWorkspace().channels }, t)
+  return (
+    <form className="settings-section" onSubmit={save}>
+      <header className="settings-head">
+        <div>
+          <h2>{t('Marke')}</h2>
+          <p>{t('Gilt für jede Idee, jeden Text und jedes Bild.')}</p>
+        </div>
+      </header>
+      <div className="brand-identity">
+        <BrandAvatar name={fields.brand} logo={fields.logo} className="av brand-identity-mark" />
+        <div>
+          <strong>{fields.brand || t('Deine Marke')}</strong>
+          {sub && <small>{sub}</small>}
+        </div>
+        {fields.logo && (
+          <Button look="plain" onClick={() => edit({ logo: null })}>
+            {t('Logo entfernen')}
+          </Button>
+        )}
+      </div>
+      <BrandWebsiteFill
+        key={brand.website}
+        current={brand}
+        onApply={async (patch) => {
+          setError('')
+          await onSave(patch)
+          setSaved(true)
+        }}
+      />
+      <TextField
+        label={t('Name')}
+        required
+        maxLength={100}
+        value={fields.brand}
+        onChange={(value) => edit({ brand: value })}
+      />
+      <TextArea
+        label={t('Für wen und wie es klingt')}
+        maxLength={1000}
+        placeholder={t(
+          'Zum Beispiel: Für Menschen, die im Alltag Ruhe suchen. Kurze, warme Texte ohne Werbedruck.',
+        )}
+        value={fields.benefit}
+        onChange={(benefit) => edit({ benefit })}
+      />
+      <ContentLanguageSetting
+        value={fields.contentLanguage}
+        onChange={(contentLanguage) => edit({ contentLanguage })}
+      />
+      <TextArea
+        label={t('Themen')}
+        placeholder={t('Ein Thema pro Zeile, zum Beispiel: Morgenroutine')}
+        value={fields.topics}
+        onChange={(topics) => edit({ topics })}
+      />
+      <TextField
+        label={t('Aufforderung')}
+        maxLength={100}
+        placeholder={t('Zum Beispiel: Jetzt kostenlos testen')}
+        value={fields.cta}
+        onChange={(cta) => edit({ cta })}
+      />
+      <div className="field">
+        <span className="field-label">{t('Farben')}</span>
+        <BrandColorSwatches value={fields.colors} onChange={(colors) => edit({ colors })} />
+      </div>
+      <p className="settings-note">
+        {t(
+          'Die Vorlagensuche folgt deinem Suchbegriff. Deine Marke prägt alles, was du erstellst und anpasst.',
+        )}
+      </p>
+      {error && (
+        <p className="field-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      <div className="settings-actions">
+        {saved && !isChanged && (
+          <p className="settings-saved" role="status">
+            <Icon icon={CircleCheck} />
+            {t('Deine Marke ist gespeichert.')}
+          </p>
+        )}
+        <Button look="primary" type="submit" busy={saving} disabled={!isChanged}>
+          {t(saving ? 'Wird gespeichert …' : 'Speichern')}
+        </Button>
+      </div>
+    </form>
+  )
+}

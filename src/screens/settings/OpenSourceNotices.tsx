@@ -1,0 +1,49 @@
+import './OpenSourceNotices.css'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+
+// What the app shows or runs itself. All further libraries are listed in the file that the build writes.
+const NOTICES = [
+  {
+    name: 'Codex CLI 0.162.1',
+    holder: 'OpenAI',
+    license: 'Apache License 2.0',
+    url: 'https://github.com/openai/codex',
+  },
+  {
+    name: 'React 19',
+    holder: 'Meta Platforms, Inc. and affiliates',
+    license: 'MIT License',
+    url: 'https://github.com/facebook/react',
+  },
+  {
+    name: 'Lucide',
+    holder: 'Lucide Icons and Contributors',
+    license: 'ISC License',
+    url: 'https://github.com/lucide-icons/lucide',
+  },
+  {
+    name: 'Inter',
+    holder: 'The Inter Project Authors',
+    license: 'SIL Open Font License 1.1',
+    url: 'https://github.com/rsms/inter',
+  },
+]
+
+export function OpenSourceNotices(): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <details className="open-source">
+      <summary className="about-row">{t('Open-Source-Lizenzen')}</summary>
+      <ul>
+        {NOTICES.map(({ name, holder, license, url }) => (
+          <li key={name}>
+            <strong>{name}</strong> · © {holder} · {license}
+            <small>{url}</small>
+          </li>
+        ))}
+      </ul>
+      <p>{t('Weitere Bibliotheken: DEPENDENCY-LICENSES.txt im App-Paket.')}</p>
+    </details>
+  )
+}

@@ -1,0 +1,62 @@
+import './SetupChecklist.css'
+import { Circle, CircleCheck } from 'lucide'
+import type { JSX } from 'react'
+import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { openSetup, type SetupStep } from '../../clients/setup-marks.ts'
+import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
+
+const AI_WORDS = {
+  ready: 'Funktioniert',
+  missing: 'Noch nicht hinzugefügt',
+  unavailable: 'Gerade nicht lesbar',
+  unknown: 'Wird geprüft …',
+}
+
+/** What is set up already, and the ways back into the setup. */
+export function SetupChecklist({ brandName }: { brandName: string }): JSX.Element {
+  const { t } = useLocale()
+  const ai = aiKeyStatus(useAiSetup())
+  const { tiktok, instagram, youtube } = getActiveWorkspace().channels ?? {}
+  const count = [tiktok, instagram, youtube].filter(Boolean).length
+  const hasName = !isPlaceholderBrandName(brandName)
+  const items: { id: SetupStep; label: string; done: boolean; line: string }[] = [
+    { id: 'brand', label: 'Marke', done: hasName, line: hasName ? brandName : t('Noch kein Name') },
+    { id: 'ai', label: 'KI', done: ai === 'ready', line: t(AI_WORDS[ai]) },
+    {
+      id: 'channels',
+      label: 'Kanäle',
+      done: count > 0,
+      line: t('{count} von 3 eingerichtet', { count }),
+    },
+  ]
+  const tell = (event: string) => window.dispatchEvent(new CustomEvent(event))
+  return (
+    <section className="setup-checklist" aria-label={t('Einrichtung & Tour')}>
+      <h2>{t('Einrichtung & Tour')}</h2>
+      <ul>
+        {items.map(({ id, label, done, line }) => (
+          <li key={id} data-done={done}>
+            <Icon icon={done ? CircleCheck : Circle} size={18} />
+            <strong>{t(label)}</strong>
+            <small>{line}</small>
+          </li>
+        ))}
+      </ul>
+      <div className="setup-checklist-actions">
+        <Button onClick={() => openSetup(items.find(({ done }) => !done)?.id)}>
+          {t('Einrichtung öffnen')}
+        </Button>
+        <Button look="plain" onClick={() => tell('radarez:open-welcome-tour')}>
+          {t('Tour ansehen')}
+        </Button>
+        <Button look="plain" onClick={() => tell('radarez:open-whats-new')}>
+          {t('Neu in 3.0')}
+        </Button>
+      </div>
+    </section>
+  )
+}

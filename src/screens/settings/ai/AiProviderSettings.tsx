@@ -1,0 +1,261 @@
+import './AiSettings.css'
+import { CircleCheck, Trash2 } from 'lucide'
+import { type JSX, useState } from 'react'
+import { refreshAiSetup, useAiSetup } from '../../../clients/ai-setup.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { KeychainWarning, KeyForm, KeyProblemBanner } from '../../../features/ai/KeyForm.tsx'
+import {
+  type AiProvider,
+  type KeyProblem,
+  keyProblem,
+  providersOf,
+  removeProviderKey,
+  testProviderKey,
+} from '../../../features/ai/provider-keys.ts'
+import { ChatGPTConnectionCard } from '../../../features/brand/ChatGPTConnectionCard.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { StatusChip } from '../../../kit/status/StatusChip.tsx'
+import { makeStatus } from '../../../models/status/status.ts'
+import { AiSpeedSettings } from './AiSpeedSettings.tsx'
+import { AiTaskRouting } from './AiTaskRouting.tsx'
+import { OnDeviceSetting } from './OnDeviceSetting.tsx'
+import { VoiceTrackPanel } from './VoiceTrackPanel.tsx'
+
+const UNANSWERED =
+  'Die Anbieter antworten gerade nicht. Prüfe, ob Radarez auf deinem Mac läuft, und lade neu.'
+
+/** What AI the studio works with: the ChatGPT plan, and keys of one's own. */
+export function AiProviderSettings(): JSX.Element {
+  const { t } = useLocale()
+  const setup = useAiSetup()
+  const { catalog, credentials, keys, providers: reading, providersError } = setup
+  if (!catalog) {
+    return (
+      <section aria-label={t('KI-Anbieter')}>
+        {reading === 'loading' ? (
+          <p className="settings-wait" role="status">
+            <Spinner />
+            {t('Anbieter werden geladen …')}
+          </p>
+        ) : (
+          <ErrorBanner
+            title={t('Anbieter konnten nicht geladen werden.')}
+            action={
+              <Button size="compact" onClick={() => void refreshAiSetup()}>
+                {t('Erneut versuchen')}
+              </Button>
+            }
+          >
+            {t(reading === 'timeout' ? UNANSWERED : providersError)}
+          </ErrorBanner>
+        )}
+      </section>
+    )
+  }
+  const isSignedIn = catalog.chatgpt?.signedIn === true
+  const configured = credentials?.configured ?? {}
+  const hasOwnKey = Object.entries(configured).some(([id, isThere]) => isThere && id !== 'chatgpt')
+  return (
+    <section className="settings-section" aria-label={t('KI-Anbieter')}>
+      <header className="settings-head">
+        <div>
+          <h2>
+            {t('KI-Anbieter')}
+            <InfoTip id="settings.subscriptionVsKey" />
+          </h2>
+          <p>{t('Melde dich mit ChatGPT an. Eigene API-Keys sind optional.')}</p>
+        </div>
+      </header>
+      <ChatGPTConnectionCard />
+      <AiSpeedSettings catalog={catalog} />
+      <OnDeviceSetting />
+      <OwnKeys key={String(hasOwnKey && !isSignedIn)} startsOpen={hasOwnKey && !isSignedIn}>
+        {keys === 'mac-only' ? (
+          <p>
+            {t(
+              'API-Keys können nur in der Radarez-Mac-App verwaltet werden. Diese Ansicht zeigt weiterhin deine Aufgabenverteilung.',
+            )}
+          </p>
+        ) : (
+          <>
+            {(keys === 'error' || keys === 'timeout') && (
+              <KeychainWarning onRetry={() => void refreshAiSetup()} />
+            )}
+            <KeyRows
+              providers={providersOf(catalog).filter(({ auth }) => auth === 'api-key')}
+              configured={configured}
+              isLoading={keys === 'loading'}
+            />
+          </>
+        )}
+      </OwnKeys>
+      {(hasOwnKey || keys === 'mac-only') && <AiTaskRouting catalog={catalog} />}
+    </section>
+  )
+}
+
+function OwnKeys({ startsOpen, children }: { startsOpen: boolean; children: React.ReactNode }): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <details className="settings-part settings-fold" open={startsOpen}>
+      <summary>
+        <strong>{t('Eigenen API-Key verwenden (optional)')}</strong>
+        <InfoTip id="settings.apiKeys" />
+      </summary>
+      {children}
+    </details>
+  )
+}
+
+const CAPABILITIES = [
+  ['text', 'Text'],
+  ['vision', 'Bildanalyse'],
+  ['imageGeneration', 'Bild-Erzeugung'],
+] as const
+
+/** OpenAI first, since one key does everything; the voice last. */
+const rank = ({ id }: AiProvider) => (id === 'openai' ? 0 : id === 'elevenlabs' ? 2 : 1)
+
+function KeyRows({
+  providers,
+  configured,
+  isLoading,
+}: {
+  providers: readonly AiProvider[]
+  configured: Readonly<Record<string, boolean>>
+  isLoading: boolean
+}): JSX.Element {
+  const { t } = useLocale()
+  const [opened, setOpened] = useState('')
+  const [notice, setNotice] = useState('')
+  const describe = ({ id, capabilities = {} }: AiProvider) => {
+    if (id === 'elevenlabs') return t('Sprachspuren für Videos')
+    const able = CAPABILITIES.filter(([name]) => capabilities[name]).map(([, label]) => t(label))
+    return (id === 'openai' ? `${t('Empfohlen')} · ` : '') + able.join(', ')
+  }
+  return (
+    <div className="key-rows">
+      {[...providers]
+        .sort((a, b) => rank(a) - rank(b))
+        .map((provider) => {
+          const { id, name } = provider
+          const isOpen = id === opened
+          const hasKey = configured[id] === true
+          return (
+            <section key={id} className="key-row" aria-label={name}>
+              <div className="key-row-line">
+                <span className="key-row-mark" aria-hidden="true">
+                  {name[0]}
+                </span>
+                <div>
+                  <strong>
+                    {name}
+                    {id === 'qwen' && ' · International API'}
+                  </strong>
+                  <small>{describe(provider)}</small>
+                </div>
+                {isLoading ? (
+                  <Spinner />
+                ) : (
+                  hasKey && (
+                    <StatusChip size="sm" status={makeStatus('succeeded', { label: 'Funktioniert' })} />
+                  )
+                )}
+                <Button
+                  size="compact"
+                  look={isOpen ? 'plain' : 'neutral'}
+                  aria-expanded={isOpen}
+                  onClick={() => {
+                    setOpened(isOpen ? '' : id)
+                    setNotice('')
+                  }}
+                >
+                  {t(isOpen ? 'Schließen' : hasKey ? 'Ändern' : 'Key hinzufügen')}
+                </Button>
+              </div>
+              {isOpen && (
+                <div className="key-row-more">
+                  <KeyForm
+                    provider={provider}
+                    configured={hasKey}
+                    onSaved={() => setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
+                  >
+                    {hasKey && <StoredKey provider={provider} onNotice={setNotice} />}
+                  </KeyForm>
+                  {notice && (
+                    <p className="settings-saved" role="status">
+                      <Icon icon={CircleCheck} />
+                      {t(notice)}
+                    </p>
+                  )}
+                  {id === 'elevenlabs' && <VoiceTrackPanel configured={hasKey} />}
+                </div>
+              )}
+            </section>
+          )
+        })}
+    </div>
+  )
+}
+
+function StoredKey({
+  provider: { id, name },
+  onNotice,
+}: {
+  provider: AiProvider
+  onNotice: (notice: string) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [busy, setBusy] = useState('')
+  const [problem, setProblem] = useState<KeyProblem | null>(null)
+  const act = async (what: string, action: () => Promise<string>) => {
+    if (busy) return
+    setBusy(what)
+    setProblem(null)
+    onNotice('')
+    try {
+      onNotice(await action())
+    } catch (reason) {
+      setProblem(keyProblem(reason))
+    }
+    setBusy('')
+  }
+  return (
+    <>
+      <div className="key-row-actions">
+        <Button
+          size="compact"
+          busy={busy === 'test'}
+          onClick={() =>
+            void act('test', async () =>
+              (await testProviderKey(id))
+                ? 'Verbindung erfolgreich geprüft.'
+                : 'Key nicht akzeptiert. Prüfe ihn beim Anbieter.',
+            )
+          }
+        >
+          {t('Verbindung testen')}
+        </Button>
+        <Button
+          size="compact"
+          look="danger"
+          icon={Trash2}
+          busy={busy === 'remove'}
+          onClick={() =>
+            void act('remove', async () => {
+              await removeProviderKey(id)
+              return 'API-Key entfernt.'
+            })
+          }
+        >
+          {t('Entfernen')}
+        </Button>
+      </div>
+      {problem && <KeyProblemBanner problem={problem} provider={name} />}
+    </>
+  )
+}

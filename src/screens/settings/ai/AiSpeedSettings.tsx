@@ -1,0 +1,170 @@
+import { type JSX, useState } from 'react'
+import { type ProviderCatalog, refreshAiSetup } from '../../../clients/ai-setup.ts'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Segmented } from '../../../kit/Segmented.tsx'
+import { Select } from '../../../kit/Select.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
+
+type Speed = 'fast' | 'balanced' | 'thorough'
+type Step = 'read' | 'write' | 'captions' | 'images'
+interface Route {
+  model?: string
+  effort?: string
+}
+type Overrides = Partial<Record<Step, Route>>
+
+interface SpeedOptions {
+  defaultSpeed: Speed
+  models: string[]
+  efforts: string[]
+  presets: Record<Speed, Record<Step, Required<Route>>>
+}
+
+const SPEEDS: Readonly<Record<Speed, { label: string; text: string }>> = {
+  fast: {
+    label: 'Schnell',
+    text: 'Schnellere Modelle für Lesen, Schreiben und Bildaufträge. Texte können etwas schlichter ausfallen.',
+  },
+  balanced: {
+    label: 'Ausgewogen',
+    text: 'Wie bisher: GPT-6 Astra mit wenig bis mittlerem Nachdenken.',
+  },
+  thorough: {
+    label: 'Gründlich',
+    text: 'GPT-6 Astra denkt beim Lesen und Schreiben gründlicher nach. Dauert länger.',
+  },
+}
+const STEPS: Readonly<Record<Step, string>> = {
+  read: 'Lesen (Vorlage analysieren)',
+  write: 'Schreiben (Slide-Texte)',
+  captions: 'Captions',
+  images: 'Bilder (Auftrag an das Bildmodell)',
+}
+const MODELS: Readonly<Record<string, string>> = {
+  'gpt-6-astra': 'GPT-6 Astra',
+  'gpt-6.1-sol': 'GPT-6.1 Sol',
+  'gpt-6-luna': 'GPT-6 Luna',
+}
+const EFFORTS: Readonly<Record<string, string>> = {
+  low: 'Wenig nachdenken',
+  medium: 'Mittel nachdenken',
+  high: 'Viel nachdenken',
+}
+const stepNames = Object.keys(STEPS) as Step[]
+const modelName = (model: string) => MODELS[model] ?? model
+
+/** How fast the ChatGPT plan works. Every choice is saved at once. */
+export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.Element | null {
+  const { t } = useLocale()
+  const options = catalog.speedOptions as unknown as SpeedOptions | undefined
+  const stored = (catalog.preferences ?? {}) as { aiSpeed?: Speed; aiSpeedOverrides?: Overrides }
+  /** Shown until the service has told what it stored. */
+  const [chosen, setChosen] = useState<{ speed: Speed; overrides: Overrides } | null>(null)
+  const [notice, setNotice] = useState('')
+  const [error, setError] = useState('')
+  if (!options) return null
+  const { speed, overrides } = chosen ?? {
+    speed: stored.aiSpeed ?? options.defaultSpeed,
+    overrides: stored.aiSpeedOverrides ?? {},
+  }
+  const preset = options.presets[speed]
+  const hasOverrides = Object.keys(overrides).length > 0
+
+  const save = async (next: { speed: Speed; overrides: Overrides }) => {
+    setChosen(next)
+    setNotice('')
+    setError('')
+    try {
+      await apiRequest(
+        'ai/preferences',
+        { aiSpeed: next.speed, aiSpeedOverrides: next.overrides },
+        { timeoutMs: 8000 },
+      )
+      setNotice('Tempo gespeichert.')
+      void refreshAiSetup()
+    } catch (reason) {
+      setError(messageOf(reason))
+    }
+  }
+  const override = (step: Step, change: Route) => {
+    const route = Object.fromEntries(
+      Object.entries({ ...overrides[step], ...change }).filter(([, value]) => value),
+    )
+    const { [step]: _, ...others } = overrides
+    void save({ speed, overrides: Object.keys(route).length > 0 ? { ...others, [step]: route } : others })
+  }
+  const asPreset = (name: string) => ({ value: '', label: `${t('Wie im Tempo')} (${name})` })
+  return (
+    <section className="settings-part">
+      <div className="settings-line">
+        <div>
+          <h3>{t('Tempo')}</h3>
+          <p>{t('Wie schnell dein ChatGPT-Abo Vorlagen liest, Texte schreibt und Bilder beauftragt.')}</p>
+        </div>
+        <Segmented
+          label={t('Tempo')}
+          value={speed}
+          options={(Object.keys(SPEEDS) as Speed[]).map((value) => ({
+            value,
+            label: t(SPEEDS[value].label),
+          }))}
+          onChange={(next) => void save({ speed: next, overrides })}
+        />
+      </div>
+      <p className="settings-note">
+        {t(SPEEDS[speed].text)} <span role="status">{notice && t(notice)}</span>
+      </p>
+      {error && (
+        <p className="field-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      <details className="settings-fold" open={hasOverrides}>
+        <summary>
+          <strong>{t('Modelle selbst wählen')}</strong>
+          <small>{t(hasOverrides ? 'Eigene Auswahl aktiv' : 'Optional')}</small>
+        </summary>
+        <p className="settings-note">
+          {stepNames
+            .map((step) => `${t(STEPS[step])}: ${modelName(overrides[step]?.model ?? preset[step].model)}`)
+            .join(' · ')}
+        </p>
+        {stepNames.map((step) => (
+          <div key={step} className="routing-row">
+            <span>{t(STEPS[step])}</span>
+            <Select
+              label={t(STEPS[step])}
+              labelHidden
+              value={overrides[step]?.model ?? ''}
+              options={[
+                asPreset(modelName(preset[step].model)),
+                ...options.models.map((model) => ({ value: model, label: modelName(model) })),
+              ]}
+              onChange={(model) => override(step, { model })}
+            />
+            <Select
+              label={`${t(STEPS[step])}: ${t('Denkstufe')}`}
+              labelHidden
+              value={overrides[step]?.effort ?? ''}
+              options={[
+                asPreset(t(EFFORTS[preset[step].effort] ?? preset[step].effort)),
+                ...options.efforts.map((effort) => ({ value: effort, label: t(EFFORTS[effort] ?? effort) })),
+              ]}
+              onChange={(effort) => override(step, { effort })}
+            />
+          </div>
+        ))}
+        <p className="settings-note">
+          {t('Schneller kostet etwas Textqualität. Die Nutzung deines ChatGPT-Plans bleibt etwa gleich.')}{' '}
+          {t(
+            'Die Bilder entstehen immer mit demselben Bildmodell. Das Tempo ändert nur den Auftrag dazu, nicht die Bildqualität.',
+          )}{' '}
+          {t(
+            'Nicht verfügbare Modelle werden nie automatisch ersetzt: Du siehst dann eine klare Meldung und wählst hier ein anderes.',
+          )}
+        </p>
+      </details>
+    </section>
+  )
+}

@@ -1,0 +1,143 @@
+import { CircleCheck } from 'lucide'
+import { type JSX, useState } from 'react'
+import { type ProviderCatalog, RECOMMENDED_TEXT_PROVIDER, refreshAiSetup } from '../../../clients/ai-setup.ts'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { type AiProvider, providersOf } from '../../../features/ai/provider-keys.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { Select } from '../../../kit/Select.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
+
+const TASKS = [
+  {
+    label: 'Text',
+    provider: 'textProvider',
+    model: 'textModel',
+    capability: 'text',
+    models: 'models',
+    tip: '',
+  },
+  {
+    label: 'Bildanalyse',
+    provider: 'visionProvider',
+    model: 'visionModel',
+    capability: 'vision',
+    models: 'models',
+    tip: '',
+  },
+  {
+    label: 'Bild-Erzeugung',
+    provider: 'imageProvider',
+    model: 'imageModel',
+    capability: 'imageGeneration',
+    models: 'imageModels',
+    tip: 'settings.imageRoute',
+  },
+] as const
+
+type Routing = Partial<Record<(typeof TASKS)[number]['provider' | 'model'], string>>
+
+/** Which provider writes, which one looks at pictures, and which one makes them. */
+export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.Element {
+  const { t } = useLocale()
+  const providers = providersOf(catalog)
+  const [edits, setEdits] = useState<Routing>({})
+  const [busy, setBusy] = useState(false)
+  const [notice, setNotice] = useState('')
+  const [error, setError] = useState('')
+  const { selected, preferences = {} } = catalog
+  const routing: Routing = {
+    ...(preferences as Routing),
+    textProvider: preferences.textProvider || selected?.provider || providers[0]?.id,
+    textModel: (preferences as Routing).textModel || selected?.model,
+    ...edits,
+  }
+  const edit = (change: Routing) => {
+    setEdits((before) => ({ ...before, ...change }))
+    setNotice('')
+    setError('')
+  }
+  const save = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      const fields = TASKS.flatMap(({ provider, model }) => [provider, model])
+      await apiRequest('ai/preferences', Object.fromEntries(fields.map((field) => [field, routing[field]])), {
+        timeoutMs: 8000,
+      })
+      await refreshAiSetup()
+      setEdits({})
+      setNotice('Aufgabenverteilung gespeichert.')
+    } catch (reason) {
+      setError(messageOf(reason))
+    }
+    setBusy(false)
+  }
+  const nameOf = ({ id, name }: AiProvider) => {
+    if (id === 'qwen') return `${name} · International API`
+    return id === RECOMMENDED_TEXT_PROVIDER ? `${name} · ${t('empfohlen')}` : name
+  }
+  return (
+    <section className="settings-part">
+      <div>
+        <h3 className="settings-title">
+          {t('Welche KI übernimmt was?')}
+          <InfoTip id="settings.routing" />
+        </h3>
+        <p>{t('Standard passt für fast alle.')}</p>
+      </div>
+      {TASKS.map((task) => {
+        const able = providers.filter(
+          ({ capabilities, subscription }) => subscription || capabilities?.[task.capability],
+        )
+        const provider = able.find(({ id }) => id === routing[task.provider])
+        const models = provider?.[task.models] ?? []
+        return (
+          <div key={task.label} className="routing-row">
+            <span>
+              {t(task.label)}
+              {task.tip && <InfoTip id={task.tip} />}
+            </span>
+            <Select
+              label={t(task.label)}
+              labelHidden
+              value={routing[task.provider] ?? ''}
+              disabled={busy}
+              options={able.map((option) => ({ value: option.id, label: nameOf(option) }))}
+              onChange={(id) => {
+                const chosen = able.find((option) => option.id === id)
+                edit({ [task.provider]: id, [task.model]: chosen?.[task.models]?.[0] ?? '' })
+              }}
+            />
+            <Select
+              label={`${t(task.label)}: ${t('Modell')}`}
+              labelHidden
+              value={routing[task.model] ?? ''}
+              disabled={busy}
+              options={models.map((id) => ({ value: id, label: provider?.modelDetails?.[id]?.label ?? id }))}
+              onChange={(id) => edit({ [task.model]: id })}
+            />
+          </div>
+        )
+      })}
+      {error && (
+        <p className="field-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      <div className="settings-actions">
+        {notice && (
+          <p className="settings-saved" role="status">
+            <Icon icon={CircleCheck} />
+            {t(notice)}
+          </p>
+        )}
+        <Button busy={busy} onClick={() => void save()}>
+          {t(busy ? 'Wird gespeichert …' : 'Aufgaben speichern')}
+        </Button>
+      </div>
+    </section>
+  )
+}

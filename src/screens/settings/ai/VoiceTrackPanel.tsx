@@ -1,0 +1,115 @@
+import { Volume2 } from 'lucide'
+import { type FormEvent, type JSX, useState } from 'react'
+import { useAiSetup } from '../../../clients/ai-setup.ts'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Select } from '../../../kit/Select.tsx'
+import { TextArea } from '../../../kit/TextField.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
+
+interface VoiceTrack {
+  url: string
+  name: string
+}
+
+/** Tries out a voice of the user's own ElevenLabs account. */
+export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.Element {
+  const { t } = useLocale()
+  const preferences = useAiSetup().catalog?.preferences as
+    | { voiceId?: string; voiceModel?: string }
+    | undefined
+  const [voices, setVoices] = useState<readonly { id: string; name: string }[]>([])
+  const [voiceId, setVoiceId] = useState(preferences?.voiceId ?? '')
+  const [text, setText] = useState('')
+  const [track, setTrack] = useState<VoiceTrack | null>(null)
+  const [busy, setBusy] = useState('')
+  const [error, setError] = useState('')
+
+  const run = async (what: string, action: () => Promise<void>) => {
+    if (busy) return
+    setBusy(what)
+    setError('')
+    try {
+      await action()
+    } catch (reason) {
+      setError(messageOf(reason))
+    }
+    setBusy('')
+  }
+  const loadVoices = () =>
+    run('voices', async () => {
+      const answer = await apiRequest<{ voices?: { id: string; name: string }[] }>('ai/voices')
+      setVoices(answer.voices ?? [])
+    })
+  const create = (event: FormEvent) => {
+    event.preventDefault()
+    if (!text.trim() || !voiceId) return
+    setTrack(null)
+    void run('track', async () => {
+      const { asset } = await apiRequest<{ asset: VoiceTrack }>('ai/voice', {
+        text,
+        voiceId,
+        model: preferences?.voiceModel ?? '',
+      })
+      setTrack(asset)
+    })
+  }
+  const isKnown = voices.some(({ id }) => id === voiceId)
+  return (
+    <div className="voice-panel">
+      <p className="settings-note">
+        {t('Eine Sprachspur entsteht erst, wenn du sie startest. ElevenLabs rechnet direkt mit dir ab.')}
+      </p>
+      <Button
+        size="compact"
+        disabled={!configured}
+        busy={busy === 'voices'}
+        onClick={() => void loadVoices()}
+      >
+        {t(busy === 'voices' ? 'Stimmen werden geladen …' : 'Stimmen laden')}
+      </Button>
+      {configured && (
+        <form onSubmit={create}>
+          <Select
+            label={t('Stimme')}
+            value={voiceId}
+            options={[
+              { value: '', label: t('Stimme wählen') },
+              // Chosen earlier; its name comes with the list.
+              ...(voiceId && !isKnown ? [{ value: voiceId, label: voiceId }] : []),
+              ...voices.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            onChange={setVoiceId}
+          />
+          <TextArea
+            label={t('Sprechtext')}
+            rows={4}
+            maxLength={20_000}
+            placeholder={t('Schreibe den Text für deine Sprachspur …')}
+            value={text}
+            onChange={setText}
+          />
+          <Button type="submit" icon={Volume2} busy={busy === 'track'} disabled={!text.trim() || !voiceId}>
+            {t('Sprachspur erzeugen')}
+          </Button>
+        </form>
+      )}
+      {error && (
+        <p className="field-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+      {track && (
+        <div className="voice-track" role="status">
+          {t('Sprachspur erstellt.')}
+          {/* biome-ignore lint/a11y/useMediaCaption: the user has just typed what it says */}
+          <audio controls src={track.url} />
+          <a className="text-link" href={track.url} download={`${track.name}.mp3`}>
+            {t('Audio herunterladen')}
+          </a>
+        </div>
+      )}
+    </div>
+  )
+}
