@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
-import { enqueueVideoSafely, warmPublicationMusic } from './publication-glue.ts'
+import { enqueueVideoSafely, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationRoutes } from './publication-routes.ts'
 import { createPublisher } from './publisher.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
@@ -21,6 +21,8 @@ export function createPublishing({ core, workspaceFor, video = withoutVideo }: P
   return {
     publisher,
     availability: publisher.availability,
+    /** As lists show them, each with the state of its Short. */
+    history: () => withShorts(publisher.history(), video.history()),
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
     /** Shows an upload image only while it is the approved one. */

@@ -1,0 +1,112 @@
+import { createHash } from 'node:crypto'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import type { DesktopClaim, PhotoManifest, ReelManifest } from '../../src/models/publishing/desktop-run.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+import { type RenderedVideo, withoutVideo } from './video-services.ts'
+
+let room: PublishingRoom
+let rendered: RenderedVideo | null
+beforeEach(async () => {
+  rendered = null
+  room = await openPublishingRoom({ video: { ...withoutVideo, renderedVideo: async () => rendered } })
+})
+afterEach(() => room.close())
+
+const ask = ({ publicationId, desktopToken }: DesktopClaim, platform: SlideshowChannelId, more = {}) =>
+  room.publisher.desktopManifest(publicationId, {
+    workspaceId: 'main',
+    platform,
+    desktopToken,
+    accountProfileId: platform === 'tiktok' ? 'tt-1' : 'ig-1',
+    ...more,
+  })
+
+/** The publication as versions without upload images and 4:5 pictures stored it. */
+function makeOld(id: string): void {
+  const { optimizedTiktokImages, optimizedInstagramImages, instagramHashes, ...old } =
+    room.store.get<StoredPublication>('publication', id) as StoredPublication
+  room.store.put('publication', old)
+}
+
+test('TikTok gets what its sound is chosen by; a preview asks with the review token', async () => {
+  const publication = await room.publisher.prepare(await aReviewedRequest())
+  const { id, reviewToken } = publication
+  const base = { workspaceId: 'main', platform: 'tiktok', accountProfileId: 'tt-1' }
+  const manifest = (await room.publisher.desktopManifest(id, { ...base, reviewToken })) as PhotoManifest
+  expect(manifest).toMatchObject({
+    postTitle: 'Guter Kaffee',
+    slideTexts: [{ title: 'Riech daran' }, {}],
+    nativeOptions: { disclosureMode: 'label' },
+  })
+  for (const { path, sha256 } of manifest.images) {
+    expect(
+      createHash('sha256')
+        .update(await readFile(path))
+        .digest('hex'),
+    ).toBe(sha256)
+  }
+  const claim = room.claim(publication)
+  await expect(room.publisher.desktopManifest(id, { ...base, reviewToken })).rejects.toThrow(
+    'erneut bestätigt',
+  )
+  await expect(ask(claim, 'tiktok', { accountProfileId: 'other' })).rejects.toThrow('Kontoprofil')
+})
+
+test('a file that was changed after its review stops the channel', async () => {
+  const publication = await room.publisher.prepare(await aReviewedRequest())
+  const claim = room.claim(publication)
+  const { images } = (await ask(claim, 'tiktok')) as PhotoManifest
+  await writeFile(String(images[1]?.path), 'changed')
+  await expect(ask(claim, 'tiktok')).rejects.toThrow('Hash-Nachweis ungültig')
+})
+
+test('an older publication gets its 4:5 pictures once, and they are held to them', async () => {
+  const publication = await room.publisher.prepare(await aReviewedRequest())
+  makeOld(publication.id)
+  await rm(join(room.data, 'publications', publication.id, 'instagram'), { recursive: true })
+  const claim = room.claim(publication)
+  const { images } = (await ask(claim, 'instagram')) as PhotoManifest
+  expect(images).toMatchObject([{ width: 1080, height: 1350 }, {}])
+  const stored = room.store.get<StoredPublication>('publication', publication.id)
+  expect(stored?.instagramHashes).toEqual(images.map(({ sha256 }) => sha256))
+  expect(await ask(claim, 'instagram')).toMatchObject({ images })
+  await writeFile(String(images[0]?.path), 'changed')
+  await expect(ask(claim, 'instagram')).rejects.toThrow('Die Instagram-Bilder stimmen nicht mehr')
+})
+
+test('a reel waits for its video, gets a copy of its own and credits the music', async () => {
+  const publication = await room.publisher.prepare(
+    await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' }),
+  )
+  const claim = room.claim(publication)
+  expect(await ask(claim, 'instagram')).toMatchObject({ status: 'video-preparing' })
+  const path = join(room.data, 'shared.mp4')
+  await writeFile(path, 'a film')
+  rendered = {
+    publicationId: publication.id,
+    workspaceId: 'main',
+    fingerprint: publication.fingerprint,
+    path,
+    sha256: createHash('sha256').update('a film').digest('hex'),
+    bytes: 6,
+    width: 1080,
+    height: 1920,
+    fps: 30,
+    hasAudio: true,
+    duration: 9,
+    music: { attribution: 'Calm by A', licenseUrl: 'https://license.test' },
+  }
+  const manifest = (await ask(claim, 'instagram')) as ReelManifest
+  expect(manifest.caption).toMatch(
+    /\n\nCalm by A\nLicense: https:\/\/license\.test\nMusic edited for this video\.$/,
+  )
+  expect(await readFile(manifest.video.path, 'utf8')).toBe('a film')
+  await writeFile(manifest.video.path, 'b film')
+  await expect(ask(claim, 'instagram')).rejects.toThrow('Die gespeicherte Reel-Datei wurde verändert.')
+  rendered = { ...rendered, fingerprint: 'another' }
+  await expect(ask(claim, 'instagram')).rejects.toThrow('gehört nicht zur aktuellen Video-Freigabe')
+})
