@@ -4,6 +4,7 @@ import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { measureContext } from '../../render/page-fonts.ts'
+import { createAiCommands } from './ai-actions.ts'
 import { withDesign, withLayer, withTexts } from './deck-operations.ts'
 import type { EditorCommandName } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
@@ -21,6 +22,7 @@ export function isCroppable({ design, image }: Slide): boolean {
 export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCommands {
   const selection = createSelectionCommands(host, deck)
   const elements = createElementCommands(host, deck)
+  const ai = createAiCommands(host, deck)
   const history = host.history
 
   const commands: EditorCommands = {
@@ -45,7 +47,8 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     ...createSlideCommands(host, deck),
     ...selection,
     ...elements,
-    ...createStyleCommands(host, deck),
+    ...createStyleCommands(host, deck, ai),
+    ...ai,
 
     startCrop() {
       const slide = deck.slide()

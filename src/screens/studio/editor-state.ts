@@ -5,7 +5,7 @@ import type { EditSteps } from '../../kit/inspector/edit-steps.ts'
 import type { LintIssue } from '../../models/design-check/issues.ts'
 import type { LintFix } from '../../models/design-check/repairs.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
-import type { FontStyleId, PhotoCrop, Slide, SlideLayer } from '../../models/slide/slide-types.ts'
+import type { FontStyleId, PhotoCrop, Slide, SlideLayer, TextRole } from '../../models/slide/slide-types.ts'
 import type { StickerPayload } from '../../models/slide/stickers.ts'
 import type { HorizontalAlign, VerticalAlign } from './canvas/snapping.ts'
 import type { ChangeDescription } from './change-descriptions.ts'
@@ -24,6 +24,8 @@ export const PHONE_EDITOR = '(max-width: 760px)'
 export type EditorTab = 'text' | 'image' | 'stickers' | 'look' | 'layers' | 'more' | 'elements'
 export type PublishChannel = 'tiktok' | 'instagram' | 'youtube'
 export type SafeZoneChoice = SafeZonePlatform | 'off'
+
+export type TextAssist = 'shorter' | 'stronger' | 'rephrase'
 
 /** Offers to repeat the last change of font or look on every slide. */
 export interface ApplyToAllOffer {
@@ -133,6 +135,9 @@ export interface EditorCommands {
 
   startCrop(): void
   finishCrop(): void
+
+  /** Lets AI rewrite one text of a slide; one at a time. */
+  assist(role: TextRole, action: TextAssist, slideIndex?: number, id?: string): Promise<void>
 
   /** What the design check proposes. */
   applyFix(issue: LintIssue, fix: LintFix): void

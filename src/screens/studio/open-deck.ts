@@ -31,6 +31,8 @@ export interface OpenDeck {
   /** The slide that the editor itself went to last. */
   lastIndex(): number | null
   seal(): void
+  /** Tells of every new state of the slides, until the function that it returns is called. */
+  follow(listener: (slides: readonly Slide[]) => void): () => void
   /** The editor has drawn what was changed. */
   drawn(): void
 }
@@ -38,6 +40,7 @@ export interface OpenDeck {
 export function createOpenDeck(host: EditorHost): OpenDeck {
   let written: { slides?: Slide[]; index?: number } = {}
   let lastIndex: number | null = null
+  const followers = new Set<(slides: readonly Slide[]) => void>()
 
   const deck: OpenDeck = {
     slides: () => written.slides ?? host.props().slides,
@@ -72,8 +75,13 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
     },
     lastIndex: () => lastIndex,
     seal: () => host.history().endGesture(),
+    follow(listener) {
+      followers.add(listener)
+      return () => followers.delete(listener)
+    },
     drawn() {
       written = {}
+      for (const follower of followers) follower(deck.slides())
     },
   }
   return deck

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { deepCopy } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
@@ -19,6 +20,9 @@ import type { EditorCommands } from './editor-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
+/** Asks the hook lab for new first lines. */
+export const HOOK_LAB_RUN_EVENT = 'radarez:hook-lab-run'
+
 type StyleCommands = Pick<
   EditorCommands,
   | 'applyToAll'
@@ -35,7 +39,11 @@ type StyleCommands = Pick<
 let offers = 0
 
 /** Fonts, looks and what the design check mends. */
-export function createStyleCommands(host: EditorHost, deck: OpenDeck): StyleCommands {
+export function createStyleCommands(
+  host: EditorHost,
+  deck: OpenDeck,
+  ai: Pick<EditorCommands, 'assist'>,
+): StyleCommands {
   const offer = (repeat: (slides: Slide[]) => Slide[]) =>
     host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat } })
 
@@ -137,6 +145,14 @@ export function createStyleCommands(host: EditorHost, deck: OpenDeck): StyleComm
       else if ('select' in fix) {
         deck.goTo(issue.slideIndex, fix.select)
         host.update({ tab: 'text' })
+      } else if ('ai' in fix) void ai.assist(fix.target, fix.ai, issue.slideIndex, issue.id)
+      else if ('hookLab' in fix) {
+        // The hook lab hears it only once it is shown.
+        flushSync(() => {
+          deck.goTo(0, 'title')
+          host.update({ tab: 'text', sheetOpen: true })
+        })
+        window.dispatchEvent(new Event(HOOK_LAB_RUN_EVENT))
       }
     },
     applyFixes(fixes) {

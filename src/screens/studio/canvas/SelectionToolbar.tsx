@@ -1,12 +1,6 @@
 import './SelectionToolbar.css'
 import {
-  AlignCenterHorizontal,
-  AlignCenterVertical,
-  AlignEndHorizontal,
-  AlignEndVertical,
   AlignHorizontalDistributeCenter,
-  AlignStartHorizontal,
-  AlignStartVertical,
   AlignVerticalDistributeCenter,
   BringToFront,
   ClipboardPaste,
@@ -71,18 +65,9 @@ import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { StickerOutlineControl } from '../inspector/StickerOutlineControl.tsx'
 import { TextLookPicker } from '../inspector/TextLookPicker.tsx'
 import { slideVersionsFor, versionTimeLabel } from '../slide-versions.ts'
+import { ALIGN_ACTIONS } from './align-actions.ts'
 import { SpanColorBar } from './SpanColorBar.tsx'
-import type { HorizontalAlign, VerticalAlign } from './snapping.ts'
 import { type ToolbarPlace, toolbarPlacement } from './toolbar-placement.ts'
-
-const ALIGN_ACTIONS: readonly [string, IconNode, HorizontalAlign | null, VerticalAlign | null][] = [
-  ['Links ausrichten', AlignStartVertical, 'left', null],
-  ['Horizontal zentrieren', AlignCenterVertical, 'center', null],
-  ['Rechts ausrichten', AlignEndVertical, 'right', null],
-  ['Oben ausrichten', AlignStartHorizontal, null, 'top'],
-  ['Vertikal zentrieren', AlignCenterHorizontal, null, 'middle'],
-  ['Unten ausrichten', AlignEndHorizontal, null, 'bottom'],
-]
 
 const SHOWN_VERSIONS = 6
 
@@ -311,7 +296,7 @@ function MultiTools(): JSX.Element {
       <span className="toolbar-title">{t('{count} ausgewählt', { count: multi.length })}</span>
       <Divider />
       <span role="group" aria-label={t('Ausrichten')} className="toolbar-group">
-        {ALIGN_ACTIONS.map(([label, icon, horizontal, vertical]) => (
+        {ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => (
           <ToolButton
             key={label}
             icon={icon}
@@ -724,7 +709,7 @@ export function selectionMenu(
       label: t('An der Slide ausrichten'),
       icon: Scan,
       disabled: isLocked,
-      submenu: ALIGN_ACTIONS.map(([label, icon, horizontal, vertical]) => ({
+      submenu: ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => ({
         label: t(label),
         icon,
         keepOpen: true,

@@ -1,28 +1,55 @@
-import { Copy, Trash } from 'lucide'
-import type { JSX } from 'react'
+import './LayerInspector.css'
+import { Copy, FlipHorizontal2, FlipVertical2, Trash } from 'lucide'
+import { type JSX, lazy, Suspense } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
-import { FontSizeField } from '../../../kit/inspector/FontFields.tsx'
+import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
+import { FontSizeField, FontWeightControl } from '../../../kit/inspector/FontFields.tsx'
 import { InspectorRow } from '../../../kit/inspector/InspectorRow.tsx'
+import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
+import { SwitchRow } from '../../../kit/inspector/SwitchRow.tsx'
+import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { getFontInfo } from '../../../models/slide/fonts.ts'
-import type { SlideLayer } from '../../../models/slide/slide-types.ts'
-import { RichTextField } from '../canvas/RichTextField.tsx'
+import { ICON_LABELS, ICON_NAMES, iconNodes } from '../../../models/slide/icons.ts'
+import type {
+  IconLayer,
+  ImageLayer,
+  LineLayer,
+  SlideLayer,
+  TextLayer,
+} from '../../../models/slide/slide-types.ts'
+import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/stickers.ts'
+import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
+import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { LAYER_TYPE_LABELS } from '../change-descriptions.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
+import { GeometryControls } from './GeometryControls.tsx'
+import { StickerOutlineControl } from './StickerOutlineControl.tsx'
+import { loadStickerPanel } from './StickerTab.tsx'
+import { ALIGNMENTS } from './TextInspector.tsx'
+import { TextLayerStyleGroup } from './TextLayerStyleGroup.tsx'
+
+const StickerPanel = lazy(loadStickerPanel)
+const TEXT_LENGTH = 500
+
+const SECTION_NAMES: Record<SlideLayer['type'], string> = {
+  text: 'Textebene gestalten',
+  icon: 'Icon-Ebene gestalten',
+  line: 'Linie gestalten',
+  image: 'Sticker-Ebene gestalten',
+}
 
 /** The tools of a layer. */
 export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
   const { t } = useLocale()
-  const { slide, canAddLayer, colors, commands } = useEditor()
-  const { seal, gesture } = commands
-  const steps = { seal, gesture }
-  const change = (patch: object) => commands.updateLayer(layer.id, patch)
+  const { canAddLayer, commands } = useEditor()
   return (
-    <section aria-label={t(LAYER_TYPE_LABELS[layer.type])}>
+    <section aria-label={t(SECTION_NAMES[layer.type])}>
       <div className="inspector-texts-head">
         <h3>{t(LAYER_TYPE_LABELS[layer.type])}</h3>
         <IconButton
@@ -39,57 +66,270 @@ export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
           onClick={commands.removeSelection}
         />
       </div>
-      {layer.type === 'text' && (
-        <>
-          <div className="inspector-text">
-            <RichTextField
-              label={t('Text')}
-              value={layer.text}
-              maxLength={500}
-              onChange={(text) =>
-                commands.changeSlide((current) => writeElementText(current, layer.id, text))
-              }
-            />
-          </div>
-          <FontPicker
-            value={layer.font}
-            label={t('Schrift')}
-            sample={layer.text}
-            onChange={(id) => {
-              const { weights } = getFontInfo(id)
-              commands.changeFont(id, weights.includes(layer.weight) ? layer.weight : weights[0]!)
-            }}
-          />
-          <FontSizeField
-            rowLabel={t('Größe')}
-            label={t('Schriftgröße')}
-            value={drawnElementSize(slide, layer.id)}
-            {...steps}
-            onChange={(size) => commands.changeSlide((current) => resizeText(current, layer.id, size))}
-          />
-        </>
-      )}
-      {layer.type !== 'image' && (
-        <InspectorRow label={t('Farbe')}>
-          <EditorColorField
-            quick={0}
-            value={layer.color}
-            colors={colors.slide}
-            {...steps}
-            onChange={(color) => change({ color })}
+      {layer.type === 'text' && <TextTools layer={layer} />}
+      {layer.type === 'icon' && <IconTools layer={layer} />}
+      {layer.type === 'line' && <LineTools layer={layer} />}
+      {layer.type === 'image' && <StickerTools layer={layer} />}
+      <CollapsibleSection title={t('Position & Größe')} remember="ed.geometry" defaultOpen={false}>
+        <GeometryControls id={layer.id} />
+      </CollapsibleSection>
+    </section>
+  )
+}
+
+function useLayerChange({ id }: SlideLayer) {
+  const { commands } = useEditor()
+  const { seal, gesture } = commands
+  return { change: (patch: object) => commands.updateLayer(id, patch), steps: { seal, gesture } }
+}
+
+function OpacityRow({ layer }: { layer: SlideLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { change, steps } = useLayerChange(layer)
+  const isSticker = layer.type === 'image'
+  return (
+    <RangeRow
+      label={t('Deckkraft')}
+      ariaLabel={t(isSticker ? 'Sticker-Deckkraft' : 'Deckkraft der Ebene')}
+      display="%"
+      min={isSticker ? 5 : 0}
+      max={100}
+      step={5}
+      value={Math.round(layer.opacity * 100)}
+      {...steps}
+      onChange={(percent) => change({ opacity: percent / 100 })}
+    />
+  )
+}
+
+function ColorRow({
+  layer,
+  label,
+  field,
+}: {
+  layer: IconLayer | LineLayer | TextLayer
+  label: string
+  field: 'color' | 'fill'
+}): JSX.Element {
+  const { colors } = useEditor()
+  const { change, steps } = useLayerChange(layer)
+  const value = field === 'fill' && layer.type === 'icon' ? layer.fill : layer.color
+  return (
+    <InspectorRow label={label}>
+      <EditorColorField
+        quick={0}
+        label={label}
+        value={value}
+        colors={colors.slide}
+        {...steps}
+        onChange={(color) => change({ [field]: color })}
+      />
+    </InspectorRow>
+  )
+}
+
+function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { slide, colors, commands } = useEditor()
+  const { change, steps } = useLayerChange(layer)
+  const { id, font, weight } = layer
+  const owner = `inspector:${id}`
+  const drawn = drawnElementSize(slide, id)
+  return (
+    <>
+      <div className="inspector-text">
+        <RichTextField
+          label={t('Text')}
+          owner={owner}
+          value={layer.text}
+          maxLength={TEXT_LENGTH}
+          onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
+        />
+        <div className="inspector-text-foot">
+          <SpanColorBar owner={owner} colors={colors.words} />
+          <span className="inspector-counter">
+            {visibleLength(layer.text)} / {TEXT_LENGTH}
+          </span>
+        </div>
+      </div>
+      <CollapsibleSection title={t('Schrift')} remember="ed.text.font">
+        <FontPicker
+          value={font}
+          label={t('Schrift')}
+          sample={layer.text}
+          onChange={(chosen) => {
+            const { weights } = getFontInfo(chosen)
+            commands.changeFont(chosen, weights.includes(weight) ? weight : weights[0]!)
+          }}
+        />
+        <FontWeightControl
+          font={font}
+          value={weight}
+          seal={steps.seal}
+          onChange={(next) => commands.changeFont(getFontInfo(font).id, next)}
+        />
+        <FontSizeField
+          rowLabel={t('Größe')}
+          label={t('Schriftgröße')}
+          value={drawn}
+          {...steps}
+          onChange={(size) => commands.changeSlide((current) => resizeText(current, id, size))}
+        />
+        {drawn < layer.size && <p className="inspector-note">{t('Rahmen begrenzt die Größe')}</p>}
+        <InspectorRow label={t('Ausrichtung')}>
+          <SegmentedControl
+            label={t('Textebene ausrichten')}
+            options={ALIGNMENTS.map((option) => ({ ...option, label: t(option.label) }))}
+            value={layer.align}
+            seal={steps.seal}
+            onChange={(align) => change({ align })}
           />
         </InspectorRow>
-      )}
-      <RangeRow
-        label={t('Deckkraft')}
-        display="%"
-        min={0}
-        max={100}
-        step={5}
-        value={Math.round(layer.opacity * 100)}
-        {...steps}
-        onChange={(percent) => change({ opacity: percent / 100 })}
+        <ColorRow layer={layer} label={t('Farbe')} field="color" />
+      </CollapsibleSection>
+      <TextLayerStyleGroup layer={layer} />
+      <CollapsibleSection title={t('Effekte')} remember="ed.layer.effects" defaultOpen={false}>
+        <SwitchRow
+          label={t('Schatten')}
+          ariaLabel={t('Schatten der Textebene')}
+          checked={layer.shadow}
+          seal={steps.seal}
+          onChange={(shadow) => change({ shadow })}
+        />
+        <OpacityRow layer={layer} />
+      </CollapsibleSection>
+    </>
+  )
+}
+
+function IconTools({ layer }: { layer: IconLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { change, steps } = useLayerChange(layer)
+  const isFilled = layer.fill !== 'none'
+  return (
+    <>
+      <div role="radiogroup" aria-label={t('Bibliotheks-Icon')} className="icon-choices">
+        {ICON_NAMES.map((name) => (
+          <Tooltip key={name} label={t(ICON_LABELS[name])}>
+            <button
+              type="button"
+              role="radio"
+              aria-checked={name === layer.name}
+              onClick={() => {
+                steps.seal()
+                change({ name })
+              }}
+            >
+              <Icon icon={iconNodes(name) as never} size={18} />
+            </button>
+          </Tooltip>
+        ))}
+      </div>
+      <ColorRow layer={layer} label={t('Farbe')} field="color" />
+      <SwitchRow
+        label={t('Form füllen')}
+        checked={isFilled}
+        seal={steps.seal}
+        onChange={(fills) => change({ fill: fills ? layer.color : 'none' })}
       />
-    </section>
+      {isFilled && <ColorRow layer={layer} label={t('Füllfarbe')} field="fill" />}
+      <RangeRow
+        label={t('Linienstärke')}
+        min={0.75}
+        max={4}
+        step={0.05}
+        value={layer.strokeWidth}
+        {...steps}
+        onChange={(strokeWidth) => change({ strokeWidth })}
+      />
+      <OpacityRow layer={layer} />
+    </>
+  )
+}
+
+function LineTools({ layer }: { layer: LineLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { change, steps } = useLayerChange(layer)
+  return (
+    <>
+      <ColorRow layer={layer} label={t('Farbe')} field="color" />
+      <RangeRow
+        label={t('Linienstärke')}
+        display="px"
+        min={1}
+        max={80}
+        value={layer.strokeWidth}
+        {...steps}
+        onChange={(strokeWidth) => change({ strokeWidth })}
+      />
+      <InspectorRow label={t('Linienende')}>
+        <SegmentedControl
+          label={t('Linienende')}
+          options={[
+            { value: 'round', label: t('Rund') },
+            { value: 'butt', label: t('Gerade') },
+            { value: 'square', label: t('Eckig') },
+          ]}
+          value={layer.cap}
+          seal={steps.seal}
+          onChange={(cap) => change({ cap })}
+        />
+      </InspectorRow>
+      <OpacityRow layer={layer} />
+    </>
+  )
+}
+
+function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
+  const { t } = useLocale()
+  const { colors, commands } = useEditor()
+  const { change, steps } = useLayerChange(layer)
+  const style = normalizeStickerStyle(layer)
+  const restyle = (changes: object) => change(stickerStylePatch(layer, changes))
+  const flips = [
+    ['flipX', 'Horizontal spiegeln', FlipHorizontal2],
+    ['flipY', 'Vertikal spiegeln', FlipVertical2],
+  ] as const
+  return (
+    <>
+      <InspectorRow label={t('Spiegeln')}>
+        <span role="group" aria-label={t('Spiegeln')}>
+          {flips.map(([key, label, icon]) => (
+            <IconButton
+              key={key}
+              size="compact"
+              icon={icon}
+              label={t(label)}
+              aria-pressed={style[key] === true}
+              onClick={() => {
+                steps.seal()
+                restyle({ [key]: !style[key] })
+              }}
+            />
+          ))}
+        </span>
+      </InspectorRow>
+      <StickerOutlineControl layer={layer} colors={colors.slide} {...steps} onChange={restyle} />
+      <SwitchRow
+        label={t('Schatten')}
+        ariaLabel={t('Sticker-Schatten')}
+        checked={style.shadow === true}
+        seal={steps.seal}
+        onChange={(shadow) => restyle({ shadow })}
+      />
+      <SwitchRow
+        label={t('Hinter dem Text')}
+        ariaLabel={t('Sticker hinter dem Text')}
+        checked={style.behindText === true}
+        seal={steps.seal}
+        onChange={(behindText) => restyle({ behindText })}
+      />
+      <OpacityRow layer={layer} />
+      <CollapsibleSection title={t('Sticker ersetzen')} defaultOpen={false}>
+        <Suspense fallback={null}>
+          <StickerPanel mode="replace" onInsert={(item) => void commands.replaceSticker(layer.id, item)} />
+        </Suspense>
+      </CollapsibleSection>
+    </>
   )
 }

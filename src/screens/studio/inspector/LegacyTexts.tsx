@@ -4,6 +4,7 @@ import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { ROLE_LABELS } from '../change-descriptions.ts'
 import { useEditor } from '../editor-state.ts'
+import { LegacyTypography } from './LegacyTypography.tsx'
 
 const LENGTHS = { title: 150, body: 500 }
 
@@ -33,6 +34,8 @@ export function LegacyTexts(): JSX.Element {
           </div>
         </div>
       ))}
+      <LegacyTypography text="title" />
+      <LegacyTypography text="body" />
     </>
   )
 }

@@ -11,6 +11,7 @@ export default function StickerPanel({
 }: {
   onInsert: (item: StickerPayload) => void
   disabled?: boolean
+  mode?: 'add' | 'replace'
 }): JSX.Element {
   const { t } = useLocale()
   return (

@@ -1,0 +1,39 @@
+import { createLayerId, MAX_LAYERS } from '../../../models/slide/layers.ts'
+import type { LineLayer, Slide } from '../../../models/slide/slide-types.ts'
+import { normalizedTextFrames } from '../../../models/slide/text-frames.ts'
+
+const PURPOSE = 'editorial-underline'
+
+/** The line under a heading, which can be styled like any other. */
+export function underlineLayer(slide: Slide): LineLayer | undefined {
+  return slide.layers.find((layer): layer is LineLayer => layer.type === 'line' && layer.purpose === PURPOSE)
+}
+
+export function isUnderlined(slide: Slide): boolean {
+  return underlineLayer(slide) !== undefined || slide.design?.titleUnderline === true
+}
+
+export function setUnderlined(slide: Slide, underlined: boolean): Slide {
+  const known = underlineLayer(slide)
+  // A drawn underline of the design becomes, or gives way to, the line.
+  const design = { ...slide.design, titleUnderline: false }
+  if (!underlined) return { ...slide, design, layers: slide.layers.filter((layer) => layer !== known) }
+  if (known || slide.layers.length >= MAX_LAYERS) return { ...slide, design }
+  const { x, y, width, height } = normalizedTextFrames(slide.design).title
+  const line: LineLayer = {
+    id: createLayerId(),
+    type: 'line',
+    purpose: PURPOSE,
+    x: x + 0.3 * width,
+    y: Math.min(0.96, y + height + 0.018),
+    width: 0.4 * width,
+    height: 0.02,
+    visible: true,
+    opacity: 1,
+    rotation: 0,
+    color: slide.design?.underlineColor ?? '#cbb8f4',
+    strokeWidth: 8,
+    cap: 'round',
+  }
+  return { ...slide, design, layers: [...slide.layers, line] }
+}
