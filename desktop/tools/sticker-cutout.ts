@@ -1,12 +1,12 @@
 import sharp from 'sharp'
 import { messageOf } from '../../src/models/core/app-error.ts'
+import { findSubject, SUBJECT_SIDE } from './find-subject.ts'
 import { cutOutWithSystem } from './mac-subject-cutter.ts'
-import { findSubject, type Picture, refineMask } from './subject-mask.ts'
+import { type Picture, refineMask } from './subject-mask.ts'
 
 // Started with a photo and a path: writes the whole photo there as PNG, with everything but its subject
-// transparent. A Mac knows subjects by itself; elsewhere colours and outlines have to tell.
+// transparent. A Mac knows subjects by itself; elsewhere a small model finds them.
 
-const searchSide = 384
 const outlineSide = 1200
 /** Stickers are far smaller; larger photos would only take memory. */
 const largestSide = 4000
@@ -24,7 +24,9 @@ async function readPhoto(longestSide: number, withoutEnlargement = false): Promi
   return { data, width: info.width, height: info.height }
 }
 
-async function enlarge(mask: Float32Array, { width, height }: Picture, size: Picture): Promise<Float32Array> {
+type Size = Pick<Picture, 'width' | 'height'>
+
+async function enlarge(mask: Float32Array, { width, height }: Size, size: Size): Promise<Float32Array> {
   const bytes = Uint8Array.from(mask.map((value) => Math.round(value * 255)))
   const enlarged = await sharp(bytes, { raw: { width, height, channels: 1 } })
     .resize(size.width, size.height, { fit: 'fill' })
@@ -34,10 +36,10 @@ async function enlarge(mask: Float32Array, { width, height }: Picture, size: Pic
   return new Float32Array(enlarged).map((value) => value / 255)
 }
 
-async function cutOutByColour(): Promise<boolean> {
-  const small = await readPhoto(searchSide)
-  const subject = findSubject(small)
+async function cutOutWithModel(): Promise<boolean> {
+  const subject = await findSubject(photo)
   if (!subject) return false
+  const small = { width: SUBJECT_SIDE, height: SUBJECT_SIDE }
   const large = await readPhoto(outlineSide)
   const outlined = refineMask(await enlarge(subject, small, large), large)
   const whole = await readPhoto(largestSide, true)
@@ -74,7 +76,7 @@ async function cutOut(): Promise<boolean> {
     const subjects = await cutOutWithSystem(photo, target).catch(() => null)
     if (subjects !== null) return subjects > 0
   }
-  return (await keepCutout()) || (await cutOutByColour())
+  return (await keepCutout()) || (await cutOutWithModel())
 }
 
 try {

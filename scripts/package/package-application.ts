@@ -8,7 +8,7 @@ import { writeMacIcon } from './mac-icon.ts'
 
 const root = fileURLToPath(new URL('../..', import.meta.url))
 /** They load native code from their own folders; everything else is part of the built files. */
-const packedModules = ['sharp', '@napi-rs/canvas']
+const packedModules = ['sharp', '@napi-rs/canvas', 'onnxruntime-web']
 
 interface PackageOptions {
   outDir: string
@@ -49,8 +49,12 @@ export async function packageApplication(options: PackageOptions): Promise<strin
       'package.json',
       'dist/app/**',
       ...unpacked.map((name) => `!node_modules/${name}/**`),
+      // It finds subjects in photos on Macs that can't do so themselves, and needs one of its many builds.
+      '!node_modules/onnxruntime-web/{lib,docs}/**',
+      '!node_modules/onnxruntime-web/dist/{*.map,*.js,*{asyncify,jsep,jspi,webgpu,webgl,all}*}',
       { from: join(built, 'desktop'), to: 'dist/desktop', filter: ['**', '!contract'] },
       { from: join(built, 'src'), to: 'dist/src', filter: '{models,locales}/**' },
+      { from: join(root, 'desktop/tools/subject-model'), to: 'dist/desktop/tools/subject-model' },
       { from: service, to: 'dist/server' },
       { from: settings, to: 'desktop', filter: '*.json' },
     ],
