@@ -1,5 +1,4 @@
-import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { Modal } from '../../kit/Modal.tsx'
+import { RemixDialog } from '../../screens/remix/RemixDialog.tsx'
 import type { AppController, AppDialog } from '../controller/app-types.ts'
 
 interface RemixBriefDialogProps {
@@ -8,11 +7,14 @@ interface RemixBriefDialogProps {
 }
 
 /** What an own version of a captured post is to be like. */
-export function RemixBriefDialog({ app }: RemixBriefDialogProps) {
-  const { t } = useLocale()
+export function RemixBriefDialog({ app, dialog: { source } }: RemixBriefDialogProps) {
+  const { closeDialog, startRemixBrief } = app.commands
   return (
-    <Modal title={t('Remixen')} onClose={app.commands.closeDialog}>
-      {t('Diese Seite ist noch nicht fertig.')}
-    </Modal>
+    <RemixDialog
+      key={source.id}
+      source={source}
+      onClose={closeDialog}
+      onStart={(choice) => startRemixBrief(source, choice)}
+    />
   )
 }

@@ -16,6 +16,11 @@ export function hasOwnImage(slide: unknown): boolean {
   return isRecord(slide) && typeof slide.image === 'string' && slide.image.trim() !== ''
 }
 
+/** Whether any slide still waits for its image. */
+export function hasPendingImages(slides: readonly unknown[]): boolean {
+  return slides.some((slide) => isRecord(slide) && Boolean(slide.imagePending) && !hasOwnImage(slide))
+}
+
 /**
  * What is stored when an editor saves slides over a draft that got images meanwhile: the editor's copy may
  * still wait for an image that has long arrived.

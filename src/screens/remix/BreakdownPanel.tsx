@@ -1,0 +1,137 @@
+import './OriginalPreview.css'
+import { Sparkles } from 'lucide'
+import { type JSX, useEffect, useRef, useState } from 'react'
+import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Chip } from '../../kit/Chip.tsx'
+import { Skeleton } from '../../kit/Skeleton.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
+import type { Breakdown } from '../../models/references/breakdown-taxonomy.ts'
+import { referenceFiles } from '../../models/references/reference-files.ts'
+import { CTA_LABELS, FORMAT_LABELS, HOOK_LABELS, ROLE_LABELS } from '../../models/remix/remix-labels.ts'
+import { HookFormula } from './HookFormula.tsx'
+
+interface BreakdownAnswer {
+  breakdown: Breakdown | null
+  fresh?: boolean
+}
+
+/** Why a captured post works, slide by slide. Another post needs another one of these: give it a key. */
+export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabled: boolean }): JSX.Element {
+  const { t, locale } = useLocale()
+  const setup = useAiSetup()
+  const [known, setKnown] = useState<BreakdownAnswer | null>(null)
+  const [running, setRunning] = useState(false)
+  const [problem, setProblem] = useState('')
+  const closed = useRef<AbortSignal>(null)
+  const path = `posts/${encodeURIComponent(post.id)}/breakdown`
+  const originals = referenceFiles(post).length
+
+  useEffect(() => {
+    const ended = new AbortController()
+    closed.current = ended.signal
+    apiRequest<BreakdownAnswer>(path, undefined, { signal: ended.signal }).then(setKnown, () => {
+      // None is known, so one can be made.
+      if (!ended.signal.aborted) setKnown({ breakdown: null })
+    })
+    return () => ended.abort()
+  }, [path])
+
+  const analyze = async (force: boolean) => {
+    const signal = closed.current
+    setRunning(true)
+    setProblem('')
+    try {
+      const failure = 'Die Analyse ist fehlgeschlagen.'
+      const { breakdown } = await apiRequest<BreakdownAnswer>(path, { language: locale, force }, { failure })
+      if (!signal?.aborted) setKnown({ breakdown, fresh: true })
+    } catch (error) {
+      if (!signal?.aborted) setProblem(messageOf(error))
+    } finally {
+      if (!signal?.aborted) setRunning(false)
+    }
+  }
+
+  const cost = () => {
+    if (originals === 0) return t('Lade zuerst die Originalbilder.')
+    return t(
+      aiBilling(setup) === 'subscription' ? 'Über dein ChatGPT-Abo' : '1 KI-Anfrage · über deinen API-Key',
+    )
+  }
+  const breakdown = known?.breakdown
+  return (
+    <section className="breakdown" aria-busy={!known || running}>
+      <header className="breakdown-head">
+        <h4>{t('Slide für Slide')}</h4>
+        {breakdown && !known.fresh && (
+          <Button
+            look="plain"
+            size="compact"
+            disabled={running || disabled}
+            onClick={() => void analyze(true)}
+          >
+            {t('Neu analysieren')}
+          </Button>
+        )}
+      </header>
+      {!known && <Skeleton className="breakdown-waiting" />}
+      {known && !breakdown && (
+        <div className="breakdown-start">
+          <p>{t('Rollen, Hook-Formel und drei Tipps für deine Version.')}</p>
+          <Button
+            icon={Sparkles}
+            busy={running}
+            disabled={disabled || originals === 0 || originals > MAX_SLIDES}
+            onClick={() => void analyze(false)}
+          >
+            {t(running ? 'Wird analysiert …' : 'Analysieren')}
+          </Button>
+          <small>{cost()}</small>
+        </div>
+      )}
+      {breakdown && <Explanation breakdown={breakdown} />}
+      {problem && (
+        <p className="breakdown-problem" role="alert">
+          {t(problem)}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function Explanation({ breakdown }: { breakdown: Breakdown }): JSX.Element {
+  const { t } = useLocale()
+  const { hookFormula, hookType, format, ctaType, slides, tips } = breakdown
+  return (
+    <>
+      <p className="breakdown-eyebrow">{t('Hook-Formel')}</p>
+      <HookFormula formula={hookFormula} />
+      <p className="breakdown-tags">
+        <Chip size="sm" tone="running">
+          {t(HOOK_LABELS[hookType] ?? hookType)}
+        </Chip>
+        <Chip size="sm">{t(FORMAT_LABELS[format] ?? format)}</Chip>
+        <Chip size="sm">{t(CTA_LABELS[ctaType] ?? ctaType)}</Chip>
+      </p>
+      <ol className="breakdown-slides" aria-label={t('Slides und ihre Rolle')}>
+        {slides.map(({ role, job }, index) => (
+          <li key={index}>
+            <span>{index + 1}</span>
+            <strong data-hook={role === 'hook' || undefined}>{t(ROLE_LABELS[role] ?? role)}</strong>
+            <span>{job}</span>
+          </li>
+        ))}
+      </ol>
+      <p className="breakdown-eyebrow">{t('So passt du es an')}</p>
+      <ol className="breakdown-tips">
+        {tips.map((tip) => (
+          <li key={tip}>{tip}</li>
+        ))}
+      </ol>
+    </>
+  )
+}

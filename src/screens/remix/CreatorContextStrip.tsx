@@ -1,0 +1,90 @@
+import './OriginalPreview.css'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { getFormattingLocale } from '../../locales/translate.ts'
+import {
+  compactCount,
+  formatOutlier,
+  type MissingScoreReason,
+  outlierBand,
+} from '../../models/discover/outlier-score.ts'
+import { useJsonResource } from './use-json-resource.ts'
+
+interface CreatorContext {
+  handle: string
+  score: number | null
+  reason: string
+  median: number | null
+  n: number
+  views: number | null
+  inSample: boolean
+  posts: { id: string; views: number | null; state: string }[]
+}
+
+const REASONS: Readonly<Record<MissingScoreReason, string>> = {
+  'no-baseline': 'Creator-Profil noch nicht gelesen',
+  'few-posts': 'Weniger als 10 vergleichbare Beiträge',
+  'no-views': 'Aufrufe noch nicht bestätigt',
+  'zero-median': 'Creator hat noch keine Aufrufe',
+}
+
+/** A post beside its creator's other ones. */
+export function CreatorContextStrip({ postId }: { postId: string }): JSX.Element | null {
+  const { t } = useLocale()
+  const context = useJsonResource<CreatorContext>(`research/creator?postId=${encodeURIComponent(postId)}`)
+  if (!context) return null
+  const locale = getFormattingLocale()
+  const { score, median, n, views, inSample, posts, handle } = context
+  const bars = !inSample && views !== null ? [{ id: 'self', views, state: 'self' as const }, ...posts] : posts
+  const tallest = Math.max(1, ...bars.map((bar) => bar.views ?? 0))
+  const heightOf = (value: number | null) => Math.max(3, Math.round(Math.sqrt((value ?? 0) / tallest) * 100))
+  const text = formatOutlier(score, locale)
+  return (
+    <section className="creator-context" aria-label={t('Im Kontext des Creators')}>
+      <p className="creator-context-head">
+        <span className="creator-score" data-band={outlierBand(score)}>
+          {text}
+        </span>
+        {score === null
+          ? t(REASONS[context.reason as MissingScoreReason] ?? REASONS['no-baseline'])
+          : t('{score} über dem Creator-Median', { score: text })}
+      </p>
+      <small>
+        @{handle}
+        {median !== null &&
+          ` · ${t('Median {median} aus {count} Beiträgen', { median: compactCount(median, locale), count: n })}`}
+      </small>
+      {bars.length > 0 && (
+        <>
+          <div
+            className="creator-bars"
+            role="img"
+            aria-label={t('Letzte Beiträge des Creators mit Median-Linie')}
+          >
+            {median !== null && (
+              <span
+                className="creator-median"
+                style={{ bottom: `${heightOf(median)}%` }}
+                title={t('Median')}
+              />
+            )}
+            {bars.map((bar) => (
+              <span
+                key={bar.id}
+                className="creator-bar"
+                data-state={bar.state}
+                style={{ height: `${heightOf(bar.views)}%` }}
+                title={bar.views === null ? t('Aufrufe unbekannt') : compactCount(bar.views, locale)}
+              />
+            ))}
+          </div>
+          <p className="creator-legend">
+            <span data-state="self">{t('Dieser Beitrag')}</span>
+            <span data-state="used">{t('Im Median')}</span>
+            <span data-state="other">{t('Nicht gezählt')}</span>
+          </p>
+        </>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,183 @@
+import { useState } from 'react'
+import { apiRequest } from '../../clients/json-request.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { recordOf } from '../../models/core/json.ts'
+import type { CreationProgress } from '../../models/creation/creation-progress.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { previewFiles } from '../../models/references/reference-media.ts'
+import type { RemixDetails } from '../../models/remix/remix-details.ts'
+import { slideList } from '../../models/remix/remix-labels.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { remixSampleSlide } from './remix-sample-slide.ts'
+
+type Texts = Pick<RemixDetails, 'variants' | 'similarity'>
+
+interface RewriteAnswer extends Texts {
+  results: { index: number; ok: boolean }[]
+  draftUpdated: boolean
+  draft: Draft | null
+}
+
+/** The slides that show the variants' texts, in the order of those. Wishes can put others between them. */
+function slidesOfTexts(draft: Draft | null, count: number): readonly (Slide | undefined)[] {
+  const slides = draft?.slides ?? []
+  const written = slides.filter(({ sourceIndex }) => sourceIndex !== undefined)
+  return slides.length !== count && written.length === count ? written : slides
+}
+
+/** What the comparison shows, and what can be changed from it. */
+export function useComparison({
+  task,
+  source,
+  notify,
+}: Pick<RemixCompareProps, 'task' | 'source' | 'notify'>) {
+  const { t } = useLocale()
+  const reply = recordOf(task.result) as Partial<CreationProgress>
+  const job = recordOf(task.job) as Partial<CreationProgress['job']>
+  const remix = reply.remix
+  /** Newer than the job's own, since they were written again here. */
+  const [rewritten, setRewritten] = useState<(Texts & { jobId: string }) | null>(null)
+  const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
+  const [tabs, setTabs] = useState<{ jobId: string; chosen?: number; selected?: number }>({ jobId: '' })
+  const [locks, setLocks] = useState<Readonly<Record<string, ReadonlySet<number>>>>({})
+  const [busy, setBusy] = useState<'' | 'rewrite' | 'variant'>('')
+  const [problem, setProblem] = useState('')
+  const [regenerating, setRegenerating] = useState<ReadonlySet<number>>(new Set())
+
+  const jobId = job.id ?? ''
+  const texts: Texts = rewritten?.jobId === jobId ? rewritten : { variants: [], similarity: null, ...remix }
+  const own = tabs.jobId === jobId ? tabs : { jobId }
+  const chosen = own.chosen ?? remix?.chosenVariant ?? 0
+  const selected = own.selected ?? chosen
+  const setOwn = (change: { chosen?: number; selected?: number }) => setTabs({ ...own, ...change })
+
+  const polled = reply.draft ?? null
+  const isOwnNewer =
+    changedDraft !== null &&
+    (polled === null || (changedDraft.id === polled.id && changedDraft.updatedAt >= polled.updatedAt))
+  const draft = isOwnNewer ? changedDraft : polled
+
+  const isFinished = job.status === 'completed' || job.status === 'needsReview'
+  const isRunning = task.active && !isFinished
+  const written = texts.variants[selected]?.slides ?? []
+  const originals = remix?.sourceFiles?.length ? remix.sourceFiles : previewFiles(reply.source ?? source)
+  const count = Math.max(originals.length, texts.variants[0]?.slides.length ?? 0)
+  const positions = Array.from({ length: count }, (_, index) => index)
+  const flags = new Map(
+    texts.similarity?.flagged.flatMap(({ variant, index, reason }) =>
+      variant === selected ? [[index, reason ?? 'similar'] as const] : [],
+    ),
+  )
+  const lockKey = `${jobId}:${selected}`
+  const locked = locks[lockKey] ?? new Set(positions.filter((index) => !flags.has(index)))
+  const unlocked = positions.filter((index) => !locked.has(index) && written[index])
+  const canEdit = written.length > 0 && (isFinished || (remix?.textStatus === 'complete' && draft === null))
+
+  const shown = slidesOfTexts(draft, written.length)
+  function frameAt(index: number): Slide | null {
+    const slide = shown[index]
+    const text = written[index]
+    const made = remix?.images?.find((image) => image.index === index)?.url
+    if (slide?.design) {
+      return selected === chosen || !text ? slide : { ...slide, title: text.title, body: text.body }
+    }
+    return text ? remixSampleSlide({ ...text, image: slide?.image || made || '' }, index) : null
+  }
+
+  async function run(work: 'rewrite' | 'variant', action: () => Promise<void>): Promise<void> {
+    if (busy) return
+    setBusy(work)
+    setProblem('')
+    try {
+      await action()
+    } catch (error) {
+      setProblem(messageOf(error))
+    } finally {
+      setBusy('')
+    }
+  }
+
+  return {
+    job,
+    reply,
+    remix,
+    draft,
+    originals,
+    positions,
+    roles: remix?.roles?.length ? remix.roles : (remix?.breakdown?.roles ?? []),
+    flags,
+    hasRetried: texts.similarity?.retried ?? false,
+    written,
+    frameAt,
+    locked,
+    unlocked,
+    canEdit,
+    chosen,
+    selected,
+    isFinished,
+    isRunning,
+    busy,
+    problem,
+    regenerating,
+    select: (variant: number) => setOwn({ selected: variant }),
+
+    toggleLock(index: number): void {
+      const next = new Set(locked)
+      if (!next.delete(index)) next.add(index)
+      setLocks({ ...locks, [lockKey]: next })
+    },
+
+    chooseVariant: () =>
+      run('variant', async () => {
+        const body = { jobId, variant: selected }
+        const answer = await apiRequest<{ draft: Draft | null }>('remix/variant', body)
+        if (answer.draft) setChangedDraft(answer.draft)
+        setOwn({ chosen: selected, selected })
+      }),
+
+    rewrite: () =>
+      run('rewrite', async () => {
+        const body = { jobId, variant: selected, slides: unlocked }
+        const answer = await apiRequest<RewriteAnswer>('remix/rewrite', body)
+        const { variants, similarity, results } = answer
+        setRewritten({ jobId, variants, similarity })
+        if (answer.draftUpdated && answer.draft) {
+          setChangedDraft(answer.draft)
+          setOwn({ chosen: selected, selected })
+        }
+        const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
+        setLocks({ ...locks, [lockKey]: new Set(positions.filter((index) => !failed.includes(index))) })
+        notify(
+          failed.length > 0
+            ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
+            : t('Neu geschrieben: {list}.', {
+                list: slideList(
+                  results.map(({ index }) => index),
+                  t,
+                ),
+              }),
+        )
+      }),
+
+    async regenerate(index: number): Promise<void> {
+      if (regenerating.has(index)) return
+      setRegenerating((last) => new Set(last).add(index))
+      setProblem('')
+      try {
+        const answer = await apiRequest<{ draft: Draft | null }>('remix/image', { jobId, index })
+        if (answer.draft) setChangedDraft(answer.draft)
+        notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
+      } catch (error) {
+        setProblem(messageOf(error))
+      } finally {
+        setRegenerating((last) => {
+          const next = new Set(last)
+          next.delete(index)
+          return next
+        })
+      }
+    },
+  }
+}
