@@ -22,11 +22,11 @@ import {
   UnclearOutcome,
 } from './guarded-submit.ts'
 import type { ApprovedFile, ApprovedReel } from './manifest-check.ts'
-import { CLOCK_TOLERANCE_MS } from './native-publisher.ts'
 import type { ComposerStage, ReceiptRequest } from './page/page-commands.ts'
 import { FIELD, LABELS, TITLE, URLS } from './page/page-data.ts'
 import {
   ACCEPTED_PHASE,
+  CLOCK_TOLERANCE_MS,
   compactTrail,
   FATAL_STEP,
   isReel,

@@ -13,7 +13,8 @@ import { t } from '../ui-locale.ts'
 import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
 import type { HiddenPage, LoadPage } from './channel-run.ts'
 import { makeDriver } from './driver/page-driver.ts'
-import { CLOCK_TOLERANCE_MS, type IdleReport, type PendingReview, type ReadBack } from './native-publisher.ts'
+import type { IdleReport, PendingReview, ReadBack } from './native-publisher.ts'
+import { CLOCK_TOLERANCE_MS } from './publisher-settings.ts'
 import {
   listRecentPosts,
   type ReadPage,

@@ -32,6 +32,7 @@ import { createDiagnosticsLog, createMusicHistory } from './publisher-records.ts
 import {
   ACCOUNT_RESOLVE_TIMEOUT_MS,
   CANCELLED,
+  CLOCK_TOLERANCE_MS,
   compactTrail,
   type Decision,
   isReel,
@@ -42,8 +43,6 @@ import {
 import { type AskService, RefusedRequest } from './run-requests.ts'
 
 const RECOVERY_MS = 10_000
-/** A post found later counts only when it is not older than this before the run. */
-export const CLOCK_TOLERANCE_MS = 300_000
 const REEL_LIMIT_MS = 900_000
 const REEL_REPORT_MS = 5000
 const NEEDS_PERSON = /Anmeldung|Sicherheitsprüfung|login-required|verification-required/i

@@ -1,0 +1,159 @@
+import { type WebContents, WebContentsView } from 'electron'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openStandin } from '../../../tests/support/open-standin.ts'
+import { type PlatformPages, startPlatformPages } from '../../../tests/support/platform-pages.ts'
+import { program } from '../../standin/program.ts'
+import type { PageCommands } from './page-commands.ts'
+import { platformPageSource } from './page-source.ts'
+
+openStandin()
+
+let platforms: PlatformPages
+let page: WebContents
+let shown = ''
+
+beforeAll(async () => {
+  const hosts = ['www.tiktok.com', 'www.instagram.com']
+  platforms = await startPlatformPages(hosts, () => shown)
+  program.switches.push(...platforms.switches)
+  page = new WebContentsView().webContents
+})
+afterAll(() => platforms.close())
+
+async function ask(
+  html: string,
+  command: keyof PageCommands,
+  request: object = {},
+  address = 'www.tiktok.com/',
+) {
+  shown = html
+  await page.loadURL(`https://${address}`)
+  const call = `(${JSON.stringify(command)}, ${JSON.stringify(request)})`
+  return page.executeJavaScript(`(window.ask = ${platformPageSource()})${call}`)
+}
+
+const toast = (text: string) => `<div role="alert">${text}</div>`
+const dialog = (content: string) => `<div role="dialog">${content}</div>`
+const facebook = '<div>Facebook<input type="checkbox" role="switch" checked></div>'
+const before = {
+  beforeLinks: ['https://www.tiktok.com/@my.shop/photo/1'],
+  expectedCaption: 'Your post was published',
+}
+const own = '<a href="/@my.shop/photo/7400000000000000000">'
+
+const answers: [name: string, html: string, command: keyof PageCommands, request: object, answer: unknown][] =
+  [
+    [
+      'two controls with a label are none',
+      '<button>Post</button><button>Post</button>',
+      'click',
+      { labels: ['Post'] },
+      { clicked: false, count: 2 },
+    ],
+    [
+      'a wrapper and what it wraps are one control',
+      '<div role="button"><button>Post</button></div>',
+      'click',
+      { labels: ['Post'], probe: true },
+      { count: 1 },
+    ],
+    [
+      'a disabled control is none',
+      '<button aria-disabled="true">Post</button>',
+      'click',
+      { labels: ['Post'] },
+      { clicked: false, count: 0 },
+    ],
+    [
+      'without a dialog nothing is in it',
+      '<button>Share</button>',
+      'click',
+      { labels: ['Share'], dialog: true },
+      { clicked: false, count: 0 },
+    ],
+    [
+      'counters that disagree count nothing',
+      '<p>Photos (2)</p><p>Fotos (3)</p><p>Add up to 35 photos (35)</p>',
+      'photo-count',
+      {},
+      { count: null, explicitCounts: [2, 3] },
+    ],
+    [
+      'two switches for Facebook are too many',
+      dialog(facebook + facebook),
+      'instagram-sharing',
+      { disable: true },
+      { safe: false, reason: 'sharing-controls-not-unique' },
+    ],
+    [
+      'a dialog says that there is no music',
+      dialog('Music is not available <button>Music</button>'),
+      'music-availability',
+      {},
+      { stable: true, reason: 'explicit-unavailable' },
+    ],
+    ['a captcha is a challenge', '<div id="captcha-box" hidden></div>', 'state', {}, { challenge: true }],
+    [
+      'the caption is no success notice',
+      dialog('Your post was published <button>Post</button>'),
+      'submit-receipt',
+      before,
+      { explicitSuccess: false },
+    ],
+    [
+      'a success notice is one',
+      toast('Deine Fotos wurden veröffentlicht'),
+      'submit-receipt',
+      before,
+      { explicitSuccess: true },
+    ],
+    [
+      'links count only when they are new and in a notice',
+      `${own}a</a>${toast('<a href="/@my.shop/photo/1">b</a> <a href="/@my.shop/video/2?x">c</a>')}`,
+      'submit-receipt',
+      before,
+      { newLinks: [] },
+    ],
+    [
+      'a failure beside progress is still in progress',
+      toast('Upload failed. Uploading…'),
+      'submit-receipt',
+      before,
+      { diagnostics: { failures: ['Upload failed. Uploading…'], inProgress: true } },
+    ],
+  ]
+for (const [name, html, command, request, answer] of answers) {
+  test(name, async () => {
+    const given = await ask(html, command, request)
+    expect(given).toMatchObject(answer as object)
+  })
+}
+
+test('a notice that was there before the click proves nothing, the next one does, and stays known', async () => {
+  await ask(toast('Your post was published'), 'install-submit-observer', {
+    beforeLinks: [],
+    expectedCaption: '',
+  })
+  const observe = () => page.executeJavaScript('ask("submit-observer", null)')
+  expect(await observe()).toMatchObject({ latched: false })
+  await page.executeJavaScript(
+    `document.querySelector('[role="alert"]').textContent = 'Your video has been posted'; 0`,
+  )
+  await page.executeJavaScript(`document.querySelector('[role="alert"]').remove(); 0`)
+  expect(await observe()).toMatchObject({ explicitSuccess: true, texts: ['Your video has been posted'] })
+})
+
+test('each row of the studio speaks for its own post alone', async () => {
+  const row = (id: number, caption: string, more: string) =>
+    `<div><a href="/@my.shop/photo/${id}">${caption}</a><button>${more}</button></div>`
+  const caption = 'Five things that you should know about good coffee'
+  const html = `<div>${row(1, caption, 'Everyone')}${row(2, `${caption.slice(0, 40)}…`, 'Only me')}${row(3, 'Tea', 'Friends')}</div>`
+  const request = { account: '@My.Shop', expectedCaption: caption }
+  const { rows } = await ask(html, 'tiktok-content', request, 'www.tiktok.com/tiktokstudio/content')
+  expect(rows).toMatchObject([
+    { id: '1', captionMatched: true, public: true },
+    { id: '2', captionMatched: false, captionPrefixMatched: true, public: false },
+    { id: '3', captionPrefixMatched: false },
+  ])
+  expect(await ask(html, 'tiktok-content', request)).toEqual({ ready: false, rows: [] })
+})
