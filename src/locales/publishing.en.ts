@@ -1,3 +1,8 @@
 /** What the publishing screens say. */
-const texts: Readonly<Record<string, string>> = {}
+const texts: Readonly<Record<string, string>> = {
+  '{platform}: Beschreibung {count} Bytes, max. {max}': '{platform}: description {count} bytes, max. {max}',
+  'Der bisherige Beitrag kann schon online sein: {channels}': 'The earlier post may already be live: {channels}',
+  'Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.': 'I checked the account and still want a new post.',
+  'Dieser Beitrag kann schon online sein. Sieh zuerst im Konto nach, damit er nicht doppelt erscheint.': 'This post may already be live. Check the account first, so that it does not appear twice.',
+}
 export default texts

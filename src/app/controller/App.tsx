@@ -4,6 +4,7 @@ import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import { loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
+import { usePublicationEvents } from '../runners/publication-events.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
@@ -42,6 +43,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useBrandGuard(app, registerGuard)
   useDesktopEditorState(app)
   useAssistantTools(app)
+  usePublicationEvents(app)
 
   return <AppScreens app={app} workspace={workspace} brands={brands} />
 }

@@ -18,6 +18,7 @@ import {
   HomeView,
   isBuilt,
   PlanView,
+  PublicationResult,
   ResourceLibrary,
   ResultsView,
   SettingsPage,
@@ -115,6 +116,7 @@ const PAGES_WITH_FEW_DRAFTS = new Set<PageId>(['workspace', 'studio', 'settings'
 /** Each page with what its screen needs from the frame. */
 function CurrentPage({ app }: { app: AppController }): ReactNode {
   const page = useAppState(app, (state) => state.page)
+  const publicationId = useAppState(app, (state) => state.publicationId)
   const allDrafts = useKeptCards(app)
   const channels = useAppState(app, ({ brandState }) => brandState?.workspace?.channels ?? null)
   const pendingTrash = useAppState(app, (state) => state.pendingTrash)
@@ -125,6 +127,17 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const { commands } = app
   const create = (idea?: string) => void commands.createPost(idea)
 
+  if (publicationId) {
+    return (
+      <PublicationResult
+        fullPage
+        publicationId={publicationId}
+        drafts={drafts}
+        onDraft={commands.openDraft}
+        onClose={() => commands.changePage('published-library')}
+      />
+    )
+  }
   switch (page) {
     case 'workspace':
       return (
@@ -144,9 +157,14 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
         />
       )
     case 'library':
+    case 'published-library':
       return (
         <ContentHub
           drafts={allDrafts}
+          activeTab={page === 'library' ? 'drafts' : 'published'}
+          onTab={(tab) => commands.changePage(tab === 'drafts' ? 'library' : 'published-library')}
+          onResult={commands.showPublicationResult}
+          onResults={!runsOnPhone() && isBuilt('results') ? () => commands.changePage('results') : undefined}
           onDraft={commands.openDraft}
           onCreate={create}
           onTrash={commands.trashDraft}

@@ -20,7 +20,10 @@ const SCREENS = {
 /** Their screens only say that they are still to come. */
 const COMING: readonly PageId[] = ['discover', 'plan', 'results']
 
-const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = SCREENS
+const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = {
+  ...SCREENS,
+  'published-library': SCREENS.library,
+}
 
 /** Whether a page has its screen yet. What leads there for a purpose is left out until then. */
 export const isBuilt = (page: PageId): boolean => !COMING.includes(page)
@@ -34,6 +37,11 @@ export const PlanView = SCREENS.plan.Screen
 export const ResultsView = SCREENS.results.Screen
 export const SettingsPage = SCREENS.settings.Screen
 export const HelpCenter = SCREENS.help.Screen
+
+/** One publication, over whichever page it was opened from. */
+export const { Screen: PublicationResult } = lazyScreen(
+  () => import('../../features/publications/PublicationResultDialog.tsx'),
+)
 
 // What the studio shows in the editor's place.
 export const { Screen: AdaptationProgress } = lazyScreen(

@@ -113,8 +113,8 @@ export interface ContentHubProps {
   /** The draft on its way into or out of the trash; "all" while several are deleted. */
   pendingTrash: string | null
   onResult: OpenPublication
-  onDiscover: () => void
-  onResults: () => void
+  /** Missing where there are no results to see. */
+  onResults: (() => void) | undefined
 }
 
 export interface PlanViewProps {

@@ -1,11 +1,44 @@
-import { useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import {
+  invalidatePublicationHistory,
+  usePublicationHistory,
+} from '../../clients/publication-history-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { publicationIssue } from '../../models/publishing/publication-issues.ts'
+import {
+  PUBLICATION_MAX_SLIDES,
+  PUBLICATION_MIN_SLIDES,
+  publicationSlideLabel,
+} from '../../models/publishing/publication-limits.ts'
+import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
+import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
+import { ComposeView } from './ComposeView.tsx'
+import { createPublishing } from './create-publishing.ts'
+import {
+  forgetPrepare,
+  inflightKey,
+  isPrepareBusy,
+  pendingPrepare,
+  takeSettledPrepare,
+} from './publish-inflight.ts'
+import { ReviewView } from './ReviewView.tsx'
+import { panelAbilities, useCompose } from './use-compose.ts'
+import { STILL_PREPARING, useOperations } from './use-operations.ts'
+import { usePlanning } from './use-planning.ts'
+import { PublishingSendingView } from './views/PublishingSendingView.tsx'
+import { SchedulePicker } from './views/SchedulePicker.tsx'
+import { SendRow } from './views/SendRow.tsx'
 
 export interface PublishingPanelProps {
   /** A time slot handed over by the plan. */
@@ -30,20 +63,312 @@ export interface PublishingPanelProps {
   onVideoMusicChange: (selection: JsonRecord | null) => void
 }
 
-/** Sends the open slideshow to its channels. */
-export default function PublishingPanel({ openRequest }: PublishingPanelProps) {
+const HISTORY_FAILED =
+  'Die Verbindung zum lokalen Dienst ist unterbrochen. Der letzte gespeicherte Status bleibt erhalten, und nichts wird doppelt gesendet.'
+
+const isSending = (publication: ListedPublication | null) =>
+  publication !== null &&
+  !publication.deletionReport &&
+  publicationStatus(publication).status.state === 'running'
+
+/** One look before the post goes out; afterwards, what became of it. */
+export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
+  const { slides, draftId, openRequest, planAt, selectedChannels } = panel
   const { t } = useLocale()
-  const [closed, setClosed] = useState(0)
-  if (openRequest <= closed) return null
-  const close = () => setClosed(openRequest)
+  const workspaceId = activeWorkspaceId()
+  const abilities = panelAbilities()
+  const [open, setOpen] = useState(false)
+  const [planOpen, setPlanOpen] = useState(false)
+  const [shown, setShown] = useState<ListedPublication | null>(null)
+  /** Attempts that the user has left behind for a new one. */
+  const [aside, setAside] = useState<readonly string[]>([])
+  const [retryReady, setRetryReady] = useState(false)
+  const consent = useRef<HTMLDivElement>(null)
+  const operations = useOperations()
+  const { busy, progress, setError, setProgress } = operations
+  const history = usePublicationHistory({ workspaceId, enabled: open })
+  const { publications } = history
+  const historyFailed = Boolean(history.error)
+
+  const blocker = publications.find(
+    (publication) =>
+      (!shown?.republishRequestId || publication.status === 'publishing') &&
+      (publication.status === 'publishing' || !aside.includes(publication.id)) &&
+      blocksPublicationQueue(publication, {
+        draftId,
+        channels: selectedChannels.filter((channel) => channel !== 'youtube'),
+      }),
+  )
+  const compose = useCompose({
+    panel,
+    workspaceId,
+    open,
+    composing: shown === null,
+    busy,
+    history: { ready: history.ready, failed: historyFailed },
+    queueMessage: blocker ? publicationQueueMessage(blocker) : '',
+    retryReady,
+    onError: setError,
+  })
+  const planning = usePlanning(open && abilities.native && !abilities.onPhone)
+
+  useEffect(() => {
+    if (openRequest === 0) return
+    setOpen(true)
+    setError('')
+    if (planAt) setPlanOpen(true)
+  }, [openRequest, planAt, setError])
+
+  // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
+  const follow = useEffectEvent(() => {
+    const own = publications.filter(
+      (publication) => publication.draftId === draftId && draftId !== null && !publication.trashedAt,
+    )
+    setShown((last) => {
+      if (last) return publications.find(({ id }) => id === last.id) ?? last
+      return own.find(({ id, deletionReport }) => !deletionReport && !aside.includes(id)) ?? null
+    })
+  })
+  useEffect(() => {
+    if (open && history.ready && publications) follow()
+  }, [open, history.ready, publications])
+
+  const pickUp = useEffectEvent((entry: { value?: ListedPublication; error?: unknown }) => {
+    if (busy) return
+    if (isPrepareBusy(entry.error)) return setProgress(STILL_PREPARING)
+    setProgress(null)
+    if (entry.error)
+      setError((entry.error instanceof Error && entry.error.message) || 'Anfrage fehlgeschlagen.')
+    else if (entry.value?.id) setShown(entry.value)
+  })
+  useEffect(() => {
+    if (!open || !draftId) return
+    const key = inflightKey(workspaceId, draftId)
+    const settled = takeSettledPrepare<ListedPublication>(key)
+    if (settled) return pickUp(settled)
+    const pending = pendingPrepare<ListedPublication>(key)
+    if (!pending) return
+    let current = true
+    setProgress(STILL_PREPARING)
+    const settle = () => {
+      if (!current) return
+      forgetPrepare(pending)
+      pickUp(pending)
+    }
+    pending.promise.then(settle, settle)
+    return () => {
+      current = false
+    }
+  }, [open, draftId, workspaceId, setProgress])
+
+  useEffect(() => desktopBridge()?.onPublicationFinished?.(() => setOpen(false)), [])
+
+  if (!open) return null
+
+  const publishing = createPublishing({
+    panel,
+    compose,
+    workspaceId,
+    operations,
+    aside,
+    retryReady,
+    show: setShown,
+    onPrepared: () => {
+      setRetryReady(false)
+      setPlanOpen(false)
+    },
+  })
+  const close = () => {
+    operations.stop()
+    setOpen(false)
+    setPlanOpen(false)
+    void desktopBridge()
+      ?.closeBrowser?.()
+      .catch(() => {})
+  }
+  const checkAccount = (channel: string, profileId: string) => {
+    desktopBridge()
+      ?.openAccountProfile?.({ profileId, workspaceId })
+      .catch((error: unknown) =>
+        setError(
+          (error instanceof Error && error.message) ||
+            t('{v0} konnte nicht geöffnet werden.', { v0: channel }),
+        ),
+      )
+  }
+  const startAnew = () => {
+    setAside((last) => [
+      ...last,
+      ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
+    ])
+    setShown(null)
+    setError('')
+    setProgress(null)
+    compose.confirm(false)
+  }
+  const historyNote = historyFailed && (
+    <ErrorBanner
+      title={t(HISTORY_FAILED)}
+      action={
+        <Button size="compact" onClick={() => invalidatePublicationHistory(workspaceId)}>
+          {t('Status erneut laden')}
+        </Button>
+      }
+    />
+  )
+  const message = progress ? t(progress.text, progress.values) : ''
+
+  if (shown && isSending(shown)) {
+    return (
+      <Modal
+        title={t('Wird veröffentlicht')}
+        subtitle={shown.tiktokTitle || shown.title || slides[0]?.title}
+        className="publication-sending-modal"
+        onClose={close}
+        actions={<Button onClick={close}>{t('Schließen')}</Button>}
+      >
+        {historyNote}
+        <PublishingSendingView
+          job={shown}
+          error={operations.error && t(publicationIssue(operations.error))}
+          onCheckAccount={abilities.canOpenAccounts ? checkAccount : undefined}
+        />
+      </Modal>
+    )
+  }
+  if (shown) {
+    return (
+      <ReviewView
+        shown={shown}
+        blocker={blocker}
+        publications={publications}
+        draftId={draftId}
+        abilities={abilities}
+        operations={operations}
+        message={message}
+        historyReady={history.ready && !historyFailed}
+        historyNote={historyNote}
+        publishing={publishing}
+        onShow={(publication) => {
+          setShown(publication)
+          setError('')
+          setProgress(null)
+        }}
+        onStartAnew={startAnew}
+        onRetry={() => {
+          const { captions = {}, tiktokTitle = '' } = shown
+          compose.copy.restore({
+            title: tiktokTitle,
+            instagram: captions.instagram ?? '',
+            tiktok: captions.tiktok ?? '',
+            hashtags: '',
+          })
+          panel.onSelectedChannelsChange(Object.keys(shown.channels ?? {}))
+          startAnew()
+          setRetryReady(true)
+        }}
+        onCheckAccount={abilities.canOpenAccounts ? checkAccount : undefined}
+        onClose={close}
+      />
+    )
+  }
+
+  const eligible =
+    slides.length >= PUBLICATION_MIN_SLIDES &&
+    slides.length <= PUBLICATION_MAX_SLIDES &&
+    panel.brand.trim() !== ''
+  const { copy, rights } = compose
+  const canPlan = planning && compose.channels.length > 0
   return (
     <Modal
-      title={t('Veröffentlichen')}
-      className="w420"
+      title={t('Beitrag veröffentlichen')}
+      summary={[slides[0]?.title, publicationSlideLabel(slides.length)].filter(Boolean).join(' · ')}
+      className="publication-compose-modal"
+      wide
+      parted
+      dirty={copy.editedNow || rights.confirmed}
+      dirtyMessage="Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert."
       onClose={close}
-      actions={<Button onClick={close}>{t('Schließen')}</Button>}
+      actions={
+        eligible ? (
+          <SendRow
+            consent={{
+              ...rights,
+              confirmed: rights.confirmed && rights.content && (abilities.native || rights.accountsConfirmed),
+              needsAccountCheck: !abilities.native,
+              onConfirm: compose.confirm,
+              onRemember: compose.setRemember,
+              onForget: () => compose.setRemember(false),
+              onAccountsConfirm: compose.confirmAccounts,
+              box: consent,
+            }}
+            busy={busy}
+            held={compose.held}
+            label={
+              compose.button.tone === 'ready'
+                ? t('Jetzt senden')
+                : t(compose.button.label, compose.button.values)
+            }
+            status={
+              message || (compose.held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
+            }
+            error={shownError(t(operations.error))}
+            onSend={() => publishing.prepare()}
+            plan={
+              canPlan
+                ? {
+                    open: planOpen,
+                    onOpen: setPlanOpen,
+                    picker: (
+                      <SchedulePicker
+                        channels={compose.channels}
+                        busy={busy}
+                        initialSlotAt={planAt}
+                        onCancel={() => setPlanOpen(false)}
+                        onConfirm={(slotAt) => publishing.prepare(slotAt)}
+                      />
+                    ),
+                  }
+                : undefined
+            }
+          />
+        ) : (
+          <Button onClick={close}>{t('Schließen')}</Button>
+        )
+      }
     >
-      {t('Diese Seite ist noch nicht fertig.')}
+      <div className="publishing-notes">
+        {!abilities.native && (
+          <p>{t('Melde dich auf deinem Mac in Chrome bei den ausgewählten Konten an.')}</p>
+        )}
+        {historyNote}
+        {abilities.native && !abilities.nativePublishing && (
+          <ErrorBanner title={t('Starte Radarez nach dem Update neu, um direkt zu veröffentlichen.')} />
+        )}
+        {eligible ? (
+          <ComposeView
+            panel={panel}
+            compose={compose}
+            operations={operations}
+            consent={consent}
+            onCheckAccount={checkAccount}
+            onReload={() => void history.refresh().catch(() => {})}
+            onClose={close}
+          />
+        ) : (
+          <p>
+            {panel.brand.trim()
+              ? `${t('Erstelle einen eigenen Produkt-Entwurf mit')} ${PUBLICATION_MIN_SLIDES}–${PUBLICATION_MAX_SLIDES} ${t('Slides. Bestehende Entwürfe bleiben erhalten.')}`
+              : t('Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.')}
+          </p>
+        )}
+      </div>
     </Modal>
   )
+
+  function shownError(error: string): string {
+    return /failed to fetch|networkerror|load failed/i.test(error)
+      ? t('Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.')
+      : error.slice(0, 500)
+  }
 }

@@ -1,6 +1,6 @@
 import '../../features/drafts/DraftGrid.css'
 import './ContentHub.css'
-import { ChevronLeft, ChevronRight, Plus } from 'lucide'
+import { ArrowUpRight, ChevronLeft, ChevronRight, Plus } from 'lucide'
 import { useDeferredValue, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useFoundDrafts } from '../../clients/use-found-drafts.ts'
@@ -17,17 +17,15 @@ import { DraftCard } from './DraftCard.tsx'
 import { DraftTools } from './DraftTools.tsx'
 import { keepPlace } from './keep-place.ts'
 import { type DraftWish, everyDraft, listDrafts } from './list-drafts.ts'
+import { PublishedLibrary } from './PublishedLibrary.tsx'
 
 const CARDS_PER_PAGE = 15
 
-type DraftsProps = Pick<
-  ContentHubProps,
-  'drafts' | 'onDraft' | 'onCreate' | 'onTrash' | 'onPurge' | 'pendingTrash'
->
+type Tab = 'active' | 'trash' | 'sent'
 
-/** Every saved slideshow of the brand, and those in the trash. */
-export default function ContentHub(props: DraftsProps) {
-  const { drafts, onDraft, onCreate, onTrash, onPurge, pendingTrash } = props
+/** Everything that was made, and where it went: slideshows, their trash, and every send. */
+export default function ContentHub(props: ContentHubProps) {
+  const { drafts, activeTab, onTab, onDraft, onCreate, onTrash, onPurge, pendingTrash } = props
   const { t } = useLocale()
   const activity = useActivityCenter()
   const [view, setView] = useKeptState<'active' | 'trash'>('posts view', 'active')
@@ -57,6 +55,11 @@ export default function ContentHub(props: DraftsProps) {
       change(value)
       setPage(1)
     }
+  const isSent = activeTab === 'published'
+  function chooseTab(tab: Tab): void {
+    if (tab !== 'sent') fromStart(setView)(tab)
+    if (isSent !== (tab === 'sent')) onTab(isSent ? 'drafts' : 'published')
+  }
   const create = (
     <Button look="primary" icon={Plus} className="hub-create" onClick={() => onCreate()}>
       {t('Neue Slideshow')}
@@ -71,64 +74,79 @@ export default function ContentHub(props: DraftsProps) {
         actions={active.length > 0 && create}
       />
       <div className="hub-tools">
-        <Segmented
+        <Segmented<Tab>
           label={t('Beiträge')}
-          value={view}
+          value={isSent ? 'sent' : view}
           options={[
             { value: 'active', label: `${t('Entwürfe')} ${active.length}` },
             { value: 'trash', label: `${t('Papierkorb')} ${trashed.length}` },
+            // The results lead there, too; without them this is the only way.
+            ...(isSent || !props.onResults ? [{ value: 'sent' as const, label: t('Versandverlauf') }] : []),
           ]}
-          onChange={fromStart(setView)}
+          onChange={chooseTab}
         />
-        {view === 'trash' && trashed.length > 0 && onPurge && (
+        {props.onResults && (
+          <Button look="plain" trailing={ArrowUpRight} className="hub-results" onClick={props.onResults}>
+            {t('Veröffentlicht')}
+          </Button>
+        )}
+        {!isSent && view === 'trash' && trashed.length > 0 && onPurge && (
           <EmptyTrash ids={trashed.map(({ id }) => id)} onPurge={onPurge} busy={pendingTrash !== null} />
         )}
-        {view === 'active' && active.length > 0 && <DraftTools wish={wish} onChange={fromStart(setWish)} />}
+        {!isSent && view === 'active' && active.length > 0 && (
+          <DraftTools wish={wish} onChange={fromStart(setWish)} />
+        )}
       </div>
-      <p className="visually-hidden" role="status">
-        {search.trim() && `${t('Entwürfe')}: ${found.length}`}
-      </p>
-      {shown.length > 0 && (
-        <ul ref={list} className="draft-grid">
-          {shown.map((draft) => (
-            <li key={draft.id} id={draft.id}>
-              <DraftCard
-                draft={draft}
-                onDraft={onDraft}
-                onTrash={trash}
-                onPurge={onPurge}
-                pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
-                status={activity?.draftStatus(draft.id)}
-              />
-            </li>
-          ))}
-        </ul>
+      {isSent ? (
+        <PublishedLibrary drafts={active} onDraft={onDraft} onResult={props.onResult} />
+      ) : (
+        <>
+          <p className="visually-hidden" role="status">
+            {search.trim() && `${t('Entwürfe')}: ${found.length}`}
+          </p>
+          {shown.length > 0 && (
+            <ul ref={list} className="draft-grid">
+              {shown.map((draft) => (
+                <li key={draft.id} id={draft.id}>
+                  <DraftCard
+                    draft={draft}
+                    onDraft={onDraft}
+                    onTrash={trash}
+                    onPurge={onPurge}
+                    pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
+                    status={activity?.draftStatus(draft.id)}
+                  />
+                </li>
+              ))}
+            </ul>
+          )}
+          {shown.length === 0 && inView.length > 0 && (
+            <EmptyState
+              title={t('Keine passenden Entwürfe')}
+              text={t('Passe die Suche oder den Statusfilter an.')}
+              action={
+                <Button onClick={() => fromStart(setWish)({ ...everyDraft, sort: wish.sort })}>
+                  {t('Filter zurücksetzen')}
+                </Button>
+              }
+            />
+          )}
+          {inView.length === 0 && view === 'trash' && (
+            <EmptyState
+              title={t('Dein Papierkorb ist leer')}
+              text={t('Gelöschte Entwürfe kannst du hier wiederherstellen.')}
+            />
+          )}
+          {inView.length === 0 && view === 'active' && (
+            <EmptyState
+              title={t('Noch nichts hier')}
+              text={t('Erstelle eine Slideshow aus deiner eigenen Idee.')}
+              action={create}
+            />
+          )}
+          {pages > 1 && <Pager page={page} pages={pages} onChange={turnTo} />}
+        </>
       )}
-      {shown.length === 0 && inView.length > 0 && (
-        <EmptyState
-          title={t('Keine passenden Entwürfe')}
-          text={t('Passe die Suche oder den Statusfilter an.')}
-          action={
-            <Button onClick={() => fromStart(setWish)({ ...everyDraft, sort: wish.sort })}>
-              {t('Filter zurücksetzen')}
-            </Button>
-          }
-        />
-      )}
-      {inView.length === 0 && view === 'trash' && (
-        <EmptyState
-          title={t('Dein Papierkorb ist leer')}
-          text={t('Gelöschte Entwürfe kannst du hier wiederherstellen.')}
-        />
-      )}
-      {inView.length === 0 && view === 'active' && (
-        <EmptyState
-          title={t('Noch nichts hier')}
-          text={t('Erstelle eine Slideshow aus deiner eigenen Idee.')}
-          action={create}
-        />
-      )}
-      {pages > 1 && <Pager page={page} pages={pages} onChange={turnTo} />}
     </>
   )
 }
@@ -162,7 +180,7 @@ function EmptyTrash({
   busy,
 }: {
   ids: string[]
-  onPurge: NonNullable<DraftsProps['onPurge']>
+  onPurge: NonNullable<ContentHubProps['onPurge']>
   busy: boolean
 }) {
   const { t } = useLocale()

@@ -1,0 +1,95 @@
+import type { AccountCheck, AccountProfile } from '../models/bridge/account-types.ts'
+import { AutopilotPause, type AutopilotPauseCode } from '../models/planning/autopilot-state.ts'
+import { accountHandle } from '../models/publishing/account-handle.ts'
+import type { AccountTarget } from '../models/publishing/publication-types.ts'
+import type { PageBridge } from './desktop-bridge.ts'
+
+// Which accounts a post may go to when nobody looks at it: only those that were agreed to and are signed in now.
+
+const SOCIAL_CHANNELS = ['tiktok', 'instagram'] as const
+const storableHandle = /^[a-z0-9._]{1,50}$/
+
+export type AccountsByChannel = Readonly<Partial<Record<string, string | null>>>
+export type ConsentAccounts = Readonly<
+  Partial<Record<string, { profileId?: string; expectedHandle?: string } | null>>
+>
+
+type Verdict = { ok: true } | { ok: false; code: AutopilotPauseCode }
+
+export function checkAccountInspection(
+  inspection: Partial<AccountCheck> | null | undefined,
+  profile: AccountProfile,
+): Verdict {
+  const refuse = (code: AutopilotPauseCode): Verdict => ({ ok: false, code })
+  if (!inspection) return refuse('account-check')
+  switch (inspection.status) {
+    case 'login-required':
+    case 'verification-required':
+      return refuse('account-signin')
+    case 'wrong-account':
+      return refuse('account-mismatch')
+    case 'disconnected':
+      return refuse('account-missing')
+    case 'connected':
+      break
+    default:
+      return refuse('account-check')
+  }
+  const handle = accountHandle(inspection.handle)
+  const isOther = inspection.profileId !== undefined && inspection.profileId !== profile.id
+  if (isOther || !handle || handle !== accountHandle(profile.expectedHandle))
+    return refuse('account-mismatch')
+  return { ok: true }
+}
+
+interface ResolveAccounts {
+  channels: readonly string[]
+  workspaceId: string
+  desktop: PageBridge | undefined
+  /** The brand's own choice, by channel. */
+  brandAccounts?: AccountsByChannel | null
+  /** What the user agreed to for automatic posting. */
+  consentAccounts?: ConsentAccounts | null
+}
+
+/** Null when no channel posts through an account view. */
+export async function resolveAutopilotAccounts({
+  channels,
+  workspaceId,
+  desktop,
+  brandAccounts,
+  consentAccounts,
+}: ResolveAccounts): Promise<Record<string, AccountTarget> | null> {
+  const social = SOCIAL_CHANNELS.filter((channel) => channels.includes(channel))
+  const [first] = social
+  if (!first) return null
+  const { listAccountProfiles, inspectAccountProfile } = desktop ?? {}
+  if (!listAccountProfiles || !inspectAccountProfile) throw new AutopilotPause('no-desktop')
+  const { profiles } = await listAccountProfiles({ workspaceId }).catch(() => {
+    throw new AutopilotPause('account-check', { channel: first })
+  })
+
+  const targets: Record<string, AccountTarget> = {}
+  for (const channel of social) {
+    const pause = (code: AutopilotPauseCode) => new AutopilotPause(code, { channel })
+    const own = profiles.filter(
+      (profile) => profile.platform === channel && (profile.workspaceId || 'main') === workspaceId,
+    )
+    const consented = consentAccounts?.[channel]
+    const chosen = brandAccounts?.[channel]
+    if (consented?.profileId && chosen && consented.profileId !== chosen) throw pause('account-changed')
+    const wanted = consented?.profileId || chosen || (own.length === 1 ? own[0]?.id : undefined)
+    const profile = own.find(({ id }) => id === wanted)
+    if (!profile) throw pause('account-missing')
+    const expectedHandle = accountHandle(profile.expectedHandle)
+    if (consented?.expectedHandle && accountHandle(consented.expectedHandle) !== expectedHandle) {
+      throw pause('account-changed')
+    }
+    const inspection = await inspectAccountProfile({ profileId: profile.id, workspaceId }).catch(() => null)
+    const verdict = checkAccountInspection(inspection, profile)
+    if (!verdict.ok) throw pause(verdict.code)
+    if (!storableHandle.test(expectedHandle)) throw pause('account-missing')
+    targets[channel] = { profileId: profile.id, expectedHandle }
+  }
+  return targets
+}

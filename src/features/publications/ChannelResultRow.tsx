@@ -1,0 +1,109 @@
+import { ArrowUpRight } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { canResumePublicationChannel } from '../../clients/publication-recovery.ts'
+import { openSetup } from '../../clients/setup-marks.ts'
+import { Button, type ButtonLook } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import type { TextValues } from '../../locales/translate.ts'
+import { makeStatus } from '../../models/status/status.ts'
+import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
+import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
+import { LinkPostAction } from './recovery/LinkPostAction.tsx'
+import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
+
+const notInAttempt = makeStatus('waiting', { label: 'Nicht in diesem Versuch' })
+
+interface Step {
+  label: string
+  look?: ButtonLook
+  name?: string
+  run: () => void
+}
+
+/** Where one channel stands, and what can safely be done about it. */
+export function ChannelResultRow({
+  job,
+  row,
+  onCheckAccount,
+  onEdit,
+  onResumeChannel,
+}: PublicationResultCardProps & { row: ResultRow }): JSX.Element {
+  const { t } = useLocale()
+  const { channel, name, status, projection } = row
+  const format = formatOf(job, row)
+  const { profileId, handle } = accountOf(job, row)
+  const address = livePostAddress(row)
+  const isSocial = channel !== 'youtube'
+  const checkAccount = profileId && onCheckAccount ? () => onCheckAccount(channel, profileId) : null
+  const canResume = isSocial && canResumePublicationChannel(job, channel, job.workspaceId || 'main')
+  const platform = name.replace(' Short', '')
+
+  const steps: Step[] = []
+  if (status?.action === 'reconnect') {
+    const run = isSocial && checkAccount ? checkAccount : () => openSetup('channels')
+    steps.push({ label: t('Neu verbinden'), look: 'primary', run })
+  } else if (checkAccount) {
+    const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
+    const lacksLink = projection.status === 'Bestätigt' && !address
+    if (projection.kind === 'blocked') steps.push({ label: t('Konto öffnen'), run: checkAccount })
+    else if (isUnclear || lacksLink) {
+      steps.push({
+        label: t('Auf {platform} prüfen', { platform }),
+        look: isUnclear ? 'primary' : 'neutral',
+        name: t('Beitrag im Konto prüfen'),
+        run: checkAccount,
+      })
+    }
+  }
+  if (canResume && onResumeChannel) {
+    const run = () => onResumeChannel(channel)
+    steps.unshift({ label: t('Auf {v0} fortsetzen', { v0: name }), look: 'primary', run })
+  } else if (isSocial && projection.status === 'Noch nicht gestartet' && onEdit) {
+    steps.push({ label: t('Im Entwurf prüfen'), run: onEdit })
+  }
+
+  const told = (status?.state === 'failed' && status.reason) || status?.detail
+  const text = told ? t(told, status?.values as TextValues) : t(projection.next)
+  const needsYou = ['needs-you', 'uncertain', 'failed'].includes(status?.state ?? '') || steps.length > 0
+  const linksPost = status?.action === 'link' && !job.deletionReport
+  return (
+    <li aria-label={`${name}: ${t(projection.status)}`}>
+      <ChannelLogo id={channel} />
+      <div className="result-row-name">
+        <b>{name}</b>{' '}
+        <small>
+          {t(format.name)} · {format.aspect}
+        </small>
+        <span>{handle || t('Gespeichertes Konto')}</span>
+        <StatusProgress status={status} />
+      </div>
+      <StatusChip status={status ?? notInAttempt} hidePlatform />
+      {address && (
+        <a className="button button-neutral button-compact" href={address} target="_blank" rel="noreferrer">
+          {t('Beitrag öffnen')}
+          <Icon icon={ArrowUpRight} size={14} />
+        </a>
+      )}
+      {(needsYou || linksPost) && (
+        <div className="result-row-steps">
+          <p>{text}</p>
+          {(steps.length > 0 || linksPost) && (
+            <div>
+              {steps.map(({ label, look, name: ariaLabel, run }) => (
+                <Button key={label} look={look} title={ariaLabel} onClick={run}>
+                  {label}
+                </Button>
+              ))}
+              {linksPost && <LinkPostAction job={job} channel={channel} />}
+            </div>
+          )}
+        </div>
+      )}
+      {channel === 'youtube' && <YoutubeOnlyStartAction key={job.id} job={job} />}
+    </li>
+  )
+}

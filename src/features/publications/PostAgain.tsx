@@ -1,0 +1,185 @@
+import './PostAgain.css'
+import { Check, ChevronDown, RotateCw, X } from 'lucide'
+import { type JSX, type ReactNode, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import {
+  brandOf,
+  mayBeLiveUnseen,
+  preselectedRepublishChannels,
+  republishAvailability,
+  republishChannels,
+} from '../../clients/publication-recovery.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { DismissScopeContext, useDismissScope } from '../../kit/floating/dismiss-scope.ts'
+import { Popover } from '../../kit/floating/Popover.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { ResultRow } from './channel-rows.ts'
+import { RepublishAction } from './RepublishAction.tsx'
+import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
+
+interface PostAgainProps {
+  job: ListedPublication
+  rows: readonly ResultRow[]
+  onResult?: (publication: ListedPublication) => void
+}
+
+/** The same post once more, or on a channel that it has not been on. */
+export function PostAgain({ job, rows, onResult }: PostAgainProps): JSX.Element {
+  const { t } = useLocale()
+  const button = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  // The panel's content outlives its popover: a preparation in it goes on when somebody presses beside it.
+  const [host] = useState(() => document.createElement('div'))
+  const hostRef = useRef(host)
+  const scope = useDismissScope(hostRef)
+  const close = () => setOpen(false)
+  const label = t('Erneut senden / auf weiterem Kanal')
+  return (
+    <>
+      <Button
+        ref={button}
+        look="plain"
+        icon={RotateCw}
+        trailing={ChevronDown}
+        aria-haspopup="dialog"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        {label}
+      </Button>
+      <Popover
+        open={open}
+        anchor={button}
+        side="top"
+        align="start"
+        width={460}
+        label={label}
+        sheetOnPhone
+        sheetTitle={label}
+        onClose={close}
+      >
+        <Placed host={host} scope={scope} />
+      </Popover>
+      {createPortal(
+        <DismissScopeContext value={scope}>
+          <div className="post-again">
+            <Choice
+              key={job.id}
+              job={job}
+              rows={rows}
+              close={
+                <IconButton icon={X} size="compact" label={t('Schließen')} keys={['Esc']} onClick={close} />
+              }
+              onResult={(publication) => {
+                close()
+                onResult?.(publication)
+              }}
+            />
+          </div>
+        </DismissScopeContext>,
+        host,
+      )}
+    </>
+  )
+}
+
+/** Shows an element that somebody else fills. */
+function Placed({ host, scope }: { host: HTMLElement; scope: ReturnType<typeof useDismissScope> }) {
+  const place = useRef<HTMLDivElement>(null)
+  const around = useContext(DismissScopeContext)
+  useLayoutEffect(() => {
+    place.current?.append(host)
+    return () => host.remove()
+  }, [host])
+  useEffect(() => around?.adopt(scope), [around, scope])
+  return <div ref={place} />
+}
+
+function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { close: ReactNode }) {
+  const { t } = useLocale()
+  const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
+  const offered = republishChannels(job)
+  const [picked, setPicked] = useState<readonly string[]>(() =>
+    visible ? preselectedRepublishChannels(job) : [],
+  )
+  const [looked, setLooked] = useState(false)
+  const chosen = offered.filter((channel) => picked.includes(channel))
+  const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel))
+  const [single] = picked
+
+  function pick(channel: string): void {
+    const isPicked = picked.includes(channel)
+    setLooked(false)
+    if (!visible) setPicked(isPicked ? [] : [channel])
+    else setPicked(isPicked ? picked.filter((other) => other !== channel) : [...picked, channel])
+  }
+  const canPick = (channel: string) =>
+    visible ? offered.includes(channel) && !disabled : canRecreateChannel(job, channel)
+  const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
+
+  return (
+    <>
+      <header>
+        <p>
+          {visible
+            ? t(
+                'Wähle die Kanäle. Es entsteht ein neuer Beitrag, die bisherigen Ergebnisse bleiben im Verlauf.',
+              )
+            : t('Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.')}
+        </p>
+        {close}
+      </header>
+      <ul aria-label={t('Kanäle für den neuen Versuch')}>
+        {rows.map(({ channel, name, projection }) => (
+          <li key={channel}>
+            <button
+              type="button"
+              aria-pressed={picked.includes(channel)}
+              disabled={!canPick(channel)}
+              onClick={() => pick(channel)}
+            >
+              <ChannelLogo id={channel} small />
+              <b>{name}</b>
+              <span>{t(projection.status)}</span>
+              {picked.includes(channel) && <Icon icon={Check} size={16} />}
+            </button>
+          </li>
+        ))}
+      </ul>
+      {visible && unseen.length > 0 && (
+        <ErrorBanner
+          tone="warning"
+          title={t('Der bisherige Beitrag kann schon online sein: {channels}', {
+            channels: unseen.map(nameOf).join(', '),
+          })}
+        >
+          <Checkbox checked={looked} onChange={setLooked}>
+            {t('Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.')}
+          </Checkbox>
+        </ErrorBanner>
+      )}
+      {visible && (
+        <RepublishAction
+          job={job}
+          channels={chosen}
+          format={job.instagramMediaType ?? 'carousel'}
+          blocked={unseen.length > 0 && !looked}
+          onResult={onResult}
+        />
+      )}
+      {!visible &&
+        (['tiktok', 'instagram'] as const).map((channel) => (
+          <div key={channel} hidden={single !== channel}>
+            <ChannelRecreatePanel job={job} channel={channel} />
+          </div>
+        ))}
+      {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
+    </>
+  )
+}

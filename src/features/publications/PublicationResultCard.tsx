@@ -1,0 +1,193 @@
+import './PublicationResultCard.css'
+import {
+  ChevronRight,
+  CircleCheck,
+  CircleQuestionMark,
+  CircleSlash,
+  Clock,
+  Hand,
+  type IconNode,
+} from 'lucide'
+import { type JSX, type ReactNode, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { DeckCard } from '../../kit/DeckCard.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { getFormattingLocale } from '../../locales/translate.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
+import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
+import { ChannelResultRow } from './ChannelResultRow.tsx'
+import { type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
+import { copyText } from './copy-text.ts'
+import { PostAgain } from './PostAgain.tsx'
+
+export interface PublicationResultCardProps {
+  job: ListedPublication
+  onDetails?: () => void
+  onBack?: () => void
+  /** Opens the account a channel was posted with. */
+  onCheckAccount?: (channel: string, profileId: string) => void
+  /** Opens the draft. */
+  onEdit?: () => void
+  /** Sends to a channel that was never sent to. Missing while that goes on already. */
+  onResumeChannel?: (channel: string) => void
+  onRepublishResult?: (publication: ListedPublication) => void
+}
+
+/** One attempt: what is live, what is unclear, and the safe next step for each channel. */
+export function PublicationResultCard(props: PublicationResultCardProps): JSX.Element {
+  const { job, onDetails, onBack, onEdit, onRepublishResult } = props
+  const { t } = useLocale()
+  const rows = resultRows(job)
+  return (
+    <article className="result-card" key={job.id}>
+      <Head job={job} rows={rows} />
+      <ul className="result-rows">
+        {rows.map((row) => (
+          <ChannelResultRow key={row.channel} row={row} {...props} />
+        ))}
+      </ul>
+      <footer className="result-foot">
+        <PostAgain job={job} rows={rows} onResult={onRepublishResult} />
+        {onEdit && (
+          <Button look="plain" onClick={onEdit}>
+            {t('Entwurf öffnen')}
+          </Button>
+        )}
+        <Details job={job} rows={rows} />
+      </footer>
+      {(onDetails || onBack) && (
+        <div className="result-foot">
+          {onDetails && <Button onClick={onDetails}>{t('Details ansehen')}</Button>}
+          {onBack && <Button onClick={onBack}>{t('Zurück zum aktuellen Entwurf')}</Button>}
+        </div>
+      )}
+    </article>
+  )
+}
+
+const verdictIcons: Readonly<Record<string, IconNode>> = {
+  confirmed: CircleCheck,
+  progress: Clock,
+  waiting: Clock,
+  review: CircleQuestionMark,
+  stopped: Hand,
+  history: CircleSlash,
+}
+
+export const titleOfPublication = ({ tiktokTitle, title }: ListedPublication): string =>
+  tiktokTitle || title || ''
+
+const formatTime = (time: string, style: Intl.DateTimeFormatOptions) =>
+  new Intl.DateTimeFormat(getFormattingLocale(), style).format(new Date(time))
+
+function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[] }) {
+  const { t } = useLocale()
+  const { images = [], imageHashes = [], createdAt } = job
+  const { label, tone } = publicationHistoryState(job)
+  const summary = resultSummary(job, rows)
+  const { live, toCheck, failed } = resultCounts(rows)
+  const slides = images.length || imageHashes.length
+  const isEarlier =
+    summary.current.length === 0 && rows.some(({ projection }) => projection.kind === 'historical')
+  const facts = [
+    slides > 0 && t('{count} Slides', { count: slides }),
+    createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' }),
+    isEarlier
+      ? t('Frühere Veröffentlichung')
+      : summary.current.length > 0
+        ? t('{v0} von {v1} Kanälen bestätigt', { v0: summary.confirmed, v1: summary.current.length })
+        : t('Keine Kanäle gespeichert'),
+  ]
+  const [cover] = images
+  return (
+    <header className="result-head">
+      <DeckCard
+        single={slides < 2}
+        picture={cover && <ThumbnailImage src={cover} sizes="72px" alt={t('Gespeicherte erste Slide')} />}
+      />
+      <div className="result-verdict">
+        <p>{titleOfPublication(job) || t('Gespeicherter Beitrag')}</p>
+        <h2 data-tone={tone}>
+          <Icon icon={verdictIcons[tone] ?? CircleQuestionMark} size={24} />
+          {t(label)}
+        </h2>
+        <p role="status">{facts.filter(Boolean).join(' · ')}</p>
+      </div>
+      <dl className="result-counts">
+        <Count value={live}>{t('live')}</Count>
+        <Count value={toCheck}>
+          {t('zu prüfen')} <InfoTip id="publish.statusTiles" />
+        </Count>
+        <Count value={failed}>{t('fehlgeschlagen')}</Count>
+      </dl>
+    </header>
+  )
+}
+
+function Count({ value, children }: { value: number; children: ReactNode }) {
+  return (
+    <div data-none={value === 0 || undefined}>
+      <dt>{children}</dt>
+      <dd>{value}</dd>
+    </div>
+  )
+}
+
+function Details({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[] }) {
+  const { t } = useLocale()
+  const [note, setNote] = useState('Ohne Zugangsdaten, Bilder oder Beitragstexte.')
+  const { captions = {}, createdAt, youtubeMusic, music, error } = job
+  const caption = captions.tiktok || captions.instagram || job.caption
+  const track =
+    job.youtubeMusicLabel || youtubeMusic?.label || youtubeMusic?.title || music?.label || music?.title
+  async function copy(): Promise<void> {
+    const copied = await copyText(publicationDiagnostics(job))
+    setNote(copied ? 'Diagnose kopiert.' : 'Kopieren nicht möglich. Nutze die angezeigten Details.')
+  }
+  return (
+    <details className="result-details">
+      <summary>
+        <Icon icon={ChevronRight} size={14} />
+        {t('Beschreibung & technische Details')}
+      </summary>
+      <div>
+        <p className="result-diagnostics">
+          <Button size="compact" onClick={() => void copy()}>
+            {t('Diagnose kopieren')}
+          </Button>
+          <span role="status">{t(note)}</span>
+        </p>
+        {caption && <p className="result-caption">{caption}</p>}
+        {createdAt && (
+          <p>
+            {t('Erstellt am')} {formatTime(createdAt, { dateStyle: 'full', timeStyle: 'medium' })}
+          </p>
+        )}
+        {track && (
+          <p>
+            {t('Musik:')} {track}
+          </p>
+        )}
+        <p>
+          {t('Versuch-ID:')} {job.id}
+        </p>
+        {error && <p>{t(error)}</p>}
+        {rows.map(({ channel, name, state }) => (
+          <p key={channel}>
+            {name}:{' '}
+            {[state.phase || state.status, state.error]
+              .filter((text) => text)
+              .map((text) => t(text ?? ''))
+              .join(' · ')}
+            {state.updatedAt &&
+              ` · ${formatTime(state.updatedAt, { dateStyle: 'short', timeStyle: 'medium' })}`}
+          </p>
+        ))}
+      </div>
+    </details>
+  )
+}

@@ -1,0 +1,114 @@
+import './PublicationResultDialog.css'
+import { ChevronLeft } from 'lucide'
+import { type JSX, useEffect, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { Skeleton } from '../../kit/Skeleton.tsx'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { DraftOpener } from '../frame/screen-props.ts'
+import { PublicationResultCard } from './PublicationResultCard.tsx'
+import { useResume } from './use-resume.ts'
+
+interface PublicationResultDialogProps {
+  publicationId: string
+  onClose: () => void
+  /** A page of its own, with a way back. */
+  fullPage?: boolean
+  drafts?: readonly DraftCard[]
+  onDraft?: DraftOpener
+}
+
+/** What became of one publication. It follows the stored state, and a new attempt that is started here. */
+export default function PublicationResultDialog({
+  publicationId,
+  onClose,
+  fullPage = false,
+  drafts = [],
+  onDraft,
+}: PublicationResultDialogProps): JSX.Element {
+  const { t } = useLocale()
+  const workspaceId = activeWorkspaceId()
+  const { publications, ready, error } = usePublicationHistory({ workspaceId })
+  const [currentId, setCurrentId] = useState(publicationId)
+  useEffect(() => setCurrentId(publicationId), [publicationId])
+  /** Known before the list says so: what a continued channel answered. */
+  const [newest, setNewest] = useState<ListedPublication | null>(null)
+  const [message, setMessage] = useState('')
+  const { resuming, resume } = useResume({ show: setNewest, say: setMessage })
+
+  const listed = publications.find(({ id }) => id === currentId)
+  const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
+  const draft = drafts.find(({ id }) => id === shown?.draftId)
+  const state = shown
+    ? ''
+    : ready
+      ? 'Status noch nicht verfügbar'
+      : error
+        ? 'Verbindung unterbrochen. Dein gespeicherter Status lädt gleich automatisch neu.'
+        : ''
+
+  async function checkAccount(channel: string, profileId: string): Promise<void> {
+    const desktop = desktopBridge()
+    try {
+      if (profileId && desktop?.openAccountProfile)
+        await desktop.openAccountProfile({ profileId, workspaceId })
+      else await desktop?.openAccount?.(channel)
+    } catch {
+      setMessage('Das Konto konnte nicht geöffnet werden.')
+    }
+  }
+
+  const content = (
+    <>
+      {shown ? (
+        <PublicationResultCard
+          job={shown}
+          onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
+          onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
+          onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}
+          onRepublishResult={({ id }) => {
+            if (id) setCurrentId(id)
+          }}
+        />
+      ) : (
+        !state && (
+          <div role="status" aria-label={t('Ergebnisse werden geladen …')}>
+            <Skeleton className="result-loading" />
+          </div>
+        )
+      )}
+      {(message || state) && (
+        <p className="result-message" role="status">
+          {t(message || state)}
+        </p>
+      )}
+    </>
+  )
+  if (!fullPage) {
+    return (
+      <Modal
+        title={t('Veröffentlichung')}
+        className="w720"
+        onClose={onClose}
+        actions={<Button onClick={onClose}>{t('Schließen')}</Button>}
+      >
+        {content}
+      </Modal>
+    )
+  }
+  return (
+    <div className="result-page">
+      <nav aria-label={t('Pfad')}>
+        <Button look="plain" icon={ChevronLeft} onClick={onClose}>
+          {t('Beiträge')}
+        </Button>
+      </nav>
+      {content}
+    </div>
+  )
+}

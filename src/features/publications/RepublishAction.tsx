@@ -1,0 +1,145 @@
+import { Send } from 'lucide'
+import { type JSX, useEffect, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
+import { activeWorkspaceId, isValidRequestId, requestId } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
+import { recordOf } from '../../models/core/json.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import { startedPublication } from './publication-events.ts'
+import { republishAccountTargets } from './republish-accounts.ts'
+import { gotNoAnswer } from './unclear-outcome.ts'
+
+// A click makes one wish with an id. Until the answer is known, every further click repeats the same wish, also
+// after a reload: the service then answers with the attempt that it made, and nothing goes out twice.
+
+interface Wish {
+  id: string
+  format: InstagramMediaType
+}
+
+const storageKey = (key: string) => `dividaro:republish:${key}`
+
+function readWish(key: string, stored: InstagramMediaType): Wish | null {
+  try {
+    const text = localStorage.getItem(storageKey(key))
+    if (!text) return null
+    const isRecord = text.startsWith('{')
+    const { id, format } = isRecord ? recordOf(JSON.parse(text)) : { id: text, format: stored }
+    return isValidRequestId(id) && (format === 'carousel' || format === 'reel') ? { id, format } : null
+  } catch {
+    return null
+  }
+}
+
+function keepWish(key: string, wish: Wish | null): void {
+  try {
+    if (wish) localStorage.setItem(storageKey(key), JSON.stringify(wish))
+    else localStorage.removeItem(storageKey(key))
+  } catch {
+    // It then lasts as long as the page.
+  }
+}
+
+/** Posts the attempt again on the chosen channels. */
+export function RepublishAction({
+  job,
+  channels,
+  format,
+  blocked,
+  onResult,
+}: {
+  job: ListedPublication
+  channels: readonly string[]
+  format: InstagramMediaType
+  /** Something must be confirmed first. */
+  blocked: boolean
+  onResult: (publication: ListedPublication) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const workspaceId = activeWorkspaceId()
+  const { disabled } = republishAvailability(job, channels, workspaceId)
+  const key = [workspaceId, job.id, job.fingerprint, channels.join()].join(':')
+  const [running, setRunning] = useState(false)
+  const [error, setError] = useState({ of: '', text: '' })
+  const current = useRef(key)
+  useEffect(() => {
+    current.current = key
+    return () => {
+      current.current = ''
+    }
+  }, [key])
+
+  async function republish(): Promise<void> {
+    const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
+    setRunning(true)
+    setError({ of: key, text: '' })
+    const wish = readWish(key, job.instagramMediaType ?? 'carousel') ?? { id: requestId(), format }
+    keepWish(key, wish)
+    try {
+      const accountTargets = await republishAccountTargets(channels, workspaceId)
+      const result = await dispatchRepublish({
+        source: job,
+        channels,
+        requestId: wish.id,
+        workspaceId,
+        instagramMediaType: wish.format,
+        accountTargets,
+        request: (path, body) =>
+          apiRequest(path, body, {
+            workspaceId,
+            timeoutMs: 60_000,
+            failure: 'Der Versuch konnte nicht gestartet werden.',
+          }),
+        publishNative: desktopBridge()?.publishPublication,
+        isCurrent,
+      })
+      keepWish(key, null)
+      invalidatePublicationHistory(workspaceId)
+      if (result.id && (result.status === 'publishing' || result.mobileAccepted))
+        startedPublication(result.id)
+      if (isCurrent()) onResult(result)
+    } catch (failure) {
+      const text = gotNoAnswer(failure)
+        ? 'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.'
+        : (failure as Error).message ||
+          'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.'
+      setError({ of: key, text })
+    } finally {
+      setRunning(false)
+    }
+  }
+
+  const [first = ''] = channels
+  const name = platformName(first)
+  const label =
+    channels.length === 0
+      ? t('Wähle einen Kanal aus')
+      : channels.length === 1
+        ? t('{v0} erneut veröffentlichen', { v0: name })
+        : t('Auf {v0} Kanälen erneut veröffentlichen', { v0: channels.length })
+  return (
+    <div className="post-again-send">
+      {error.of === key && error.text && (
+        <p className="recovery-error" role="alert">
+          {t(error.text)}
+        </p>
+      )}
+      <Button
+        look="primary"
+        icon={Send}
+        busy={running}
+        disabled={disabled || blocked || channels.length === 0}
+        title={disabled ? t('Ein Versand läuft noch oder gehört zu einer anderen Marke.') : undefined}
+        onClick={() => void republish()}
+      >
+        {label}
+      </Button>
+    </div>
+  )
+}

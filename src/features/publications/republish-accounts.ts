@@ -1,0 +1,39 @@
+import { resolveAutopilotAccounts } from '../../clients/autopilot-accounts.ts'
+import { readWorkspaceChannels } from '../../clients/brand-channels.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import type { AccountTargets } from '../../clients/publication-recovery.ts'
+import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { t } from '../../locales/translate.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+
+const reasons = new Map<string, string>([
+  ['account-signin', 'Melde dich bei {channel} erneut an, dann versuche es noch einmal.'],
+  ['account-mismatch', 'Bei {channel} ist ein anderes Konto angemeldet als für diese Marke verknüpft.'],
+  ['account-changed', 'Das {channel}-Konto dieser Marke hat sich geändert. Prüfe die Kanäle.'],
+  ['account-missing', 'Verknüpfe zuerst ein {channel}-Konto für diese Marke.'],
+])
+
+/** The accounts of a new attempt, looked at again. Null leaves those of the earlier one. */
+export async function republishAccountTargets(
+  channels: readonly string[],
+  workspaceId: string,
+): Promise<AccountTargets | null> {
+  const social = channels.filter((channel) => channel !== 'youtube')
+  const desktop = desktopBridge()
+  if (social.length === 0 || !desktop?.listAccountProfiles || runsOnPhone()) return null
+  const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
+  try {
+    return await resolveAutopilotAccounts({
+      channels: social,
+      workspaceId,
+      desktop,
+      brandAccounts: brandAccounts && { ...brandAccounts },
+    })
+  } catch (cause) {
+    const { code = '', channel = null } = cause instanceof AutopilotPause ? cause : {}
+    const text = reasons.get(code) ?? 'Das Konto für {channel} konnte nicht geprüft werden.'
+    throw new AppError(t(text, { channel: channel ? platformName(channel) : '' }), { cause })
+  }
+}

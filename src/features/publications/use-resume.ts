@@ -1,0 +1,89 @@
+import { useState } from 'react'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  brandOf,
+  resumePublicationRequest,
+  sendRequest,
+  validateResumedPublication,
+} from '../../clients/publication-recovery.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+
+const MAYBE_SENT =
+  'Dein Fortschritt ist gespeichert, aber es ist unklar, ob der Mac schon gesendet hat. Prüfe den Kanal und sende nicht noch einmal.'
+const NOT_AVAILABLE =
+  'Dein Fortschritt ist gespeichert, aber das Konto auf dem Mac ist nicht verfügbar. Öffne den gespeicherten Auftrag und sende an diesen Kanal nicht noch einmal.'
+const BRAND_CHANGED =
+  'Die Marke wurde gewechselt. Dein Fortschritt ist gespeichert: Öffne den Auftrag in der aktuellen Marke und sende an diesen Kanal nicht noch einmal.'
+
+interface ResumeOptions {
+  show: (publication: ListedPublication) => void
+  say: (message: string) => void
+}
+
+/** Lets one channel go on that stopped before anything was sent. */
+export function useResume({ show, say }: ResumeOptions) {
+  const [resuming, setResuming] = useState(false)
+
+  async function resume(publication: ListedPublication, channel: string): Promise<void> {
+    if (resuming) return
+    const workspaceId = activeWorkspaceId()
+    const input = resumePublicationRequest(publication, channel, workspaceId)
+    if (!input) {
+      if (brandOf(publication) !== workspaceId) say('Dieser Auftrag gehört zu einem anderen Arbeitsbereich.')
+      return
+    }
+    const isCurrent = () => activeWorkspaceId() === workspaceId
+    const tell = (change: () => void) => isCurrent() && change()
+    setResuming(true)
+    say('')
+    let isStored = false
+    try {
+      if (runsOnPhone()) {
+        const accepted = await askPhone({ resume: { publicationId: publication.id, input }, workspaceId })
+        const resumed = validateResumedPublication(accepted, publication, channel, workspaceId)
+        tell(() => show(resumed))
+        return
+      }
+      const answer = await apiRequest<ListedPublication>(
+        `publications/${encodeURIComponent(publication.id)}/desktop-resume`,
+        input,
+        {
+          workspaceId,
+          failure: 'Die Veröffentlichung auf diesem Kanal konnte nicht sicher fortgesetzt werden.',
+        },
+      )
+      isStored = true
+      const prepared = validateResumedPublication(answer, publication, channel, workspaceId)
+      if (!isCurrent()) throw new AppError(BRAND_CHANGED)
+      show(prepared)
+      const publish = desktopBridge()?.publishPublication
+      if (!publish) throw new AppError(NOT_AVAILABLE)
+      const started = await publish(sendRequest(prepared, workspaceId))
+      if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
+      tell(() => show({ ...prepared, status: 'publishing' }))
+    } catch (error) {
+      const otherwise = isStored
+        ? MAYBE_SENT
+        : 'Die gespeicherte Veröffentlichung konnte nicht fortgesetzt werden.'
+      tell(() => say((error instanceof Error && error.message) || otherwise))
+    } finally {
+      setResuming(false)
+      invalidatePublicationHistory(workspaceId)
+    }
+  }
+  return { resuming, resume }
+}
+
+/** The phone leaves its wish with the service; the computer prepares and sends. */
+export async function askPhone(request: JsonRecord): Promise<ListedPublication> {
+  const relay = desktopBridge()?.publishPublication as unknown as
+    | { prepareAndPublishPublication?: (request: JsonRecord) => Promise<ListedPublication> }
+    | undefined
+  if (!relay?.prepareAndPublishPublication) throw new AppError('Starte Radarez nach dem Update neu.')
+  return relay.prepareAndPublishPublication(request)
+}

@@ -1,0 +1,309 @@
+import './ApiChannelSection.css'
+import { Send } from 'lucide'
+import { type JSX, useEffect, useRef, useState } from 'react'
+import {
+  type ApiChannel,
+  type ApiChannelConnection,
+  readApiChannels,
+  sendChannelPost,
+} from '../../clients/api-channels-client.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { requestId } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { Segmented } from '../../kit/Segmented.tsx'
+import { Switch } from '../../kit/Switch.tsx'
+import { AppError } from '../../models/core/app-error.ts'
+import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
+import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
+
+const formatLabels: Readonly<Record<string, string>> = {
+  carousel: 'Karussell',
+  pin: 'Ein Bild',
+  document: 'PDF-Dokument',
+  images: 'Bilder',
+}
+
+const resultLabels: Readonly<Record<string, string>> = {
+  published: 'Veröffentlicht',
+  'pending-review': 'Wird geprüft',
+  uncertain: 'Ungeklärt: prüfe dein Konto, nicht erneut senden',
+  'dry-run': 'Testlauf: nichts gesendet',
+}
+
+/** What became of one channel's post. */
+export interface ChannelPostResult {
+  status?: string
+  receipt?: { url?: string } | null
+  error?: { message?: string } | null
+}
+
+/** Only a refusal proves that nothing was sent. Without one, the post may be out. */
+export function failedPost(error: unknown): { result: ChannelPostResult; isRefused: boolean } {
+  const { status = 0 } = error instanceof AppError ? error : {}
+  const isRefused = status >= 400 && status < 500
+  const message = error instanceof Error ? error.message : ''
+  return { result: { status: isRefused ? 'refused' : 'uncertain', error: { message } }, isRefused }
+}
+
+interface ApiChannelSectionProps {
+  slideCount: number
+  caption: string
+  title: string
+  /** Rights and content are confirmed. */
+  confirmed: boolean
+  busy: boolean
+  draftId: string | null
+  renderImages: () => Promise<string[]>
+  onManage: () => void
+}
+
+interface Row {
+  id: ApiChannel
+  label: string
+  info: ApiChannelConnection
+  connected: boolean
+  selected: boolean
+  format: string
+  validation: ChannelValidation
+  boardMissing: boolean
+}
+
+/** Channels that the service itself posts to, each of them exactly once per click. */
+export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
+  const { slideCount, caption, title, confirmed, busy, draftId, renderImages, onManage } = props
+  const { t } = useLocale()
+  const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
+  const [isTest, setTest] = useState(false)
+  const [selected, setSelected] = useState<readonly ApiChannel[]>([])
+  const [formats, setFormats] = useState<Readonly<Record<string, string>>>({})
+  const [sending, setSending] = useState(false)
+  const [results, setResults] = useState<Readonly<Partial<Record<ApiChannel, ChannelPostResult>>>>({})
+  const [error, setError] = useState('')
+  /** Kept while the outcome is unknown: the same id never posts twice. */
+  const requestIds = useRef(new Map<ApiChannel, string>())
+  const mounted = useRef(true)
+
+  useEffect(() => {
+    mounted.current = true
+    readApiChannels().then(
+      ({ channels = {}, stub = false }) => {
+        if (!mounted.current) return
+        setConnections(channels)
+        setTest(stub)
+      },
+      (failure: unknown) => {
+        // A service without these channels has nothing to offer here.
+        const isAbsent = failure instanceof AppError && failure.status === 404
+        if (mounted.current && !isAbsent) setConnections({})
+      },
+    )
+    return () => {
+      mounted.current = false
+    }
+  }, [])
+  if (!connections) return null
+
+  const rows = API_CHANNELS.map((id): Row => {
+    const { label, defaultFormat } = CHANNEL_CAPABILITIES[id]
+    const info = connections[id] ?? { status: 'not-connected' }
+    const connected = info.status === 'connected'
+    const format = formats[id] ?? defaultFormat
+    const post = { channel: id, format, slideCount, caption, title: id === 'bluesky' ? '' : title }
+    return {
+      id,
+      label,
+      info,
+      connected,
+      selected: selected.includes(id),
+      format,
+      validation: validateChannelPost(post),
+      boardMissing: id === 'pinterest' && connected && !info.boardId,
+    }
+  })
+  const chosen = rows.filter((row) => row.selected)
+  const canSend =
+    chosen.length > 0 &&
+    chosen.every(({ connected, validation, boardMissing }) => connected && validation.ok && !boardMissing) &&
+    confirmed &&
+    !busy
+
+  async function send(): Promise<void> {
+    setSending(true)
+    setError('')
+    try {
+      const images = await renderImages()
+      for (const row of chosen) {
+        if (!mounted.current) return
+        const result = await sendOne(row, images)
+        if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
+      }
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : '')
+    } finally {
+      setSending(false)
+    }
+  }
+
+  async function sendOne({ id, format }: Row, images: string[]): Promise<ChannelPostResult> {
+    const ids = requestIds.current
+    const request = ids.get(id) ?? requestId()
+    ids.set(id, request)
+    try {
+      const answer = await sendChannelPost({
+        channel: id,
+        format,
+        draftId,
+        images,
+        caption,
+        title,
+        confirm: CONFIRMATIONS.publish,
+        rightsConfirmed: true,
+        requestId: request,
+      })
+      ids.delete(id)
+      return answer as ChannelPostResult
+    } catch (failure) {
+      const { result, isRefused } = failedPost(failure)
+      if (isRefused) ids.delete(id)
+      return result
+    }
+  }
+
+  const toggle = (id: ApiChannel, on: boolean) =>
+    setSelected((last) => (on ? [...last, id] : last.filter((other) => other !== id)))
+  const [first] = chosen
+  const hint = !confirmed
+    ? 'Bestätige unten Inhalte und Rechte, dann kannst du senden.'
+    : isTest
+      ? 'Testmodus: es wird nichts gesendet.'
+      : 'Wird genau einmal gesendet. Bei unklarem Ausgang wird nichts erneut gesendet.'
+  return (
+    <section className="publish-section api-channels" data-testid="publish-api-channels">
+      <header className="publish-section-head">
+        <h3>{t('Weitere Kanäle')}</h3>
+        <button type="button" className="publish-link" onClick={onManage}>
+          {t('Kanäle verbinden')}
+        </button>
+      </header>
+      <ul className="publish-channels">
+        {rows.map((row) => (
+          <ChannelRow
+            key={row.id}
+            row={row}
+            busy={busy || sending}
+            onToggle={(on) => toggle(row.id, on)}
+            onFormat={(format) => setFormats((last) => ({ ...last, [row.id]: format }))}
+            onManage={onManage}
+          />
+        ))}
+      </ul>
+      {chosen.map(({ id, validation }) => validation.note && <p key={id}>{t(validation.note)}</p>)}
+      {first && (
+        <div className="api-channels-send">
+          <p>{t(hint)}</p>
+          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => void send()}>
+            {chosen.length === 1
+              ? t('An {v0} senden', { v0: first.label })
+              : t('An {v1} weitere Kanäle senden', { v1: chosen.length })}
+          </Button>
+        </div>
+      )}
+      <Results results={results} />
+      {error && (
+        <p className="api-channels-error" role="alert">
+          {t(error)}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function ChannelRow({
+  row,
+  busy,
+  onToggle,
+  onFormat,
+  onManage,
+}: {
+  row: Row
+  busy: boolean
+  onToggle: (on: boolean) => void
+  onFormat: (format: string) => void
+  onManage: () => void
+}) {
+  const { t } = useLocale()
+  const { id, label, info, connected, selected, format, validation, boardMissing } = row
+  const { formats } = CHANNEL_CAPABILITIES[id]
+  const handle = info.handle && (id === 'bluesky' ? `@${info.handle.replace(/^@/, '')}` : info.handle)
+  const missing = info.status === 'reauth' ? t('Neu verbinden') : t('Nicht verbunden')
+  const [issue] = validation.issues
+  const verdict = issue ?? validation.summary
+  return (
+    <li>
+      <Switch
+        checked={selected}
+        disabled={busy || !connected}
+        label={t('{v0} veröffentlichen', { v0: info.label || label })}
+        onChange={onToggle}
+      />
+      <ChannelLogo id={id} />
+      <div className="publish-channel-name">
+        <b>{label}</b>
+        <span>{connected ? handle || info.displayName : missing}</span>
+      </div>
+      <div className="publish-channel-end">
+        {selected && formats.length > 1 && (
+          <Segmented
+            compact
+            onPanel
+            label={t('{v0}-Format', { v0: label })}
+            value={format}
+            options={formats.map((value) => ({
+              value,
+              label: t(formatLabels[value] ?? value),
+              disabled: busy,
+            }))}
+            onChange={onFormat}
+          />
+        )}
+        {selected && (
+          <span
+            className="publish-channel-detail"
+            data-testid={`badge-${id}`}
+            data-fits={validation.ok && !boardMissing}
+          >
+            {boardMissing ? t('Board fehlt') : t(verdict.label, verdict.values)}
+          </span>
+        )}
+        {!connected && (
+          <Button size="compact" onClick={onManage}>
+            {t('Verbinden')}
+          </Button>
+        )}
+      </div>
+    </li>
+  )
+}
+
+function Results({ results }: { results: Readonly<Partial<Record<ApiChannel, ChannelPostResult>>> }) {
+  const { t } = useLocale()
+  const entries = Object.entries(results)
+  if (entries.length === 0) return null
+  return (
+    <ul className="api-channels-results" aria-live="polite">
+      {entries.map(([id, { status = '', receipt, error }]) => (
+        <li key={id}>
+          <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b> {t(resultLabels[status] ?? 'Nicht gesendet')}{' '}
+          {receipt?.url && (
+            <a href={receipt.url} target="_blank" rel="noopener noreferrer">
+              {t('Ansehen')}
+            </a>
+          )}
+          {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
+        </li>
+      ))}
+    </ul>
+  )
+}

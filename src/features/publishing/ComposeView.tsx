@@ -1,0 +1,224 @@
+import './ComposeView.css'
+import { type JSX, type RefObject, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import {
+  DESIGN_AUTOFIX_EVENT,
+  type DesignAutofix,
+  type DesignAutofixDetail,
+} from '../../models/publishing/design-blockers.ts'
+import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.ts'
+import { ApiChannelSection } from './ApiChannelSection.tsx'
+import { accountProjection } from './compose-state.ts'
+import { PublishChannelPreview } from './PublishChannelPreview.tsx'
+import type { PublishingPanelProps } from './PublishingPanel.tsx'
+import type { AccountProjection, PublishFix } from './publish-blockers.ts'
+import { renderChannelImages } from './publish-flow.ts'
+import type { Compose } from './use-compose.ts'
+import type { Operations } from './use-operations.ts'
+import { CaptionEditor } from './views/CaptionEditor.tsx'
+import { ChannelPicker, type ChannelPickerRow } from './views/ChannelPicker.tsx'
+import { PublishChecklist } from './views/PublishChecklist.tsx'
+
+interface ComposeViewProps {
+  panel: PublishingPanelProps
+  compose: Compose
+  operations: Operations
+  /** The box that confirms rights, in the dialog's foot. */
+  consent: RefObject<HTMLElement | null>
+  onCheckAccount: (channel: string, profileId: string) => void
+  onReload: () => void
+  onClose: () => void
+}
+
+const ADJUSTING = { text: 'Slides werden angepasst …' }
+const ADJUSTING_MS = 2500
+
+function bringIntoView(element: HTMLElement | null | undefined): void {
+  element?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  element?.focus({ preventScroll: true })
+}
+
+/** Asks the open editor to repair findings; false when it can't. */
+function askForRepair({ issueIds, slideIndexes }: Omit<DesignAutofixDetail, 'handled'>): boolean {
+  const detail: DesignAutofixDetail = { issueIds, slideIndexes, handled: false }
+  const event = new CustomEvent(DESIGN_AUTOFIX_EVENT, { detail, cancelable: true })
+  return !window.dispatchEvent(event) || detail.handled
+}
+
+/** What to decide at the left, how it will look at the right. */
+export function ComposeView({
+  panel,
+  compose,
+  operations,
+  consent,
+  onCheckAccount,
+  onReload,
+  onClose,
+}: ComposeViewProps): JSX.Element {
+  const { t } = useLocale()
+  const { copy, channels, captions } = compose
+  const { busy } = operations
+  const channelList = useRef<HTMLUListElement>(null)
+  const fields = {
+    title: useRef<HTMLInputElement>(null),
+    main: useRef<HTMLTextAreaElement>(null),
+    instagram: useRef<HTMLTextAreaElement>(null),
+  }
+  const [overrideRequest, setOverrideRequest] = useState(0)
+
+  const write = () => operations.run(({ step }) => step(copy.write(panel.saveDraft)))
+  const manage = () => {
+    onClose()
+    location.hash = 'settings?section=accounts'
+  }
+  const openSlide = (index: number, target: string | null) => {
+    onClose()
+    panel.onOpenSlide(index, target ?? undefined)
+  }
+  const connect = (channel: string) => {
+    const selector = channelList.current?.querySelector<HTMLElement>(`[data-channel="${channel}"] select`)
+    if (selector) bringIntoView(selector)
+    else manage()
+  }
+
+  function openCaption(tab: 'instagram' | 'tiktok'): void {
+    if (tab === 'instagram' && channels.includes('tiktok')) {
+      setOverrideRequest((last) => last + 1)
+      setTimeout(() => bringIntoView(fields.instagram.current))
+    } else bringIntoView(fields.main.current)
+  }
+
+  function repair(wish: DesignAutofix): void {
+    if (askForRepair(wish)) {
+      operations.setProgress(ADJUSTING)
+      setTimeout(() => operations.setProgress(null), ADJUSTING_MS)
+    } else openSlide(wish.slideIndex, wish.target)
+  }
+
+  const fixes: { [Kind in PublishFix['kind']]?: (wish: Extract<PublishFix, { kind: Kind }>) => void } = {
+    'focus-title': () => bringIntoView(fields.title.current),
+    'open-caption': ({ tab }) => openCaption(tab),
+    connect: ({ channel }) => connect(channel),
+    signin: ({ channel, profileId }) => onCheckAccount(channel, profileId),
+    'focus-channels': () => bringIntoView(channelList.current?.querySelector('input')),
+    'focus-confirm': () => bringIntoView(consent.current?.querySelector('input')),
+    'reload-status': onReload,
+    deselect: ({ channel }) => compose.toggleChannel(channel, false),
+    edit: onClose,
+    'open-slide': ({ slideIndex, target }) => openSlide(slideIndex, target),
+    'write-copy': write,
+    'design-autofix': repair,
+  }
+  // The table's own key says which kind of wish it takes.
+  const fix = (wish: PublishFix) => (fixes[wish.kind] as ((wish: PublishFix) => void) | undefined)?.(wish)
+
+  const native = desktopBridge() !== undefined
+  const rows = compose.accounts.map((account): ChannelPickerRow => {
+    const { channel, profiles, profileId } = account
+    const projection = native ? accountProjection(account) : undefined
+    const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
+    return {
+      channel,
+      name: platformName(channel),
+      selected: channels.includes(channel),
+      account: projection,
+      profiles,
+      profileId: profileId ?? '',
+      handle: accountLine(projection, handle),
+      detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : t('Karussell · 4:5'),
+    }
+  })
+  function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {
+    if (!native) return t('Konto wird vor dem Senden geprüft')
+    if (account?.line) return t(account.line)
+    return handle ? `@${handle}` : t('Konto auswählen')
+  }
+
+  return (
+    <div className="compose">
+      <fieldset className="compose-choices" disabled={busy}>
+        {compose.checklist.length > 0 && <PublishChecklist items={compose.checklist} onFix={fix} />}
+        <ChannelPicker
+          rows={rows}
+          list={channelList}
+          busy={busy}
+          instagramMediaType={compose.instagramMediaType}
+          onToggle={compose.toggleChannel}
+          onAccountAction={(channel, { action, profileId }) => {
+            if (action === 'signin' && profileId) onCheckAccount(channel, profileId)
+            else connect(channel)
+          }}
+          onSelectProfile={compose.selectProfile}
+          onManage={manage}
+        />
+        <CaptionEditor
+          channels={channels}
+          youtubeEnabled={false}
+          values={copy.values}
+          status={{ writing: copy.writing, loading: copy.loading, note: copyNote(copy) }}
+          busy={busy}
+          onEdit={copy.edit}
+          onHashtagsLeft={copy.normalizeHashtags}
+          onWrite={write}
+          fields={fields}
+          overrideRequest={overrideRequest}
+        />
+        <ApiChannelSection
+          slideCount={panel.slides.length}
+          caption={uniqueCaptionHashtags(captions.tiktok || captions.instagram)}
+          title={copy.values.title}
+          confirmed={compose.rightsGiven && compose.contentGiven}
+          busy={busy}
+          draftId={panel.draftId}
+          renderImages={async () => {
+            await copy.flush()
+            return renderChannelImages(await panel.saveDraft())
+          }}
+          onManage={manage}
+        />
+        {native && (
+          <details className="compose-music">
+            <summary>
+              {t('Musik & Kennzeichnung')} <span>{t('Automatisch abgestimmt')}</span>
+              <InfoTip id="publish.music" />
+            </summary>
+            <p>
+              {t(
+                'TikTok: verfügbare Originalmusik oder ein passender Song. Ein Instagram-Karussell kann Musik direkt in Instagram bekommen; ein Instagram-Reel nutzt den geprüften Video-Ton. Die KI-Kennzeichnung bleibt an.',
+              )}
+            </p>
+            {copy.musicPreference && (
+              <p>
+                {t('Vorlage:')} {copy.musicPreference}
+              </p>
+            )}
+          </details>
+        )}
+      </fieldset>
+      <PublishChannelPreview
+        validation={compose.validation}
+        slides={panel.slides}
+        theme={panel.theme}
+        brand={panel.brand}
+        image={panel.image}
+        language={panel.language}
+        instagramMediaType={compose.instagramMediaType}
+        captions={captions}
+        title={copy.values.title}
+      />
+    </div>
+  )
+}
+
+function copyNote({ pending, writing, values, auto, engine }: Compose['copy']): string {
+  if (writing) return ''
+  if (pending)
+    return values.tiktok.trim() || values.instagram.trim()
+      ? 'Texte werden an den aktuellen Entwurf angepasst …'
+      : 'Texte und Hashtags werden automatisch erstellt …'
+  if (!auto) return ''
+  return engine === 'local' ? 'Aus deinen Slides erstellt' : 'Automatisch erstellt'
+}

@@ -1,0 +1,251 @@
+import { type JSX, type ReactNode, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { PublicationHistory } from '../../clients/publication-history-client.ts'
+import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { getFormattingLocale } from '../../locales/translate.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
+import { publicationEvidenceGuidance } from '../../models/publishing/publication-evidence.ts'
+import { publicationIssue } from '../../models/publishing/publication-issues.ts'
+import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
+import { PublicationResultCard, titleOfPublication } from '../publications/PublicationResultCard.tsx'
+import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
+import type { Publishing } from './create-publishing.ts'
+import type { panelAbilities } from './use-compose.ts'
+import type { Operations } from './use-operations.ts'
+
+interface ReviewViewProps {
+  shown: ListedPublication
+  blocker: ListedPublication | undefined
+  publications: PublicationHistory
+  draftId: string | null
+  abilities: ReturnType<typeof panelAbilities>
+  operations: Operations
+  message: string
+  historyReady: boolean
+  historyNote: ReactNode
+  publishing: Publishing
+  onShow: (publication: ListedPublication) => void
+  onStartAnew: () => void
+  onRetry: () => void
+  onCheckAccount?: (channel: string, profileId: string) => void
+  onClose: () => void
+}
+
+const names = new Map([
+  ['tiktok', 'TikTok'],
+  ['instagram', 'Instagram'],
+])
+const nameOf = (channel: string) => names.get(channel) ?? 'YouTube'
+const inPreparation = ['ready', 'scheduled']
+
+/** A prepared, planned or finished attempt, and the ways on from it. */
+export function ReviewView(props: ReviewViewProps): JSX.Element {
+  const { shown, blocker, publications, draftId, operations, message, publishing, onShow, onClose } = props
+  const { t } = useLocale()
+  const { busy, error } = operations
+  const isOwn = shown.draftId === draftId
+  const own = publications.find((publication) => publication.draftId === draftId && !publication.trashedAt)
+  const cardActions = (publication: ListedPublication) => ({
+    onCheckAccount: props.onCheckAccount,
+    onRepublishResult: onShow,
+    onResumeChannel:
+      busy || !props.historyReady || publication.id !== shown.id
+        ? undefined
+        : (channel: string) => publishing.resume(publication, channel),
+  })
+  const canStartAnew = isOwn && !inPreparation.includes(shown.status ?? '')
+  const mayBeLive = Object.keys(shown.channels ?? {}).some((channel) => mayBeLiveUnseen(shown, channel))
+  const canRetry =
+    !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true
+  const history = publications.filter(({ deletionReport, trashedAt }) => !deletionReport && !trashedAt)
+
+  return (
+    <Modal
+      title={t('Deine Veröffentlichung')}
+      className="publication-review-modal w720"
+      onClose={onClose}
+      actions={<Actions {...props} />}
+    >
+      <div className="publishing-notes">
+        {props.historyNote}
+        {blocker?.id !== shown.id && <PublicationResultCard job={shown} {...cardActions(shown)} />}
+        {blocker && (
+          <PublicationResultCard
+            job={blocker}
+            {...cardActions(blocker)}
+            onDetails={blocker.id === shown.id ? undefined : () => onShow(blocker)}
+          />
+        )}
+        {shown.channels?.instagram?.omitted === 'music' && (
+          <p>{t('Instagram: ohne Musik, da der Foto-Upload keine Musikauswahl angeboten hat.')}</p>
+        )}
+        {error ? (
+          <ErrorBanner
+            title={t(publicationIssue(error))}
+            details={t(error)}
+            detailsLabel={t('Fehlerdetails')}
+          />
+        ) : (
+          message && <p role="status">{message}</p>
+        )}
+        {canStartAnew && (
+          <div>
+            {mayBeLive && (
+              <p>
+                {t(
+                  'Dieser Beitrag kann schon online sein. Sieh zuerst im Konto nach, damit er nicht doppelt erscheint.',
+                )}
+              </p>
+            )}
+            <Button disabled={busy} onClick={props.onStartAnew}>
+              {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
+            </Button>
+          </div>
+        )}
+        {!isOwn && own && (
+          <Button disabled={busy} onClick={() => onShow(own)}>
+            {t('Zurück zum aktuellen Entwurf')}
+          </Button>
+        )}
+        {canRetry && (
+          <div>
+            <p>{t('Das Senden hatte noch nicht begonnen. Du kannst diesen Versuch neu starten.')}</p>
+            <Button disabled={busy} onClick={props.onRetry}>
+              {t('Angaben prüfen und erneut versuchen')}
+            </Button>
+          </div>
+        )}
+        <When {...props} />
+        <details>
+          <summary>{t('Slides & Beschreibungen ansehen')}</summary>
+          <PlatformFormatPreview job={shown} />
+          <Texts job={shown} />
+        </details>
+        {history.length > 0 && (
+          <details className="publishing-history">
+            <summary>
+              {t('Verlauf ·')} {history.length} {t('Veröffentlichungen')}
+            </summary>
+            <ul>
+              {history.map((publication) => (
+                <li key={publication.id}>
+                  <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
+                    {titleOfPublication(publication)} · {t(publicationStatusLabel(publication))}
+                  </Button>
+                </li>
+              ))}
+            </ul>
+          </details>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+function Texts({ job }: { job: ListedPublication }) {
+  const { t } = useLocale()
+  return Object.entries(job.channels ?? {}).map(([channel, state]) => {
+    if (!state) return null
+    const guidance = publicationEvidenceGuidance(state, channel)
+    return (
+      <div key={channel}>
+        <p>
+          <b>{nameOf(channel)}</b> · {t(publicationStatusLabel({ ...state, channel }))}
+        </p>
+        {state.phase && <p>{t(state.phase)}</p>}
+        {guidance && <p>{t(guidance)}</p>}
+        {channel === 'tiktok' && job.tiktokTitle && (
+          <p>
+            {t('Titel:')} {job.tiktokTitle}
+          </p>
+        )}
+        <p className="result-caption">{job.captions?.[channel]}</p>
+      </div>
+    )
+  })
+}
+
+/** When a prepared post goes out, or should be looked at again. */
+function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
+  const { t } = useLocale()
+  const [reviewAt, setReviewAt] = useState('')
+  if (shown.status === 'scheduled') {
+    const slot = new Date(shown.scheduledAt ?? '')
+    const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+    const when = slot.toLocaleString(getFormattingLocale(), {
+      weekday: 'short',
+      day: 'numeric',
+      month: 'short',
+      hour: '2-digit',
+      minute: '2-digit',
+    })
+    return (
+      <div>
+        <p>
+          {shown.scheduleMode === 'auto-at-slot'
+            ? t('Geht automatisch raus: {when}', { when })
+            : `${t('Termin:')} ${slot.toLocaleString(getFormattingLocale())} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
+        </p>
+        <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
+          {t('Termin aufheben')}
+        </Button>
+      </div>
+    )
+  }
+  if (shown.status !== 'ready') return null
+  return (
+    <details>
+      <summary>{t('Wann möchtest du den Beitrag prüfen?')}</summary>
+      <div className="publishing-later">
+        <TextField
+          type="datetime-local"
+          label={t('Datum und Uhrzeit')}
+          value={reviewAt}
+          onChange={setReviewAt}
+        />
+        <Button
+          disabled={busy || !reviewAt}
+          onClick={() => publishing.schedule(shown, new Date(reviewAt).toISOString())}
+        >
+          {t('Termin speichern')}
+        </Button>
+      </div>
+      <p>
+        {t(
+          'Nichts wird im Hintergrund automatisch veröffentlicht. Prüfe zum Termin dein Konto und veröffentliche dann.',
+        )}
+      </p>
+    </details>
+  )
+}
+
+function Actions({
+  shown,
+  blocker,
+  abilities,
+  operations: { busy },
+  historyReady,
+  publishing,
+  onStartAnew,
+  onClose,
+}: ReviewViewProps) {
+  const { t } = useLocale()
+  if (shown.status !== 'ready') return <Button onClick={onClose}>{t('Schließen')}</Button>
+  const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel])
+  const isHeld = !historyReady || blocker !== undefined || (abilities.native && !abilities.nativePublishing)
+  return (
+    <>
+      <Button disabled={busy} onClick={onStartAnew}>
+        {t('Zurück zur Bearbeitung')}
+      </Button>
+      <Button look="primary" busy={busy} disabled={isHeld} onClick={() => publishing.send(shown)}>
+        {t('Jetzt auf {v0} veröffentlichen', { v0: channels.map(nameOf).join(' + ') })}
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,190 @@
+import type { AccountCheck, AccountProfile } from '../../models/bridge/account-types.ts'
+import { recordOf } from '../../models/core/json.ts'
+import {
+  composeCaption,
+  type PublishCopyView,
+  parseHashtags,
+  TITLE_MAX_LENGTH,
+  TITLE_MIN_LENGTH,
+} from '../../models/publishing/publication-copy.ts'
+import { isVerifiedAccountStatus } from '../channels/account-status.ts'
+import type { AccountProjection } from './publish-blockers.ts'
+
+// What a person is about to publish, and the rules by which its parts follow from each other.
+
+export const COPY_FIELDS = ['title', 'instagram', 'tiktok', 'hashtags'] as const
+export type CopyField = (typeof COPY_FIELDS)[number]
+/** Descriptions without the shared hashtags; hashtags as typed. */
+export type CopyValues = Readonly<Record<CopyField, string>>
+
+export const NO_COPY: CopyValues = Object.freeze({ title: '', instagram: '', tiktok: '', hashtags: '' })
+
+function incomingValue(copy: NonNullable<PublishCopyView['publishCopy']>, field: CopyField): string {
+  return field === 'hashtags' ? (copy.hashtags ?? []).join(' ') : (copy[field] ?? '')
+}
+
+/**
+ * Takes over texts from the service, but never what the user typed and never nothing for something. `replace` takes
+ * everything: the user asked for new texts.
+ */
+export function applyCopyView(
+  values: CopyValues,
+  view: PublishCopyView | null | undefined,
+  { edited, replace = false }: { edited: ReadonlySet<CopyField>; replace?: boolean },
+): CopyValues {
+  const copy = view?.publishCopy
+  if (!copy) return values
+  const changes = COPY_FIELDS.map((field) => [field, incomingValue(copy, field)] as const).filter(
+    ([field, value]) => value !== values[field] && (replace || (value !== '' && !edited.has(field))),
+  )
+  return changes.length > 0 ? { ...values, ...Object.fromEntries(changes) } : values
+}
+
+/** Whether any text of the view was written by the program. */
+export function isWrittenForUser(view: PublishCopyView): boolean {
+  const copy = view.publishCopy
+  return (
+    copy !== null &&
+    COPY_FIELDS.some((field) => !copy.edited?.[field] && incomingValue(copy, field).trim() !== '')
+  )
+}
+
+/** The template's music, under whichever name it was noted. */
+export function musicPreferenceName(value: unknown): string {
+  if (typeof value === 'string') return value.trim()
+  const { label, title, name, value: inner } = recordOf(value)
+  const known = [label, title, name, inner].find((text) => typeof text === 'string' && text.trim() !== '')
+  return typeof known === 'string' ? known.trim() : ''
+}
+
+/** The captions as they will stand under the post. */
+export function publishedCaptions({ instagram, tiktok, hashtags }: CopyValues) {
+  const list = parseHashtags(hashtags)
+  return { instagram: composeCaption(instagram, list), tiktok: composeCaption(tiktok, list) }
+}
+
+export interface CaptionLayout {
+  /** Whose description stands in the main field. */
+  main: 'tiktok' | 'instagram'
+  needsTitle: boolean
+  /** Instagram may have a description of its own. */
+  instagramOverride: boolean
+  youtube: boolean
+}
+
+export function captionLayout({
+  channels,
+  youtubeEnabled,
+}: {
+  channels: readonly string[]
+  youtubeEnabled: boolean
+}): CaptionLayout {
+  const main = channels.includes('tiktok') || youtubeEnabled ? 'tiktok' : 'instagram'
+  return {
+    main,
+    needsTitle: main === 'tiktok',
+    instagramOverride: main === 'tiktok' && channels.includes('instagram'),
+    youtube: youtubeEnabled,
+  }
+}
+
+export interface AccountFacts {
+  /** The desktop program keeps account profiles. */
+  hasProfiles: boolean
+  /** Of this platform. */
+  profiles: readonly AccountProfile[]
+  profileId: string | null | undefined
+  check: AccountCheck | undefined
+  canOpen: boolean
+  loading: boolean
+}
+
+/** How the row of a channel shows its account. */
+export function accountProjection({
+  hasProfiles,
+  profiles,
+  profileId,
+  check,
+  canOpen,
+  loading,
+}: AccountFacts): AccountProjection {
+  const connect = { action: 'connect', blocking: true } as const
+  const checking: AccountProjection = { chip: { state: 'running', label: 'Wird geprüft …' }, checking: true }
+  if (hasProfiles && loading && profiles.length === 0) return checking
+  if (hasProfiles && profiles.length === 0)
+    return { chip: { state: 'waiting', label: 'Nicht verbunden' }, line: 'Noch kein Konto', ...connect }
+  if (hasProfiles && !profiles.some(({ id }) => id === profileId))
+    return { chip: { state: 'needs-you', label: 'Konto auswählen' }, ...connect }
+  if (!check) return checking
+  if (isVerifiedAccountStatus(check)) return { chip: { state: 'succeeded', label: 'Bereit' } }
+  if (check.status === 'disconnected')
+    return { chip: { state: 'waiting', label: 'Nicht verbunden' }, ...connect }
+  const label =
+    check.status === 'wrong-account'
+      ? 'Anderes Konto geöffnet'
+      : check.status === 'verification-required'
+        ? 'Prüfung nötig'
+        : 'Erneut anmelden'
+  return {
+    chip: { state: 'needs-you', label },
+    action: profileId && canOpen ? 'signin' : 'connect',
+    profileId: profileId ?? undefined,
+    blocking: true,
+  }
+}
+
+export interface GateInput {
+  pendingImages: boolean
+  historyReady: boolean
+  historyError: boolean
+  queueMessage: string
+  copyBusy: boolean
+  channels: readonly string[]
+  values: CopyValues
+  native: boolean
+  nativePublishingAvailable: boolean
+  rightsGiven: boolean
+  contentGiven: boolean
+  accountsConfirmed: boolean
+  retryReady: boolean
+}
+
+/** Why nothing may be sent yet; empty when it may. */
+export function gateMessage(gate: GateInput): string {
+  const { channels, values, native, retryReady } = gate
+  const title = values.title.trim().length
+  const onTiktok = channels.includes('tiktok')
+  const reasons: [unknown, string][] = [
+    [gate.pendingImages, 'Bilder werden noch erstellt …'],
+    [!gate.historyReady, 'Veröffentlichungsstatus wird geladen …'],
+    [gate.historyError, 'Verbindung unterbrochen. Der Status wird neu geprüft – sende nicht noch einmal.'],
+    [gate.queueMessage, gate.queueMessage],
+    [gate.copyBusy, 'Passende Texte und Hashtags werden erstellt …'],
+    [
+      onTiktok && (title < TITLE_MIN_LENGTH || title > TITLE_MAX_LENGTH),
+      'Ergänze unter „Beschreibung & Titel“ einen Titel mit 15–70 Zeichen.',
+    ],
+    [
+      channels.includes('instagram') && !values.instagram.trim(),
+      'Ergänze unter „Beschreibung & Titel“ die Instagram-Beschreibung.',
+    ],
+    [
+      onTiktok && !values.tiktok.trim(),
+      'Ergänze unter „Beschreibung & Titel“ die Beschreibung für TikTok und YouTube.',
+    ],
+    [channels.length === 0, 'Wähle mindestens einen Kanal.'],
+    [
+      native && !gate.nativePublishingAvailable,
+      'Starte Radarez nach dem Update neu. Diese Version kann Beiträge nur vorbereiten.',
+    ],
+    [!gate.rightsGiven && !retryReady, 'Bestätige, dass du die Rechte an deinen Inhalten hast.'],
+    [!gate.contentGiven && !retryReady, 'Bestätige, dass deine Slides und Beschreibungen fertig sind.'],
+    [
+      !gate.accountsConfirmed && !retryReady,
+      native
+        ? 'Prüfe die ausgewählten Konten erneut, um sie zu bestätigen.'
+        : 'Bestätige die angemeldeten Konten.',
+    ],
+  ]
+  return reasons.find(([applies]) => applies)?.[1] ?? ''
+}

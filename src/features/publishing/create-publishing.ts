@@ -1,0 +1,214 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  brandOf,
+  canResumePublicationChannel,
+  resumePublicationRequest,
+  sendRequest,
+  validateResumedPublication,
+} from '../../clients/publication-recovery.ts'
+import { createScheduleJob } from '../../clients/schedule-client.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
+import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
+import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
+import { startedPublication } from '../publications/publication-events.ts'
+import { askPhone } from '../publications/use-resume.ts'
+import type { PublishingPanelProps } from './PublishingPanel.tsx'
+import { publicationRequest } from './panel-requests.ts'
+import { preparedMessage, prepareRequest, renderPublishSlides } from './publish-flow.ts'
+import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publish-inflight.ts'
+import { type Compose, panelAbilities } from './use-compose.ts'
+import type { Operation, Operations } from './use-operations.ts'
+
+interface PublishingOptions {
+  panel: PublishingPanelProps
+  compose: Compose
+  workspaceId: string
+  operations: Operations
+  /** Attempts that the user has left behind. */
+  aside: readonly string[]
+  retryReady: boolean
+  show: (publication: ListedPublication) => void
+  onPrepared: () => void
+}
+
+export interface Publishing {
+  /** Prepares the draft as it is and sends it, or plans it for a time. */
+  prepare(slotAt?: string): void
+  /** Sends what is prepared. */
+  send(publication: ListedPublication): void
+  resume(publication: ListedPublication, channel: string): void
+  /** Asks for a look at a time of the user's choice. */
+  schedule(publication: ListedPublication, scheduledAt: string): void
+  unschedule(publication: ListedPublication): void
+}
+
+const publicationPath = ({ id }: ListedPublication, action: string) =>
+  `publications/${encodeURIComponent(id)}/${action}`
+
+/** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
+export function createPublishing(options: PublishingOptions): Publishing {
+  const { panel, compose, workspaceId, operations, aside, retryReady, show, onPrepared } = options
+  const { native, nativePublishing, onPhone } = panelAbilities()
+  const { channels, captions, copy } = compose
+
+  async function assertQueueFree({ step }: Operation): Promise<void> {
+    const list = await step(readPublicationHistory({ workspaceId, force: true }))
+    const blocker = list.find(
+      (publication) =>
+        (publication.status === 'publishing' || !aside.includes(publication.id)) &&
+        blocksPublicationQueue(publication, { draftId: panel.draftId, channels }),
+    )
+    if (!blocker) return
+    show(blocker)
+    throw new AppError(publicationQueueMessage(blocker))
+  }
+
+  function post(input: JsonRecord): Promise<ListedPublication> {
+    if (!onPhone) return publicationRequest<ListedPublication>('publications', input)
+    return askPhone({ input, workspaceId })
+  }
+
+  async function prepareNew(operation: Operation): Promise<ListedPublication> {
+    const { step, say } = operation
+    await assertQueueFree(operation)
+    await step(copy.flush())
+    say('Entwurf wird gespeichert …')
+    const draft = await step(panel.saveDraft())
+    const instagram = native && channels.includes('instagram') && compose.instagramMediaType === 'carousel'
+    const slides = await renderPublishSlides(draft, { instagram, operation })
+    say('{v0} werden beim Server geprüft …', { v0: publicationSlideLabel(draft.slides.length) })
+    const input = await prepareRequest(draft, slides, {
+      channels,
+      captions,
+      title: copy.values.title,
+      rightsConfirmed: compose.rightsGiven,
+      contentReviewed: compose.contentGiven,
+      accountsConfirmed: compose.accountsConfirmed,
+      retryBlocked: retryReady,
+      desktop: native
+        ? { instagramMediaType: compose.instagramMediaType, accountTargets: compose.accountTargets }
+        : undefined,
+    })
+    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), () => post(input))
+    if (joined) say('Wird noch vorbereitet …')
+    return settle(entry, operation)
+  }
+
+  /** The result of a preparation that nobody waits for any more stays where the panel finds it again. */
+  async function settle(
+    entry: ReturnType<typeof trackPrepare<ListedPublication>>['entry'],
+    { step, isCurrent }: Operation,
+  ): Promise<ListedPublication> {
+    try {
+      return await step(entry.promise)
+    } finally {
+      if (isCurrent()) forgetPrepare(entry)
+    }
+  }
+
+  async function planFor(publication: ListedPublication, slotAt: string, { step, say }: Operation) {
+    say('Termin wird gespeichert …')
+    const { id, reviewToken = null } = publication
+    const { job, hint } = await step(createScheduleJob({ publicationId: id, reviewToken, slotAt }))
+    show({ ...publication, status: 'scheduled', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
+    operations.setProgress(
+      hint === 'near-cap'
+        ? { text: 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.' }
+        : null,
+    )
+  }
+
+  async function goOn(publication: ListedPublication, slotAt: string | undefined, operation: Operation) {
+    const { id, status } = publication
+    if (publication.mobileAccepted) {
+      operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
+      if (id) startedPublication(id)
+    } else if (slotAt && native && status === 'ready') await planFor(publication, slotAt, operation)
+    else if (status === 'ready') await sendNow(publication, operation)
+    else operation.say(preparedMessage(status))
+  }
+
+  async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
+    if (publication.status !== 'ready') return
+    const { step, say } = operation
+    if (!native) {
+      say('Upload wird gestartet. Der Status bleibt gespeichert …')
+      const { reviewToken } = publication
+      const confirmed = { reviewToken, confirm: CONFIRMATIONS.publish }
+      show(
+        await step(publicationRequest<ListedPublication>(publicationPath(publication, 'publish'), confirmed)),
+      )
+      return
+    }
+    const publishPublication = desktopBridge()?.publishPublication
+    if (!nativePublishing || !publishPublication) throw new AppError('Starte Radarez nach dem Update neu.')
+    if (publication.transport !== 'desktop') {
+      throw new AppError(
+        'Diese ältere Vorschau kann noch nicht direkt veröffentlichen. Geh zurück zur Bearbeitung und bereite sie neu vor.',
+      )
+    }
+    say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', {
+      v0: compose.channels.map((channel) => (channel === 'tiktok' ? 'TikTok' : 'Instagram')).join(', '),
+    })
+    const started = await publishPublication(sendRequest(publication, publication.workspaceId || workspaceId))
+    if (started?.status !== 'publishing') {
+      throw new AppError('Die native Veröffentlichung wurde nicht gestartet.')
+    }
+    if (operation.isCurrent()) show({ ...publication, status: 'publishing' })
+    startedPublication(publication.id)
+  }
+
+  return {
+    prepare(slotAt) {
+      if (native && !nativePublishing) {
+        operations.setError('Die Vorbereitung im App-Browser gibt es in dieser Version noch nicht.')
+        return
+      }
+      if (compose.held) return
+      operations.run(async (operation) => {
+        const pending = pendingPrepare<ListedPublication>(inflightKey(workspaceId, panel.draftId))
+        if (pending) operation.say('Wird noch vorbereitet …')
+        const publication = await (pending ? settle(pending, operation) : prepareNew(operation))
+        show(publication)
+        onPrepared()
+        await goOn(publication, slotAt, operation)
+      })
+    },
+    send: (publication) => operations.run((operation) => sendNow(publication, operation)),
+    resume(publication, channel) {
+      const request = resumePublicationRequest(publication, channel, workspaceId)
+      if (!request || !canResumePublicationChannel(publication, channel, workspaceId)) {
+        if (brandOf(publication) !== workspaceId) {
+          operations.setError('Dieser Auftrag gehört zu einem anderen Arbeitsbereich.')
+        }
+        return
+      }
+      operations.run(async (operation) => {
+        const asked = onPhone
+          ? askPhone({ resume: { publicationId: publication.id, input: request }, workspaceId })
+          : publicationRequest<ListedPublication>(publicationPath(publication, 'desktop-resume'), request)
+        const answer = await operation.step(asked)
+        const resumed = validateResumedPublication(answer, publication, channel, workspaceId)
+        show(resumed)
+        if (resumed.mobileAccepted) {
+          operation.say('Der Mac setzt die Veröffentlichung fort. Du kannst dieses Fenster schließen.')
+        } else await sendNow(resumed, operation)
+      })
+    },
+    schedule: (publication, scheduledAt) =>
+      operations.run(async ({ step }) => {
+        const { reviewToken } = publication
+        const path = publicationPath(publication, 'schedule')
+        show(await step(publicationRequest<ListedPublication>(path, { reviewToken, scheduledAt })))
+      }),
+    unschedule: (publication) =>
+      operations.run(async ({ step }) => {
+        show(await step(publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})))
+      }),
+  }
+}

@@ -1,0 +1,173 @@
+import type { AccountTargets } from '../../clients/publication-recovery.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import {
+  PUBLICATION_ORDER,
+  reviewedCopyHash,
+  uniqueCaptionHashtags,
+} from '../../models/publishing/publication-copy.ts'
+import { PUBLICATION_MAX_PNG_BYTES } from '../../models/publishing/publication-limits.ts'
+import { releaseCanvas } from '../../render/canvas.ts'
+import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-renderer.ts'
+import type { Operation } from './use-operations.ts'
+
+// From the saved draft to the request that makes a publication of it.
+
+const megabytes = (bytes: number, digits: number) => (bytes / 1_000_000).toFixed(digits)
+
+function encodeCanvas(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob | null> {
+  return new Promise((resolve) => canvas.toBlob(resolve, type, quality))
+}
+
+function dataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(blob)
+  })
+}
+
+type DrawSlide = typeof drawPublishSlide
+
+/** Draws one slide as a picture file. Only one large canvas exists at a time. */
+async function drawFile(
+  draft: Draft,
+  index: number,
+  draw: DrawSlide,
+  { type, quality }: { type: string; quality?: number },
+): Promise<Blob | null> {
+  const { slides, theme, brand, image, language } = draft
+  const slide = slides[index]
+  if (!slide) return null
+  const canvas = document.createElement('canvas')
+  try {
+    await draw(
+      canvas,
+      slide,
+      index,
+      slides.length,
+      theme,
+      brand,
+      slide.image || image || undefined,
+      language ?? undefined,
+    )
+    return await encodeCanvas(canvas, type, quality)
+  } finally {
+    releaseCanvas(canvas)
+  }
+}
+
+async function drawPng(draft: Draft, index: number, draw: DrawSlide): Promise<string> {
+  const v0 = index + 1
+  const png = await drawFile(draft, index, draw, { type: 'image/png' })
+  if (!png) throw new AppError(`Slide ${v0} konnte nicht als PNG gerendert werden.`)
+  if (png.size > PUBLICATION_MAX_PNG_BYTES) {
+    const limit = megabytes(PUBLICATION_MAX_PNG_BYTES, 0)
+    throw new AppError(
+      `Slide ${v0} ist mit ${megabytes(png.size, 1)} MB zu groß. Maximal ${limit} MB pro Slide sind möglich.`,
+    )
+  }
+  return dataUrl(png).catch((cause: unknown) => {
+    throw new AppError(`Gerenderte Slide ${v0} konnte nicht gelesen werden.`, { cause })
+  })
+}
+
+export interface RenderedSlides {
+  images: string[]
+  instagramImages?: string[]
+}
+
+/** The slides exactly as they will be posted, one after the other. */
+export async function renderPublishSlides(
+  draft: Draft,
+  { instagram, operation }: { instagram: boolean; operation: Operation },
+): Promise<RenderedSlides> {
+  const count = draft.slides.length
+  const drawAll = async (draw: DrawSlide) => {
+    const images: string[] = []
+    for (let index = 0; index < count; index++) {
+      operation.say('Slide {v0} von {v1} wird vorbereitet …', { v0: index + 1, v1: count })
+      images.push(await operation.step(drawPng(draft, index, draw)))
+    }
+    return images
+  }
+  const images = await drawAll(drawPublishSlide)
+  return instagram ? { images, instagramImages: await drawAll(drawInstagramSlide) } : { images }
+}
+
+/** For channels that take smaller files. */
+export async function renderChannelImages(draft: Draft): Promise<string[]> {
+  const images: string[] = []
+  for (const index of draft.slides.keys()) {
+    const jpeg = await drawFile(draft, index, drawPublishSlide, { type: 'image/jpeg', quality: 0.92 })
+    if (!jpeg) throw new AppError(`Slide ${index + 1} konnte nicht als PNG gerendert werden.`)
+    images.push(await dataUrl(jpeg))
+  }
+  return images
+}
+
+export interface PrepareChoice {
+  channels: readonly string[]
+  captions: { readonly instagram: string; readonly tiktok: string }
+  title: string
+  rightsConfirmed: boolean
+  contentReviewed: boolean
+  accountsConfirmed: boolean
+  /** An attempt that stopped before sending is taken up again. */
+  retryBlocked: boolean
+  /** Missing without the desktop program. */
+  desktop?: { instagramMediaType: InstagramMediaType; accountTargets?: AccountTargets | null }
+}
+
+/** What the service turns into a publication. It refuses texts that were reviewed for another state of the draft. */
+export async function prepareRequest(
+  draft: Draft,
+  { images, instagramImages }: RenderedSlides,
+  choice: PrepareChoice,
+): Promise<JsonRecord> {
+  const { channels, captions, desktop } = choice
+  return {
+    retryBlocked: choice.retryBlocked,
+    draftId: draft.id,
+    reviewedCopySourceHash: await reviewedCopyHash(draft),
+    images,
+    captions: {
+      instagram: uniqueCaptionHashtags(captions.instagram),
+      tiktok: uniqueCaptionHashtags(captions.tiktok),
+    },
+    tiktokTitle: choice.title,
+    channels: PUBLICATION_ORDER.filter((channel) => channels.includes(channel)),
+    rightsConfirmed: choice.rightsConfirmed,
+    contentReviewed: choice.contentReviewed,
+    accountsConfirmed: choice.accountsConfirmed,
+    ...(desktop && {
+      transport: 'desktop',
+      ...(desktop.accountTargets && { accountTargets: desktop.accountTargets }),
+      disclosureMode: 'label',
+      musicQuery: '',
+      instagramMediaType: desktop.instagramMediaType,
+      instagramMusicOptional: channels.includes('instagram') && desktop.instagramMediaType === 'carousel',
+      youtubeEnabled: false,
+      youtubeStartPolicy: 'after-social-attempts',
+      ...(instagramImages && { instagramImages }),
+    }),
+  }
+}
+
+const preparedMessages = new Map<string, string>([
+  ['scheduled', 'Geplant · vor dem Posten bestätigen'],
+  ['ready', 'Bereit zur Freigabe'],
+  ['preparing', 'Wird vorbereitet'],
+  ['submitting', 'Wird gesendet'],
+  ['publishing', 'Veröffentlichung läuft'],
+  ['published', 'Die ausgewählten Kanäle sind bereits bestätigt.'],
+  ['reported', 'Manuell gepostet · Nachweis ausstehend'],
+  ['blocked', 'Vor dem Senden blockiert'],
+  ['uncertain', 'Ungeklärt · auf Plattform prüfen'],
+])
+
+/** Said when the service knows the very same post already and nothing is sent. */
+export const preparedMessage = (status = ''): string => preparedMessages.get(status) ?? status

@@ -1,0 +1,306 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import type { AccountTargets } from '../../clients/publication-recovery.ts'
+import { useSettledValue } from '../../clients/use-settled-value.ts'
+import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+import { hasPendingImages } from '../../models/editor/slide-operations.ts'
+import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
+import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
+import { isVerifiedAccountStatus } from '../channels/account-status.ts'
+import { useAccountProfiles } from '../channels/use-account-profiles.ts'
+import { validatePublishChannels } from './channel-validation.ts'
+import { type AccountFacts, accountProjection, gateMessage, publishedCaptions } from './compose-state.ts'
+import type { PublishingPanelProps } from './PublishingPanel.tsx'
+import { panelRequest } from './panel-requests.ts'
+import {
+  accountBlockerState,
+  type ChecklistItem,
+  type ChecklistRow,
+  type PublishButtonState,
+  type PublishFix,
+  publishBlockers,
+  publishButtonState,
+} from './publish-blockers.ts'
+import { type PublishCopy, usePublishCopy } from './use-publish-copy.ts'
+
+/** What the desktop program, or its substitute on a phone, can do for the panel. */
+export function panelAbilities() {
+  const bridge = desktopBridge()
+  return {
+    native: bridge !== undefined,
+    onPhone: runsOnPhone(),
+    nativePublishing: Boolean(bridge?.getAccounts && bridge.inspectAccount && bridge.publishPublication),
+    hasProfiles: Boolean(bridge?.listAccountProfiles && bridge.inspectAccountProfile),
+    canOpenAccounts: Boolean(bridge?.openAccountProfile),
+  }
+}
+
+interface ComposeOptions {
+  panel: PublishingPanelProps
+  workspaceId: string
+  open: boolean
+  /** The form is on screen, not the state of an earlier attempt. */
+  composing: boolean
+  busy: boolean
+  history: { ready: boolean; failed: boolean }
+  queueMessage: string
+  retryReady: boolean
+  onError: (error: string) => void
+}
+
+export interface ComposeAccount extends AccountFacts {
+  channel: AccountPlatform
+}
+
+export interface Compose {
+  copy: PublishCopy
+  captions: { instagram: string; tiktok: string }
+  channels: readonly AccountPlatform[]
+  toggleChannel: (channel: string, on: boolean) => void
+  instagramMediaType: InstagramMediaType
+  accounts: readonly ComposeAccount[]
+  accountTargets: AccountTargets | null
+  selectProfile: (channel: string, profileId: string) => void
+  rights: {
+    confirmed: boolean
+    content: boolean
+    accountsConfirmed: boolean
+    remembered: boolean
+    rememberLoaded: boolean
+    remember: boolean
+  }
+  rightsGiven: boolean
+  contentGiven: boolean
+  accountsConfirmed: boolean
+  confirm: (checked: boolean) => void
+  confirmAccounts: (checked: boolean) => void
+  setRemember: (checked: boolean) => void
+  withdraw: () => void
+  validation: ReturnType<typeof validatePublishChannels>
+  checklist: readonly ChecklistItem[]
+  held: boolean
+  button: PublishButtonState
+}
+
+const NOTHING_CONFIRMED = { confirmed: false, content: false, accountsConfirmed: false }
+const NO_PROFILES: readonly AccountProfile[] = []
+
+const limitFix = (channel: string, code: string): PublishFix =>
+  code === 'title-max'
+    ? { kind: 'focus-title' }
+    : { kind: 'open-caption', tab: channel === 'instagram' ? 'instagram' : 'tiktok' }
+
+/** Everything that the user decides before a post goes out, and what still stands in its way. */
+export function useCompose(options: ComposeOptions): Compose {
+  const { panel, workspaceId, open, composing, busy, history, queueMessage, retryReady, onError } = options
+  const { slides, brand, draftId, saveDraft, designCheck } = panel
+  const abilities = panelAbilities()
+  const { native, hasProfiles } = abilities
+  const channels = PUBLICATION_ORDER.filter((channel) => panel.selectedChannels.includes(channel))
+  const [given, setGiven] = useState(NOTHING_CONFIRMED)
+  const [preferences, setPreferences] = useState({
+    rememberLoaded: false,
+    remembered: false,
+    remember: false,
+  })
+
+  const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
+  const copy = usePublishCopy({
+    draftId,
+    open,
+    mayPrepare: composing && history.ready && !busy,
+    busy,
+    saveDraft,
+    onChanged: withdraw,
+  })
+
+  useEffect(() => {
+    if (!open) return
+    let current = true
+    panelRequest<{ rightsRemembered?: boolean }>('publish-preferences')
+      .catch(() => ({ rightsRemembered: false }))
+      .then(({ rightsRemembered }) => {
+        if (!current) return
+        const remembered = rightsRemembered === true
+        setPreferences({ rememberLoaded: true, remembered, remember: remembered })
+      })
+    return () => {
+      current = false
+    }
+  }, [open])
+
+  const [choice, setChoice] = useState<AccountChoice>(() => readSocialAccountDefaults(workspaceId))
+  const engine = useAccountProfiles({ workspaceId, open: open && native, platforms: channels, choice, busy })
+  const accounts = PUBLICATION_ORDER.map((channel): ComposeAccount => {
+    const profiles = hasProfiles
+      ? engine.profiles.filter(({ platform }) => platform === channel)
+      : NO_PROFILES
+    const chosen =
+      profiles.find(({ id }) => id === choice[channel]) ?? (profiles.length === 1 ? profiles[0] : undefined)
+    return {
+      channel,
+      hasProfiles,
+      profiles,
+      profileId: chosen?.id ?? null,
+      check: chosen && engine.statuses[chosen.id],
+      canOpen: abilities.canOpenAccounts,
+      loading: engine.loading,
+    }
+  })
+  const inUse = accounts.filter(({ channel }) => channels.includes(channel))
+  const accountTargets = hasProfiles
+    ? Object.fromEntries(
+        inUse.flatMap(({ channel, profiles, profileId }) => {
+          const profile = profiles.find(({ id }) => id === profileId)
+          return profile ? [[channel, { profileId: profile.id, expectedHandle: profile.expectedHandle }]] : []
+        }),
+      )
+    : null
+  const accountsConfirmed = native
+    ? inUse.length > 0 && inUse.every(({ check }) => isVerifiedAccountStatus(check))
+    : given.accountsConfirmed
+
+  const rightsGiven = given.confirmed || preferences.remembered
+  const contentGiven = given.content || preferences.remembered
+  const captions = publishedCaptions(copy.values)
+  const settled = useSettledValue(copy.values, 300)
+  const copyMissing =
+    (channels.includes('tiktok') && (copy.values.title.trim().length < 15 || !copy.values.tiktok.trim())) ||
+    (channels.includes('instagram') && !copy.values.instagram.trim())
+  const copyPending = (copy.loading || copy.pending) && copyMissing
+  const slideCount = slides.length
+  const validation = validatePublishChannels({
+    channels,
+    youtubeEnabled: false,
+    instagramMediaType: 'carousel',
+    slideCount,
+    captions,
+    title: copy.values.title,
+  })
+  const gate = gateMessage({
+    pendingImages: hasPendingImages(slides),
+    historyReady: history.ready,
+    historyError: history.failed,
+    queueMessage,
+    copyBusy: copy.writing || copyPending,
+    channels,
+    values: copy.values,
+    native,
+    nativePublishingAvailable: abilities.nativePublishing,
+    rightsGiven,
+    contentGiven,
+    accountsConfirmed,
+    retryReady,
+  })
+  const rowsFor = (values: typeof copy.values): ChecklistRow[] =>
+    publishBlockers({
+      channels,
+      youtube: false,
+      title: values.title,
+      captions: values === copy.values ? captions : publishedCaptions(values),
+      historyReady: history.ready,
+      historyError: history.failed,
+      queueBlockerMessage: queueMessage,
+      native,
+      nativePublishingAvailable: abilities.nativePublishing,
+      slideCount,
+      brand,
+      copyGenerating: copy.writing,
+      copyPending,
+      accounts: native
+        ? inUse.map((account) => {
+            const projection = accountProjection(account)
+            return {
+              channel: account.channel,
+              state: accountBlockerState(projection),
+              profileId: projection.profileId,
+            }
+          })
+        : [],
+      youtubeAccount: { channelId: '', connected: false },
+      videoRequired: false,
+      videoTimingError: '',
+      musicError: '',
+      musicReady: false,
+      confirmed: rightsGiven && contentGiven,
+      accountsConfirmed,
+      retryReady,
+      gateMessage: gate,
+    })
+  const rows = rowsFor(copy.values)
+  const limits = validation.flatMap(({ channel, issues }) =>
+    issues
+      .filter(({ code }) => ['caption-max', 'hashtags-max', 'title-max'].includes(code))
+      .map(
+        ({ code, label, values }): ChecklistRow => ({
+          id: `valid-${channel}-${code}`,
+          label,
+          values,
+          tone: 'blocker',
+          fix: limitFix(channel, code),
+        }),
+      ),
+  )
+  const held = gate !== '' || rows.some(({ tone }) => tone === 'blocker') || validation.some(({ ok }) => !ok)
+
+  const onErrorNow = useRef(onError)
+  onErrorNow.current = onError
+  return {
+    copy,
+    captions,
+    channels,
+    toggleChannel(channel, on) {
+      const wanted = on
+        ? [...panel.selectedChannels, channel]
+        : panel.selectedChannels.filter((id) => id !== channel)
+      panel.onSelectedChannelsChange(['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id)))
+      withdraw()
+    },
+    instagramMediaType: 'carousel',
+    accounts,
+    accountTargets,
+    selectProfile(channel, profileId) {
+      setChoice((last) => ({ ...last, [channel]: profileId }))
+      withdraw()
+    },
+    rights: { ...given, ...preferences },
+    rightsGiven,
+    contentGiven,
+    accountsConfirmed,
+    confirm: (checked) =>
+      setGiven((last) => ({
+        confirmed: checked,
+        content: checked,
+        accountsConfirmed: native ? last.accountsConfirmed : checked,
+      })),
+    confirmAccounts: (checked) => setGiven((last) => ({ ...last, accountsConfirmed: checked })),
+    setRemember(remember) {
+      setPreferences((last) => ({ ...last, remember }))
+      panelRequest<{ rightsRemembered?: boolean }>('publish-preferences', { rightsRemembered: remember })
+        .then(({ rightsRemembered }) => {
+          const remembered = rightsRemembered === true
+          setPreferences({ rememberLoaded: true, remembered, remember: remembered })
+          if (!remember) setGiven(NOTHING_CONFIRMED)
+        })
+        .catch((error: unknown) => {
+          setPreferences((last) => ({ ...last, remember: false }))
+          onErrorNow.current(error instanceof Error ? error.message : '')
+        })
+    },
+    withdraw,
+    validation,
+    checklist: [...rowsFor(settled), ...limits, ...designCheckBlockers(designCheck)],
+    held,
+    button: publishButtonState({
+      busy,
+      blocked: held,
+      items: [...rows, ...limits],
+      historyReady: history.ready,
+      historyError: history.failed,
+      queueBlocked: queueMessage !== '',
+      channelNames: channels.map((channel) => (channel === 'tiktok' ? 'TikTok' : 'Instagram')),
+    }),
+  }
+}

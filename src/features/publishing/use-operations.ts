@@ -1,0 +1,94 @@
+import { useEffect, useRef, useState } from 'react'
+import type { TextValues } from './channel-validation.ts'
+import { isPrepareBusy } from './publish-inflight.ts'
+
+/** A German source text with its values. */
+export interface Message {
+  text: string
+  values?: TextValues
+}
+
+export const STILL_PREPARING: Message = { text: 'Wird noch vorbereitet …' }
+
+/** Ends work whose dialog was closed. Nobody is told. */
+class Abandoned extends Error {}
+
+export interface Operation {
+  isCurrent(): boolean
+  /** Waits, and goes no further when nobody waits any more. */
+  step<Value>(work: Promise<Value>): Promise<Value>
+  say(text: string, values?: TextValues): void
+}
+
+export interface Operations {
+  busy: boolean
+  error: string
+  progress: Message | null
+  /** Refused without a word while something else runs. */
+  run(work: (operation: Operation) => Promise<void>): void
+  /** Ends the running work at its next step. */
+  stop(): void
+  setError(error: string): void
+  setProgress(progress: Message | null): void
+}
+
+/** One piece of work at a time. */
+export function useOperations(): Operations {
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const [progress, setProgress] = useState<Message | null>(null)
+  const token = useRef<object | null>(null)
+  useEffect(
+    () => () => {
+      token.current = null
+    },
+    [],
+  )
+
+  async function start(work: (operation: Operation) => Promise<void>): Promise<void> {
+    const own = {}
+    token.current = own
+    const isCurrent = () => token.current === own
+    setBusy(true)
+    setError('')
+    try {
+      await work({
+        isCurrent,
+        async step(waited) {
+          const value = await waited
+          if (!isCurrent()) throw new Abandoned()
+          return value
+        },
+        say: (text, values) => isCurrent() && setProgress({ text, values }),
+      })
+    } catch (failure) {
+      if (!isCurrent() || failure instanceof Abandoned) return
+      if (isPrepareBusy(failure)) setProgress(STILL_PREPARING)
+      else {
+        setProgress(null)
+        setError((failure instanceof Error && failure.message) || 'Anfrage fehlgeschlagen.')
+      }
+    } finally {
+      if (isCurrent()) {
+        token.current = null
+        setBusy(false)
+      }
+    }
+  }
+
+  return {
+    busy,
+    error,
+    progress,
+    setError,
+    setProgress,
+    run(work) {
+      if (!token.current) void start(work)
+    },
+    stop() {
+      token.current = null
+      setBusy(false)
+      setProgress(null)
+    },
+  }
+}

@@ -1,0 +1,125 @@
+import './SchedulePicker.css'
+import { type JSX, useEffect, useState } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { nextFreeSlot } from '../../../clients/schedule-client.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { Segmented } from '../../../kit/Segmented.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { TextField } from '../../../kit/TextField.tsx'
+import { getFormattingLocale } from '../../../locales/translate.ts'
+
+const MINUTE_MS = 60_000
+
+/** As a field for date and time holds it, in the user's own time. */
+function localValue(time: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
+  return `${day}T${two(time.getHours())}:${two(time.getMinutes())}`
+}
+
+function nextHour(): Date {
+  const time = new Date(Date.now() + 60 * MINUTE_MS)
+  time.setMinutes(0, 0, 0)
+  return time
+}
+
+const isAhead = (time: string | null) => Date.parse(time ?? '') > Date.now() + MINUTE_MS
+
+interface SchedulePickerProps {
+  channels: readonly string[]
+  busy: boolean
+  initialSlotAt: string | null
+  onConfirm: (slotAt: string) => void
+  onCancel: () => void
+}
+
+/** The next free time of the posting rhythm, or one of one's own. */
+export function SchedulePicker({
+  channels,
+  busy,
+  initialSlotAt,
+  onConfirm,
+  onCancel,
+}: SchedulePickerProps): JSX.Element {
+  const { t } = useLocale()
+  const [given] = useState(() => (isAhead(initialSlotAt) ? initialSlotAt : null))
+  const [mode, setMode] = useState<'next' | 'custom'>(given ? 'custom' : 'next')
+  const [custom, setCustom] = useState(() => localValue(given ? new Date(given) : nextHour()))
+  /** Undefined until the answer is there. */
+  const [next, setNext] = useState<string | null>()
+  const asked = channels.join()
+
+  useEffect(() => {
+    let current = true
+    nextFreeSlot({ channels: asked ? asked.split(',') : [] })
+      .then(({ slotAt }) => (typeof slotAt === 'string' ? slotAt : null))
+      .catch(() => null)
+      .then((slotAt) => {
+        if (!current) return
+        setNext(slotAt)
+        if (given) return
+        if (slotAt) setCustom(localValue(new Date(slotAt)))
+        else setMode('custom')
+      })
+    return () => {
+      current = false
+    }
+  }, [asked, given])
+
+  const customTime = new Date(custom)
+  const typed = Number.isNaN(customTime.getTime()) ? null : customTime.toISOString()
+  const chosen = mode === 'next' && next ? next : typed
+  const format = new Intl.DateTimeFormat(getFormattingLocale(), {
+    weekday: 'long',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+  return (
+    <div className="publish-schedule" role="group" aria-label={t('Planen')}>
+      <Segmented
+        label={t('Zeitpunkt')}
+        onPanel
+        value={mode}
+        options={[
+          { value: 'next', label: t('Nächster freier Termin'), disabled: !next },
+          { value: 'custom', label: t('Eigene Zeit') },
+        ]}
+        onChange={setMode}
+      />
+      {mode === 'next' ? (
+        <p>
+          {next === undefined ? (
+            <Spinner />
+          ) : next ? (
+            format.format(new Date(next))
+          ) : (
+            t('Noch keine Planzeiten')
+          )}
+        </p>
+      ) : (
+        <TextField
+          type="datetime-local"
+          label={t('Datum und Uhrzeit')}
+          value={custom}
+          min={localValue(new Date(Date.now() + 2 * MINUTE_MS))}
+          onChange={setCustom}
+        />
+      )}
+      <div className="publish-schedule-actions">
+        <Button look="plain" onClick={onCancel}>
+          {t('Abbrechen')}
+        </Button>
+        <Button
+          look="primary"
+          busy={busy}
+          disabled={!isAhead(chosen)}
+          onClick={() => chosen && onConfirm(chosen)}
+        >
+          {t('Planen')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,149 @@
+import './SendRow.css'
+import { CalendarClock, Check, CircleAlert, Send } from 'lucide'
+import { type JSX, type ReactNode, type RefObject, useRef } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Checkbox } from '../../../kit/Checkbox.tsx'
+import { Popover } from '../../../kit/floating/Popover.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { InfoTip } from '../../../kit/InfoTip.tsx'
+
+interface SendRowProps {
+  consent: {
+    confirmed: boolean
+    /** The brand's rights were confirmed once and for all. */
+    remembered: boolean
+    rememberLoaded: boolean
+    remember: boolean
+    needsAccountCheck: boolean
+    accountsConfirmed: boolean
+    onConfirm: (checked: boolean) => void
+    onRemember: (checked: boolean) => void
+    onForget: () => void
+    onAccountsConfirm: (checked: boolean) => void
+    box: RefObject<HTMLDivElement | null>
+  }
+  busy: boolean
+  held: boolean
+  label: string
+  status: string
+  error: string
+  onSend: () => void
+  /** Missing where nothing can be planned. */
+  plan?: { open: boolean; onOpen: (open: boolean) => void; picker: ReactNode }
+}
+
+/** Consent at the left, sending at the right, always in view. */
+export function SendRow({
+  consent,
+  busy,
+  held,
+  label,
+  status,
+  error,
+  onSend,
+  plan,
+}: SendRowProps): JSX.Element {
+  const { t } = useLocale()
+  const planButton = useRef<HTMLButtonElement>(null)
+  return (
+    <>
+      <div className="modal-note publish-consent" ref={consent.box}>
+        <Consent {...consent} busy={busy} />
+        {error ? (
+          <p className="publish-send-error" role="alert">
+            <Icon icon={CircleAlert} size={14} /> {error}
+          </p>
+        ) : (
+          status && (
+            <p className="publish-send-status" role="status">
+              {status}
+            </p>
+          )
+        )}
+      </div>
+      {plan && (
+        <>
+          <Button
+            ref={planButton}
+            size="main"
+            icon={CalendarClock}
+            disabled={busy || held}
+            aria-haspopup="dialog"
+            aria-expanded={plan.open}
+            onClick={() => plan.onOpen(!plan.open)}
+          >
+            {t('Planen')}
+          </Button>
+          <Popover
+            open={plan.open}
+            anchor={planButton}
+            onClose={() => plan.onOpen(false)}
+            side="top"
+            align="end"
+            width={340}
+            label={t('Planen')}
+            sheetOnPhone
+            sheetTitle={t('Planen')}
+            testId="publish-plan-panel"
+          >
+            {plan.picker}
+          </Popover>
+        </>
+      )}
+      <Button look="primary" size="main" icon={Send} busy={busy} disabled={held} onClick={onSend}>
+        {label}
+      </Button>
+    </>
+  )
+}
+
+function Consent({
+  confirmed,
+  remembered,
+  rememberLoaded,
+  remember,
+  needsAccountCheck,
+  accountsConfirmed,
+  busy,
+  onConfirm,
+  onRemember,
+  onForget,
+  onAccountsConfirm,
+}: SendRowProps['consent'] & { busy: boolean }) {
+  const { t } = useLocale()
+  if (remembered) {
+    return (
+      <>
+        <p role="status" className="publish-consent-given">
+          <Icon icon={Check} size={14} /> {t('Rechte für diese Marke bestätigt')} ·{' '}
+          <button type="button" className="publish-link" onClick={onForget}>
+            {t('Nicht mehr merken')}
+          </button>
+        </p>
+        {needsAccountCheck && (
+          <Checkbox checked={accountsConfirmed} disabled={busy} onChange={onAccountsConfirm}>
+            {t('Ich habe geprüft, dass die richtigen Konten ausgewählt sind.')}
+          </Checkbox>
+        )}
+      </>
+    )
+  }
+  return (
+    <>
+      <div className="publish-consent-line">
+        <Checkbox checked={confirmed} disabled={busy} onChange={onConfirm}>
+          {t(
+            'Inhalte, Rechte und Konten geprüft: Ich darf diese Bilder und Texte auf den gewählten Konten veröffentlichen.',
+          )}
+        </Checkbox>
+        <InfoTip id="publish.rights" />
+      </div>
+      {confirmed && rememberLoaded && (
+        <Checkbox checked={remember} disabled={busy} onChange={onRemember}>
+          {t('Für diese Marke merken')}
+        </Checkbox>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,132 @@
+import { deepFreeze } from '../core/deep-freeze.ts'
+import { platformName } from '../publishing/channel-capabilities.ts'
+
+// Why an automation's finished draft was not planned by itself, in words that both ends know.
+
+export const AUTOPILOT_PAUSE_MESSAGES = deepFreeze({
+  'account-missing': 'Autopilot pausiert: {channel} nicht verbunden',
+  'account-signin': 'Autopilot pausiert: {channel} – bitte erneut anmelden',
+  'account-mismatch': 'Autopilot pausiert: Anderes {channel}-Konto angemeldet',
+  'account-changed': 'Autopilot pausiert: {channel}-Konto wurde gewechselt – Autopilot neu bestätigen',
+  'account-check': 'Autopilot pausiert: {channel}-Konto konnte nicht geprüft werden',
+  'copy-missing': 'Autopilot pausiert: Beschreibung fehlt',
+  'copy-stale': 'Autopilot pausiert: Beschreibung passt nicht mehr zum Entwurf',
+  'music-missing': 'Autopilot pausiert: Keine passende Musik für YouTube',
+  'video-too-long': 'Autopilot pausiert: Video ist zu lang für YouTube',
+  slides: 'Autopilot pausiert: Anzahl der Slides passt nicht',
+  'brand-missing': 'Autopilot pausiert: Markenname fehlt',
+  'draft-missing': 'Autopilot pausiert: Entwurf fehlt',
+  'youtube-only': 'Autopilot pausiert: Nur-YouTube-Beiträge lassen sich nicht automatisch planen',
+  consent: 'Autopilot pausiert: Kanäle neu bestätigen',
+  overdue: 'Autopilot pausiert: Termin zu knapp oder verpasst – nichts wurde gesendet',
+  'daily-cap': 'Autopilot pausiert: Tageslimit erreicht',
+  'no-desktop': 'Autopilot pausiert: Nur in der Mac-App',
+  render: 'Autopilot pausiert: Slides konnten nicht vorbereitet werden',
+  rejected: 'Autopilot pausiert: Vorbereitung abgelehnt',
+  network: 'Autopilot pausiert: Keine Verbindung zum lokalen Dienst',
+  busy: 'Autopilot wartet: Ein anderer Beitrag läuft gerade',
+  attempts: 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen',
+  'already-handled': 'Schon geplant oder veröffentlicht',
+  cancelled: 'Autopilot pausiert',
+  error: 'Autopilot pausiert',
+})
+
+export type AutopilotPauseCode = keyof typeof AUTOPILOT_PAUSE_MESSAGES
+
+/** Only the user can put these right: the run is not tried again. */
+export const AUTOPILOT_FINAL_CODES: ReadonlySet<AutopilotPauseCode> = new Set([
+  'overdue',
+  'youtube-only',
+  'consent',
+  'slides',
+  'brand-missing',
+  'draft-missing',
+  'copy-missing',
+  'copy-stale',
+  'video-too-long',
+  'account-changed',
+  'daily-cap',
+  'rejected',
+  'no-desktop',
+])
+
+export interface AutopilotPauseDetails {
+  channel?: string | null
+  final?: boolean
+  retryInMs?: number | null
+  detail?: string
+}
+
+/** Ends the preparation of a run, with the reason that its owner gets to read. */
+export class AutopilotPause extends Error {
+  readonly code: AutopilotPauseCode
+  readonly channel: string | null
+  readonly final: boolean
+  readonly retryInMs: number | null
+  readonly detail: string
+
+  constructor(code: AutopilotPauseCode, details: AutopilotPauseDetails = {}) {
+    super(code)
+    this.name = 'AutopilotPause'
+    this.code = code
+    this.channel = details.channel ?? null
+    this.final = details.final === true || AUTOPILOT_FINAL_CODES.has(code)
+    this.retryInMs = details.retryInMs ?? null
+    this.detail = (details.detail ?? '').slice(0, 200)
+  }
+}
+
+const messageFor = (code: unknown): string =>
+  AUTOPILOT_PAUSE_MESSAGES[code as AutopilotPauseCode] ?? AUTOPILOT_PAUSE_MESSAGES.error
+
+/** The German sentence with the channel's name in it, as the service keeps it. */
+export function autopilotPauseText(code: unknown, channel?: string | null): string {
+  return messageFor(code).replaceAll('{channel}', channel ? platformName(channel) : '')
+}
+
+export interface AutopilotOutcome {
+  status?: string
+  code?: string | null
+  channel?: string | null
+}
+
+export interface AutopilotReason {
+  /** A German source text with a place for the channel. */
+  key: string
+  values: { channel: string }
+}
+
+export function autopilotPauseReason(outcome: AutopilotOutcome | null | undefined): AutopilotReason | null {
+  if (!outcome) return null
+  const { code, channel } = outcome
+  return { key: messageFor(code), values: { channel: channel ? platformName(channel) : '' } }
+}
+
+export interface AutopilotState {
+  /** A finished draft waits for its owner. */
+  needsYou: boolean
+  autopilot: boolean
+  paused?: true
+  preparing?: true
+  reason?: AutopilotReason | null
+}
+
+/** What becomes of an automation's finished draft: `autopilot` is the outcome of its last run. */
+export function autopilotState({
+  delivery,
+  autopilot,
+}: {
+  delivery?: string | null
+  autopilot?: AutopilotOutcome | null
+}): AutopilotState {
+  if (delivery !== 'autopilot') return { needsYou: true, autopilot: false }
+  if (autopilot?.status === 'paused') {
+    return { needsYou: true, autopilot: true, paused: true, reason: autopilotPauseReason(autopilot) }
+  }
+  return { needsYou: false, autopilot: true, preparing: true }
+}
+
+/** The same run always asks for the same place in the calendar. */
+export function autopilotIdempotencyKey(runId: string): string {
+  return `autopilot-${runId.replace(/[^\w-]/g, '-')}`.slice(0, 100)
+}

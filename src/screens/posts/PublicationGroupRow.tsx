@@ -1,0 +1,205 @@
+import { ArrowUpRight, ChevronDown, Ellipsis } from 'lucide'
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { OpenPublication } from '../../features/frame/screen-props.ts'
+import { livePostAddress, type ResultRow, resultRows } from '../../features/publications/channel-rows.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { MenuButton } from '../../kit/menus.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import type { TextValues } from '../../locales/translate.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { displayDate } from '../../models/drafts/draft-presentation.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
+import type { SentGroup } from './PublishedLibrary.tsx'
+import { isActiveAttempt, type useLibraryTrash } from './use-library-trash.ts'
+
+interface PublicationGroupRowProps {
+  group: SentGroup
+  title: string
+  draft: DraftCard | undefined
+  trash: ReturnType<typeof useLibraryTrash>
+  inTrash: boolean
+  onResult: OpenPublication
+  onDraft?: () => void
+}
+
+const timeOf = ({ createdAt, updatedAt }: ListedPublication) => displayDate(createdAt || updatedAt)
+
+/** One post with the state of each channel; earlier attempts fold out. */
+export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Element {
+  const { group, title, draft, trash, inTrash, onResult } = props
+  const { t } = useLocale()
+  const { latest, latestState, occurrences, reviewOccurrences } = group
+  const [open, setOpen] = useState(false)
+  const { images, slideCount } = publicationDisplayMedia(group)
+  const { status } = publicationStatus(latest)
+  const earlier = reviewOccurrences.length - (latestState.group === 'review' ? 1 : 0)
+  const removable = occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id)
+  const isSelected = removable.length > 0 && removable.every((id) => trash.selected.includes(id))
+  const rows = resultRows({ ...latest, republishAvailableChannels: null })
+  const [cover] = images
+  const why = latestState.group === 'review' && (status.reason || status.detail)
+  return (
+    <li className="sent-row">
+      <div className="sent-main">
+        {inTrash && (
+          <Checkbox
+            checked={isSelected}
+            disabled={trash.pending || removable.length === 0}
+            label={`${isSelected ? t('Auswahl aufheben') : t('Auswählen')}: ${title}`}
+            onChange={(on) => {
+              const others = trash.selected.filter((id) => !removable.includes(id))
+              trash.select(on ? [...others, ...removable] : others)
+            }}
+          />
+        )}
+        <span className="sent-cover">
+          {cover ? (
+            <ThumbnailImage src={cover} sizes="40px" alt={t('Vorschau: {title}', { title })} />
+          ) : (
+            draft && <DraftArtwork draft={draft} />
+          )}
+        </span>
+        <div className="sent-text">
+          <h3>{title}</h3>
+          {why && <p>{t(why, status.values as TextValues)}</p>}
+          <p>
+            {timeOf(latest)} ·{' '}
+            {slideCount > 0 ? t('{count} Slides', { count: slideCount }) : t('Veröffentlichung')}
+            {occurrences.length > 1 && (
+              <button
+                type="button"
+                className="sent-unfold"
+                aria-expanded={open}
+                onClick={() => setOpen(!open)}
+              >
+                {occurrences.length} {t('Versuche')} <Icon icon={ChevronDown} size={12} />
+              </button>
+            )}
+          </p>
+          {earlier > 0 && (
+            <p className="sent-earlier">
+              {earlier === 1
+                ? t('Ein früherer Versuch muss geprüft werden')
+                : t('{v0} frühere Versuche müssen geprüft werden', { v0: earlier })}
+            </p>
+          )}
+        </div>
+        <ul className="sent-channels" aria-label={t('Kanalstatus')}>
+          {['tiktok', 'instagram', 'youtube'].map((channel) => (
+            <ChannelCell key={channel} channel={channel} row={rows.find((row) => row.channel === channel)} />
+          ))}
+        </ul>
+        <span className="sent-whole">
+          <StatusChip status={status} />
+        </span>
+        <Actions {...props} />
+      </div>
+      {open && (
+        <ol className="sent-attempts" aria-label={t('Verlauf dieses Beitrags')}>
+          {occurrences.map((attempt, index) => (
+            <li key={attempt.id}>
+              <span>
+                {index === 0 ? t('Letzter Versuch') : t('Versuch {v0}', { v0: occurrences.length - index })}
+              </span>
+              <span>{timeOf(attempt)}</span>
+              <StatusChip size="sm" status={publicationStatus(attempt).status} />
+              <Button look="plain" size="compact" onClick={() => onResult(attempt.id)}>
+                {t('Details')}
+              </Button>
+            </li>
+          ))}
+        </ol>
+      )}
+    </li>
+  )
+}
+
+function ChannelCell({ channel, row }: { channel: string; row: ResultRow | undefined }) {
+  const { t } = useLocale()
+  const name = { tiktok: 'TikTok', instagram: 'Instagram' }[channel] ?? 'YouTube'
+  const status = row?.status
+  const address = row ? livePostAddress(row) : ''
+  return (
+    <li
+      aria-label={`${name}: ${status ? t(status.label, status.values as TextValues) : t('Nicht ausgewählt')}`}
+    >
+      <ChannelLogo id={channel} small />
+      {status ? <StatusChip size="sm" status={status} hidePlatform /> : <span>{t('Nicht ausgewählt')}</span>}
+      {address && (
+        <a
+          href={address}
+          target="_blank"
+          rel="noreferrer"
+          aria-label={t('{v0}-Beitrag öffnen', { v0: name })}
+        >
+          <Icon icon={ArrowUpRight} size={14} />
+        </a>
+      )}
+    </li>
+  )
+}
+
+function Actions({ group, title, trash, inTrash, onResult, onDraft }: PublicationGroupRowProps) {
+  const { t } = useLocale()
+  const [asks, setAsks] = useState(false)
+  const { latest, latestState, occurrences } = group
+  const ids = occurrences.map(({ id }) => id)
+  if (inTrash) {
+    const allActive = occurrences.every(isActiveAttempt)
+    return (
+      <div className="sent-actions">
+        <Button size="compact" disabled={trash.pending} onClick={() => trash.change(ids, false)}>
+          {t('Wiederherstellen')}
+        </Button>
+        <Button
+          look="danger"
+          size="compact"
+          disabled={trash.pending || allActive}
+          title={allActive ? t('Eine laufende Veröffentlichung kann nicht gelöscht werden.') : undefined}
+          onClick={() => trash.askPurge(ids, [group], () => title)}
+        >
+          {t('Endgültig entfernen')}
+        </Button>
+      </div>
+    )
+  }
+  const needsYou = latestState.group === 'review'
+  return (
+    <div className="sent-actions">
+      <Button look={needsYou ? 'neutral' : 'plain'} size="compact" onClick={() => onResult(latest.id)}>
+        {needsYou ? t(latestState.action) : t('Details')}
+      </Button>
+      <MenuButton
+        label={t('Weitere Aktionen für {name}', { name: title })}
+        items={[
+          onDraft && { label: t('Entwurf öffnen'), onSelect: onDraft },
+          { label: t('In den Papierkorb'), danger: true, onSelect: () => setAsks(true) },
+        ]}
+      >
+        <Icon icon={Ellipsis} size={16} />
+      </MenuButton>
+      {asks && (
+        <ConfirmDialog
+          title={t('„{title}“ in den Papierkorb verschieben', { title })}
+          confirmLabel={t('In den Papierkorb')}
+          busyLabel={t('Wird verschoben …')}
+          busy={trash.pending}
+          error={trash.error}
+          onCancel={() => setAsks(false)}
+          onConfirm={() => trash.change(ids, true)}
+        >
+          {t('Verschiebt den Eintrag nur in Radarez. Plattformen und Nachweise bleiben, wie sie sind.')}
+        </ConfirmDialog>
+      )}
+    </div>
+  )
+}

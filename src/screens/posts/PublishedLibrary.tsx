@@ -1,0 +1,294 @@
+import './PublishedLibrary.css'
+import { RotateCw, Search, Trash2 } from 'lucide'
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import { useSettledValue } from '../../clients/use-settled-value.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import type { DraftOpener, OpenPublication } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { EmptyState } from '../../kit/EmptyState.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Skeleton } from '../../kit/Skeleton.tsx'
+import { statusIcons } from '../../kit/status/StatusChip.tsx'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import {
+  groupPublicationOccurrences,
+  type PublicationGroup,
+  publicationGroupMatchesFilter,
+  publicationGroupMatchesQuery,
+} from '../../models/publishing/publication-groups.ts'
+import { type HistoryGroup, publicationChannels } from '../../models/publishing/publication-history.ts'
+import { PublicationGroupRow } from './PublicationGroupRow.tsx'
+import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
+
+type Filter = HistoryGroup | 'all'
+export type SentGroup = PublicationGroup<ListedPublication>
+
+const filters: readonly { id: Filter; label: string }[] = [
+  { id: 'all', label: 'Alle' },
+  { id: 'review', label: 'Braucht dich' },
+  { id: 'progress', label: 'Läuft' },
+  { id: 'published', label: 'Live' },
+  { id: 'history', label: 'Verlauf' },
+]
+const sections: readonly { id: HistoryGroup; label: string }[] = [
+  { id: 'review', label: 'Braucht dich' },
+  { id: 'progress', label: 'Läuft oder wartet' },
+  { id: 'published', label: 'Live' },
+  { id: 'history', label: 'Als gelöscht gemeldet' },
+]
+
+interface PublishedLibraryProps {
+  drafts: readonly DraftCard[]
+  onDraft: DraftOpener
+  onResult: OpenPublication
+}
+
+/** Every send of the brand, one row per post: what needs the user stands first. */
+export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibraryProps): JSX.Element {
+  const { t } = useLocale()
+  const workspaceId = activeWorkspaceId()
+  const history = usePublicationHistory({ workspaceId })
+  const [view, setView] = useState<'active' | 'trash'>('active')
+  const [filter, setFilter] = useState<Filter>('all')
+  const [search, setSearch] = useState('')
+  const query = useSettledValue(search, 250)
+  const trash = useLibraryTrash({ workspaceId, publications: history.publications, refresh: history.refresh })
+
+  const draftOf = ({ draftId }: { draftId?: string | null }) => drafts.find(({ id }) => id === draftId)
+  const titleOf = (publication: ListedPublication) => {
+    const draft = draftOf(publication)
+    return publication.tiktokTitle || publication.title || (draft && draftDisplayTitle({ ...draft })) || ''
+  }
+  const searchText = (publication: ListedPublication) => {
+    const channels = publicationChannels(publication).map(([channel]) => platformName(channel))
+    return [publication.tiktokTitle, publication.title, titleOf(publication), ...channels].join(' ')
+  }
+  const groupsOf = (isTrash: boolean) =>
+    groupPublicationOccurrences(
+      history.publications.filter(({ trashedAt }) => Boolean(trashedAt) === isTrash),
+    )
+  const active = groupsOf(false)
+  const trashed = groupsOf(true)
+  const inView = view === 'trash' ? trashed : active
+  const found = inView.filter((group) => publicationGroupMatchesQuery(group, query, searchText))
+  const shown = found.filter((group) =>
+    publicationGroupMatchesFilter(group, view === 'trash' ? 'all' : filter),
+  )
+  const countFor = (id: Filter) =>
+    (view === 'trash' ? active : found).filter((group) => publicationGroupMatchesFilter(group, id)).length
+  const show = (nextView: typeof view, nextFilter: Filter) => {
+    setView(nextView)
+    setFilter(nextFilter)
+    trash.clear()
+  }
+
+  const shownSections =
+    view === 'trash'
+      ? [{ id: 'trash', label: 'Papierkorb', groups: shown }]
+      : sections
+          .filter(({ id }) => filter === 'all' || filter === id)
+          .map(({ id, label }) => ({
+            id,
+            label,
+            groups: filter === 'all' ? shown.filter(({ latestState }) => latestState.group === id) : shown,
+          }))
+  const isFiltered = search.trim() !== '' || filter !== 'all'
+
+  return (
+    <div className="sent">
+      <div className="sent-tools">
+        <div role="group" aria-label={t('Veröffentlichungen filtern')}>
+          {filters.map(({ id, label }) => (
+            <button
+              key={id}
+              type="button"
+              className="sent-filter"
+              aria-pressed={view === 'active' && filter === id}
+              onClick={() => show('active', id)}
+            >
+              {t(label)} <span>{countFor(id)}</span>
+            </button>
+          ))}
+          <button
+            type="button"
+            className="sent-filter"
+            aria-pressed={view === 'trash'}
+            onClick={() => show('trash', 'all')}
+          >
+            <Icon icon={Trash2} size={14} /> {t('Papierkorb')} <span>{trashed.length}</span>
+          </button>
+        </div>
+        <label className="sent-search">
+          <Icon icon={Search} size={16} />
+          <input
+            type="search"
+            value={search}
+            placeholder={t('Titel oder Kanal suchen …')}
+            aria-label={t('Veröffentlichungen durchsuchen')}
+            onChange={(event) => setSearch(event.target.value)}
+          />
+        </label>
+        <IconButton
+          icon={RotateCw}
+          edge
+          label={t('Aktualisieren')}
+          busy={history.loading}
+          disabled={history.loading || trash.pending}
+          onClick={() => void history.refresh().catch(() => {})}
+        />
+      </div>
+      {trash.error && <ErrorBanner title={t(trash.error)} />}
+      {Boolean(history.error) && (
+        <ErrorBanner title={t('Veröffentlichungen konnten nicht geladen werden.')}>
+          {t('Der zuletzt geladene Verlauf bleibt sichtbar.')}
+        </ErrorBanner>
+      )}
+      {view === 'trash' && shown.length > 0 && <TrashTools groups={shown} trash={trash} titleOf={titleOf} />}
+      {history.loading && (
+        <div role="status" aria-label={t('Veröffentlichungen werden geladen …')} className="sent-loading">
+          <Skeleton />
+          <Skeleton />
+          <Skeleton />
+        </div>
+      )}
+      {shownSections.map(
+        ({ id, label, groups }) =>
+          groups.length > 0 && (
+            <section key={id} className="sent-section" data-group={id}>
+              <h2>
+                {id === 'review' && <Icon icon={statusIcons['needs-you']} size={18} />}
+                {t(label)} <span>{groups.length}</span>
+              </h2>
+              <ul>
+                {groups.map((group) => {
+                  const draft = draftOf(group.latest)
+                  return (
+                    <PublicationGroupRow
+                      key={group.key}
+                      group={group}
+                      title={titleOf(group.latest) || t('Gespeicherter Beitrag')}
+                      draft={draft}
+                      trash={trash}
+                      inTrash={view === 'trash'}
+                      onResult={onResult}
+                      onDraft={draft && (() => void onDraft(draft))}
+                    />
+                  )
+                })}
+              </ul>
+            </section>
+          ),
+      )}
+      {shown.length === 0 && !history.loading && (
+        <EmptyState
+          title={
+            inView.length > 0
+              ? t('Keine passenden Veröffentlichungen')
+              : view === 'trash'
+                ? t('Dein Papierkorb ist leer')
+                : t('Noch keine Veröffentlichungen')
+          }
+          text={
+            inView.length > 0
+              ? t('Ändere deine Suche oder den Filter.')
+              : view === 'trash'
+                ? t('Lokal entfernte Veröffentlichungen kannst du hier wiederherstellen.')
+                : t('Sobald du einen Beitrag veröffentlichst, siehst du hier das Ergebnis für jeden Kanal.')
+          }
+          action={
+            isFiltered && (
+              <Button
+                onClick={() => {
+                  setSearch('')
+                  setFilter('all')
+                }}
+              >
+                {t('Filter zurücksetzen')}
+              </Button>
+            )
+          }
+        />
+      )}
+      {trash.purging && <PurgeDialog trash={trash} />}
+    </div>
+  )
+}
+
+type Trash = ReturnType<typeof useLibraryTrash>
+
+function TrashTools({
+  groups,
+  trash,
+  titleOf,
+}: {
+  groups: readonly SentGroup[]
+  trash: Trash
+  titleOf: (publication: ListedPublication) => string
+}) {
+  const { t } = useLocale()
+  const { selected, select, pending } = trash
+  const removable = groups.flatMap(({ occurrences }) =>
+    occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id),
+  )
+  const hasAll = removable.length > 0 && removable.every((id) => selected.includes(id))
+  return (
+    <div className="sent-selection" role="group" aria-label={t('Papierkorb-Auswahl')}>
+      <Checkbox
+        checked={hasAll}
+        disabled={pending || removable.length === 0}
+        onChange={(on) => select(on ? removable : [])}
+      >
+        {hasAll ? t('Auswahl aufheben') : t('Alle angezeigten auswählen')}
+      </Checkbox>
+      {selected.length > 0 && (
+        <>
+          <span>
+            {selected.length} {t('ausgewählt')}
+          </span>
+          <Button disabled={pending} onClick={() => trash.change(selected, false)}>
+            {t('Auswahl wiederherstellen')}
+          </Button>
+          <Button look="danger" disabled={pending} onClick={() => trash.askPurge(selected, groups, titleOf)}>
+            {t('Auswahl endgültig entfernen')}
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}
+
+function PurgeDialog({ trash }: { trash: Trash }) {
+  const { t } = useLocale()
+  const { ids, titles } = trash.purging ?? { ids: [], titles: [] }
+  const more = titles.length - 3
+  return (
+    <ConfirmDialog
+      title={t('Endgültig entfernen?')}
+      summary={t('Veröffentlichungen endgültig löschen')}
+      confirmLabel={t('Endgültig entfernen')}
+      busyLabel={t('Wird endgültig entfernt …')}
+      busy={trash.pending}
+      error={trash.error}
+      onCancel={trash.clear}
+      onConfirm={trash.purge}
+    >
+      <b>
+        {ids.length} {t('lokale')} {ids.length === 1 ? t('Veröffentlichung') : t('Veröffentlichungen')}
+      </b>{' '}
+      {t('werden unwiderruflich aus Radarez gelöscht.')}{' '}
+      {t('Deine Entwürfe und Beiträge auf TikTok, Instagram und YouTube bleiben erhalten.')}
+      <br />
+      {titles.slice(0, 3).join(' · ')}
+      {more > 0 && ` · ${t('+{n} weitere', { n: more })}`}
+    </ConfirmDialog>
+  )
+}

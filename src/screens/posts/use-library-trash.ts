@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState } from 'react'
+import { apiRequest } from '../../clients/json-request.ts'
+import {
+  invalidatePublicationHistory,
+  type PublicationHistory,
+} from '../../clients/publication-history-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { PublicationGroup } from '../../models/publishing/publication-groups.ts'
+
+const MOST_AT_ONCE = 100
+const activeStatuses = [
+  'preparing',
+  'scheduled',
+  'publishing',
+  'running',
+  'rendering',
+  'uploading',
+  'uploaded',
+  'processing',
+  'submitting',
+]
+
+export const isActiveAttempt = ({ status = '' }: ListedPublication): boolean =>
+  activeStatuses.includes(status)
+
+interface LibraryTrashOptions {
+  workspaceId: string
+  publications: PublicationHistory
+  refresh: () => Promise<unknown>
+}
+
+/** Puts publications into the local trash, back, or out of the library. Posts on the platforms stay as they are. */
+export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryTrashOptions) {
+  const [selection, setSelection] = useState<readonly string[]>([])
+  const [purging, setPurging] = useState<{ ids: readonly string[]; titles: readonly string[] } | null>(null)
+  const [pending, setPending] = useState(false)
+  const [error, setError] = useState('')
+  const mounted = useRef(true)
+  useEffect(() => {
+    mounted.current = true
+    return () => {
+      mounted.current = false
+    }
+  }, [])
+  const inTrash = new Set(publications.filter(({ trashedAt }) => trashedAt).map(({ id }) => id))
+  const clear = () => {
+    setSelection([])
+    setPurging(null)
+    setError('')
+  }
+
+  async function send(path: 'trash' | 'purge', ids: readonly string[], input: object): Promise<void> {
+    const isCurrent = () => mounted.current && activeWorkspaceId() === workspaceId
+    if (pending || ids.length === 0 || !isCurrent()) return
+    if (ids.length > MOST_AT_ONCE) return setError('Wähle höchstens 100 Veröffentlichungen auf einmal.')
+    setPending(true)
+    setError('')
+    try {
+      await apiRequest(
+        `publications/${path}`,
+        { ids, ...input },
+        {
+          workspaceId,
+          timeoutMs: 15_000,
+          failure: 'Der Papierkorb konnte nicht aktualisiert werden.',
+        },
+      )
+      invalidatePublicationHistory(workspaceId)
+      if (isCurrent()) clear()
+      await refresh().catch(() => {})
+    } catch (failure) {
+      const text = failure instanceof Error && failure.message
+      if (isCurrent()) setError(text || 'Der Papierkorb konnte nicht aktualisiert werden.')
+    } finally {
+      if (mounted.current) setPending(false)
+    }
+  }
+
+  return {
+    selected: selection.filter((id) => inTrash.has(id)),
+    select: setSelection,
+    purging,
+    pending,
+    error,
+    clear,
+    change: (ids: readonly string[], trashed: boolean) => void send('trash', [...new Set(ids)], { trashed }),
+    /** Asks first; what is on its way can't be removed. */
+    askPurge(
+      ids: readonly string[],
+      groups: readonly PublicationGroup<ListedPublication>[],
+      titleOf: (publication: ListedPublication) => string,
+    ) {
+      const attempts = groups.flatMap(({ occurrences }) => occurrences).filter(({ id }) => ids.includes(id))
+      if (attempts.some(isActiveAttempt)) {
+        setError(
+          'Eine laufende Veröffentlichung kann nicht endgültig entfernt werden. Warte, bis sie fertig ist.',
+        )
+      } else if (attempts.length > MOST_AT_ONCE) {
+        setError('Wähle höchstens 100 Veröffentlichungen auf einmal.')
+      } else if (attempts.length > 0) {
+        setError('')
+        const titles = [...new Set(attempts.map(titleOf).filter(Boolean))]
+        setPurging({ ids: attempts.map(({ id }) => id), titles })
+      }
+    },
+    purge: () => void send('purge', purging?.ids ?? [], { confirm: CONFIRMATIONS.purge }),
+  }
+}
