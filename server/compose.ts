@@ -14,6 +14,7 @@ import { createProviderCredentialStore } from './core/provider-credentials.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { createStateProjection } from './core/state-projection.ts'
 import { createWorkPriority } from './core/work-priority.ts'
+import { contentIdeasTask } from './creation/content-ideas.ts'
 import { createCreation } from './creation/index.ts'
 import { offlineStoryboardAnswers, structuredStoryboardTask } from './decks/deck-ai-tasks.ts'
 import { createDecks } from './decks/index.ts'
@@ -88,6 +89,7 @@ export function compose(core: ServiceCore) {
       ],
       // By task name, for tasks whose prompt the dispatch writes.
       described: {
+        'content-ideas': contentIdeasTask,
         'creator-plan': creatorPlanTask,
         'hook-variants': hookVariantsTask,
         reference: referenceTask,
@@ -152,6 +154,7 @@ export function compose(core: ServiceCore) {
     storyboards: decks.storyboards,
     aiRoute: ai.codexRouteFor,
     savePostImages: media.savePostImages,
+    savePartialDrafts: drafts.savePartial,
     remix: { ...remix, ...references },
   })
   const video = createVideo()

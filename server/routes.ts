@@ -104,7 +104,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     ...decks.routes,
     stickers.routes,
     collections.routes,
-    creation.routes,
+    ...creation.routes,
     ...publishing.routes,
     ...video.routes,
     ...youtube.routes,

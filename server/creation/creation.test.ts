@@ -1,46 +1,166 @@
-import { afterEach, expect, test } from 'vitest'
-import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
-import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { afterEach, describe, expect, test } from 'vitest'
+import { type CreationWorld, type Question, startCreationWorld } from '../../tests/support/creation-world.ts'
+import { startService } from '../../tests/support/start-service.ts'
 
-let service: RunningService
-afterEach(() => service.stop())
+let world: CreationWorld
+afterEach(() => world?.end())
 
-const idea = { idea: 'Ruhige Morgenroutine', generateImages: true, slideCount: 4, language: 'de' }
+const isPicture = (question: Question) => question !== 'words'
+const isDone = ({ job }: { job: { status: string } }) => job.status === 'completed'
 
-async function start(body: object = idea): Promise<string> {
-  const { status, body: answer } = await service.request('/api/public-adapt', {
-    body,
-    headers: { Origin: service.url },
-  })
-  expect([200, 201], JSON.stringify(answer)).toContain(status)
-  return answer.job.id
-}
+test('an idea becomes a finished slideshow, and nobody is asked twice', async () => {
+  world = await startCreationWorld()
+  const id = await world.start()
+  expect(await world.start()).toBe(id)
+  const { draft } = await world.reaches(id, isDone)
+  expect(draft?.slides.map(({ title }) => title)).toEqual([1, 2, 3, 4].map((n) => `Schritt ${n} am Morgen`))
+  expect(new Set(draft?.slides.map(({ image }) => image)).size).toBe(4)
+  expect(world.asked.toSorted()).toEqual([1, 2, 3, 4, 'words'])
+})
 
-async function progressOf(id: string): Promise<CreationProgress> {
-  const { body } = await service.request(`/api/public-adapt?jobId=${id}`, {
-    headers: { 'Sec-Fetch-Site': 'same-origin' },
-  })
-  return body
-}
-
-async function reaches(id: string, fits: (progress: CreationProgress) => boolean): Promise<CreationProgress> {
-  let progress = await progressOf(id)
-  await expect
-    .poll(
-      async () => {
-        progress = await progressOf(id)
-        return fits(progress) || JSON.stringify(progress.job.events)
-      },
-      { timeout: 60_000, interval: 50 },
+describe('killed and started again', () => {
+  const phases: { when: string; hangs: Question[]; until: Question; early?: boolean }[] = [
+    { when: 'while the words are written', hangs: ['words'], until: 'words' },
+    { when: 'before the first picture', hangs: [1, 2, 3, 4], until: 4 },
+    { when: 'between two pictures', hangs: [2, 4], until: 4 },
+    { when: 'while the slideshow is already edited', hangs: [3, 4], until: 4, early: true },
+  ]
+  test.each(phases)('$when, a creation ends in one complete slideshow', async ({ hangs, until, early }) => {
+    world = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: early ? '1' : '90000' } })
+    world.behave = (question) => (hangs.includes(question) ? 'hang' : 'good')
+    const id = await world.start()
+    const before = 4 - hangs.filter(isPicture).length
+    const { draft: open } = await world.reaches(
+      id,
+      ({ job, draft }) =>
+        world.asked.includes(until) &&
+        (until === 'words' || job.imageCount === before) &&
+        (!early || draft?.slides.filter(({ image }) => image).length === before),
     )
-    .toBe(true)
-  return progress
-}
+    if (open) {
+      const slides = open.slides.with(3, { ...open.slides[3]!, title: 'Von mir geschrieben' })
+      const saved = await world.service.request('/api/drafts', { body: { ...open, slides } })
+      expect(saved.status).toBe(200)
+    }
+    const answered = [...world.answered]
 
-test('an idea becomes a finished slideshow', async () => {
-  service = await startService()
-  const id = await start()
-  const { draft } = await reaches(id, ({ job }) => job.status === 'completed')
-  expect(draft?.slides.map(({ title }) => title)[0]).toBe('Ruhige Morgenroutine')
-  expect(draft?.slides.every(({ image }) => image.startsWith('/media/'))).toBe(true)
+    world.behave = () => 'good'
+    await world.restart()
+    const { draft } = await world.reaches(id, isDone)
+
+    expect(new Set(draft?.slides.map(({ image }) => image)).size).toBe(4)
+    expect(draft?.slides.every(({ image, imagePending }) => image && !imagePending)).toBe(true)
+    if (open) expect([draft?.id, draft?.slides[3]?.title]).toEqual([open.id, 'Von mir geschrieben'])
+    expect(await world.drafts()).toHaveLength(1)
+    // What was answered and stored before is not asked again.
+    expect(world.answered.toSorted()).toEqual([1, 2, 3, 4, 'words'])
+    expect(answered).toHaveLength(new Set(answered).size)
+  })
+})
+
+describe('stopped', () => {
+  const phases: { when: string; hangs: Question[]; until: Question; early?: boolean }[] = [
+    { when: 'while the words are written', hangs: ['words'], until: 'words' },
+    { when: 'while pictures are made', hangs: [2, 4], until: 4 },
+    { when: 'while the slideshow is already edited', hangs: [4], until: 4, early: true },
+  ]
+  test.each(phases)('$when, a creation leaves nothing running behind', async ({ hangs, until, early }) => {
+    world = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: early ? '1' : '90000' } })
+    world.behave = (question) => (hangs.includes(question) ? 'hang' : 'good')
+    const id = await world.start()
+    await world.reaches(id, ({ draft }) => world.asked.includes(until) && (!early || draft !== null))
+    await world.stop(id)
+    const drafts = await world.drafts()
+    expect(drafts).toHaveLength(early ? 1 : 0)
+
+    // The next one has the way to itself at once.
+    world.behave = () => 'good'
+    const next = await world.start({ idea: 'Etwas anderes' })
+    await world.reaches(next, isDone)
+    expect((await world.progressOf(id)).job).toMatchObject({ status: 'cancelled' })
+    const left = (await world.drafts()).flatMap(({ slides }) => slides)
+    expect(left.filter(({ imagePending }) => imagePending)).toEqual([])
+  })
+})
+
+test('creations of three brands end one after the other', async () => {
+  world = await startCreationWorld()
+  const brands = ['main']
+  for (const name of ['Zweite', 'Dritte']) {
+    const { body } = await world.service.request('/api/workspaces', { body: { name } })
+    brands.push(body.workspace?.id ?? body.id)
+  }
+  const preferences = { textProvider: 'openai', imageProvider: 'openai' }
+  for (const workspace of brands) {
+    await world.service.request('/api/ai/preferences', { body: preferences, workspace })
+  }
+  const ids = await Promise.all(brands.map((workspace) => world.start({}, workspace)))
+  expect(new Set(ids).size).toBe(3)
+  const ends = []
+  for (const [index, id] of ids.entries()) {
+    const { job } = await world.reaches(id, isDone, brands[index])
+    ends.push(job.updatedAt)
+  }
+  expect(new Set(ends).size).toBe(3)
+})
+
+describe('a provider', () => {
+  const troubles = [
+    { what: 'refuses the key for pictures', behaviour: { status: 401 } },
+    { what: 'answers garbage for pictures', behaviour: 'garbage' },
+    { what: 'has no allowance left in the middle', behaviour: { status: 429, code: 'insufficient_quota' } },
+  ] as const
+  test.each(troubles)('that $what leaves a slideshow that can be edited', async ({ behaviour }) => {
+    world = await startCreationWorld()
+    world.behave = (question) => (question === 3 ? behaviour : 'good')
+    const id = await world.start()
+    const { job, draft } = await world.reaches(id, ({ job: { status } }) => status === 'needsReview')
+    expect(draft?.slides).toHaveLength(4)
+    expect(draft?.slides[2]?.image).toBe('')
+    expect(draft?.slides.some(({ imagePending }) => imagePending)).toBe(false)
+    expect(job.imageLimit?.missing).toContain(2)
+
+    // Started again, only what is missing is made, in the same slideshow.
+    const answered = [...world.answered]
+    world.behave = () => 'good'
+    expect(await world.start()).toBe(id)
+    const again = await world.reaches(id, isDone)
+    expect(again.draft?.id).toBe(draft?.id)
+    expect(again.draft?.slides.every(({ image }) => image)).toBe(true)
+    expect(world.answered.filter((question) => answered.includes(question)).toSorted()).toEqual(
+      answered.toSorted(),
+    )
+  })
+
+  test('that writes garbage leads to a creation that can be tried again', async () => {
+    world = await startCreationWorld()
+    world.behave = () => 'garbage'
+    const id = await world.start()
+    const { job } = await world.reaches(id, ({ job: { status } }) => status === 'blocked')
+    expect(job.errorDetail).toBeTruthy()
+    world.behave = () => 'good'
+    expect(await world.start()).toBe(id)
+    await world.reaches(id, isDone)
+  })
+})
+
+test('people who appear again are drawn after their first picture', async () => {
+  world = await startCreationWorld({ motif: 'everyday-person' })
+  const id = await world.start({ creatorOptions: { people: 'people' } })
+  await world.reaches(id, isDone)
+  expect(world.asked.slice(0, 2)).toEqual(['words', 1])
+})
+
+test('ideas are looked for in two halves and outlive the request', async () => {
+  const service = await startService()
+  try {
+    expect((await service.request('/api/studio/ideas?brand=Ada')).body).toEqual({ ideas: [], status: 'idle' })
+    const body = { brand: 'Ada', async: true }
+    expect((await service.request('/api/studio/ideas', { body })).status).toBe(202)
+    const status = async () => (await service.request('/api/studio/ideas?brand=Ada')).body.status
+    // Offline, nobody has ideas.
+    await expect.poll(status).toBe('failed')
+  } finally {
+    await service.stop()
+  }
 })

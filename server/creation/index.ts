@@ -1,12 +1,16 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
 import { createCreationRecords } from './creation-records.ts'
 import { type CreationRoutesOptions, createCreationRoutes } from './creation-routes.ts'
 import type { CreationServices } from './creation-services.ts'
+import { createIdeaJobs, type IdeasRecord } from './idea-jobs.ts'
+import { createIdeasRoute } from './ideas-route.ts'
 import { createImageStep } from './image-step/image-step.ts'
-import type { RegenerateImage } from './image-step/regenerate-image.ts'
+import { createLegacyWorkerRoutes } from './legacy-worker-routes.ts'
 import { createOriginals, type OriginalsOptions } from './originals-capture.ts'
+import { partialRemixDraft } from './partial-draft.ts'
 import { createPreparationQueue } from './preparation-queue.ts'
 import { recoverCreations } from './recover-creations.ts'
 import type { RemixServices } from './remix-services.ts'
@@ -20,15 +24,20 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   storyboards: StoryboardGate
   estimate: CreationRoutesOptions['estimate']
   aiRoute: AiRoute
+  /** Saves what stopped versions can still give. */
+  savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
   /** Missing while nobody can look at posts. */
   wakeResearch?: OriginalsOptions['wakeResearch']
 }
 
+/** How often stopped versions are looked for that have something to save. */
+const partialDraftsMs = 4000
+
 /** From an idea or a captured post to a draft. */
 export function createCreation(options: CreationOptions) {
   const { brands, priority, remix, storyboards, estimate, aiRoute, ...others } = options
-  const { savePostImages, wakeResearch = () => {} } = options
+  const { savePostImages, savePartialDrafts, wakeResearch = () => {} } = options
   const { store, now } = others.core
   const { workspaceFor } = brands
   const services: CreationServices = {
@@ -62,7 +71,8 @@ export function createCreation(options: CreationOptions) {
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
     },
   })
-  const routes: RouteHandler = createCreationRoutes({
+  const ideas = createIdeaJobs({ store, generate: others.generate, now })
+  const creationRoutes = createCreationRoutes({
     store,
     records,
     starts,
@@ -76,21 +86,33 @@ export function createCreation(options: CreationOptions) {
     queueOf: priority.creationQueueFor,
     publicRemix: remix.publicRemix,
   })
+  const savePartial = () =>
+    savePartialDrafts((job) => partialRemixDraft(job as CreationJob, workspaceFor(job.workspaceId), remix))
+
   return {
-    /** Stored idea jobs are read as they are. */
-    readIdeas: (job: JsonRecord): JsonRecord => job,
+    /** Settles a search for ideas that ended with the service. */
+    readIdeas: (job: JsonRecord): JsonRecord => ({ ...ideas.settle(job as unknown as IdeasRecord) }),
     /** True while ideas or post texts are being written. */
-    preparesTexts: (): boolean => false,
-    cancelIdeas: (): JsonRecord | null => null,
+    preparesTexts: ideas.busy,
+    cancelIdeas(id: string): JsonRecord | null {
+      const record = ideas.cancel(id)
+      return record && { ...record }
+    },
     isWritingCopy: (): boolean => false,
     dropCopyRequests: (): void => {},
-    regenerateImage: imageStep.regenerateImage satisfies RegenerateImage,
+    regenerateImage: imageStep.regenerateImage,
+    startIdeaCreation: starts.forAutomation,
     /** Goes on with what was being made when the service ended. */
     recover(): void {
       recoverCreations(records)
       void preparation.pump()
       void imageStep.pump()
+      setInterval(savePartial, partialDraftsMs).unref()
     },
-    routes,
+    routes: [
+      creationRoutes,
+      createIdeasRoute(ideas, brands),
+      createLegacyWorkerRoutes({ store, records, brands }),
+    ] satisfies RouteHandler[],
   }
 }

@@ -1,0 +1,151 @@
+import { createHash } from 'node:crypto'
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { ContentIdea } from './content-ideas.ts'
+
+/** What ideas are looked for. */
+export interface IdeasInput {
+  workspaceId: string
+  brand: string
+  benefit: string
+  language: string
+}
+
+export interface IdeasRecord extends IdeasInput {
+  id: string
+  ideas: ContentIdea[]
+  brandSummary: string
+  provider?: string | null
+  model?: string | null
+  status: 'running' | 'completed' | 'partial' | 'failed' | 'cancelled'
+  /** German. */
+  error: string | null
+  createdAt: string
+  updatedAt: string
+}
+
+export interface IdeaJobs {
+  read(input: IdeasInput): IdeasRecord | null
+  /** Puts right a record whose search ended with the service. */
+  settle(record: IdeasRecord): IdeasRecord
+  start(input: IdeasInput, options?: { regenerate?: boolean }): IdeasRecord
+  cancel(id: string): IdeasRecord | null
+  busy(): boolean
+  /** Resolves when the search that is under way has ended. */
+  wait(input: IdeasInput): Promise<IdeasRecord | null>
+}
+
+interface IdeaJobsOptions {
+  store: Pick<DocumentStore, 'get' | 'put'>
+  generate: GenerateSelected
+  now: () => string
+}
+
+const maxIdeas = 6
+const ideasPerBatch = 3
+
+/** Looks for topics in the background. A search belongs to the service and outlives the screen that began it. */
+export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJobs {
+  const runs = new Map<string, { controller: AbortController; ended: Promise<void> }>()
+  const find = (id: string) => store.get<IdeasRecord>('creator-ideas', id)
+  const save = (record: IdeasRecord, changes: Partial<IdeasRecord>) =>
+    store.put('creator-ideas', { ...record, ...changes, updatedAt: now() })
+
+  const idOf = ({ workspaceId, brand, benefit, language }: IdeasInput) =>
+    createHash('sha256')
+      .update(JSON.stringify([workspaceId, brand, benefit, language, 'ideas-v2']))
+      .digest('hex')
+
+  function settle(record: IdeasRecord): IdeasRecord {
+    if (record.status !== 'running' || runs.has(record.id)) return record
+    return save(record, {
+      status: record.ideas.length > 0 ? 'partial' : 'failed',
+      error:
+        'Die App wurde während der Ideensuche beendet. Gespeicherte Ideen sind verfügbar; starte weitere Ideen bei Bedarf neu.',
+    })
+  }
+
+  function read(input: IdeasInput): IdeasRecord | null {
+    const record = find(idOf(input))
+    return record && settle(record)
+  }
+
+  function take(record: IdeasRecord, answer: Awaited<ReturnType<GenerateSelected>>): void {
+    const ideas = [...record.ideas]
+    const titles = new Set(ideas.map(({ title }) => title.toLowerCase()))
+    // Checked by the task.
+    for (const idea of answer.ideas as ContentIdea[]) {
+      const title = idea.title.toLowerCase()
+      if (ideas.length < maxIdeas && !titles.has(title)) ideas.push(idea)
+      titles.add(title)
+    }
+    save(record, {
+      ideas,
+      brandSummary: textForm(answer.brandSummary),
+      provider: textForm(answer.provider) || null,
+      model: textForm(answer.model) || null,
+    })
+  }
+
+  async function search(id: string, input: IdeasInput, signal: AbortSignal): Promise<void> {
+    let error: string | null = null
+    const current = () => (signal.aborted ? null : find(id))
+    const { workspaceId } = input
+    const batches = [0, 1].map(async (ideaBatch) => {
+      try {
+        const request = { task: 'content-ideas', ...input, ideaCount: ideasPerBatch, ideaBatch }
+        const answer = await generate(request, { workspaceId, signal })
+        const record = current()
+        if (record) take(record, answer)
+      } catch (cause) {
+        error ??= messageOf(cause)
+      }
+    })
+    await Promise.all(batches)
+    const record = current()
+    if (!record) return
+    const status = error === null ? 'completed' : record.ideas.length > 0 ? 'partial' : 'failed'
+    save(record, { status, error })
+  }
+
+  return {
+    read,
+    settle,
+    start(input, { regenerate = false } = {}) {
+      const id = idOf(input)
+      const known = read(input)
+      if (known && (runs.has(id) || (known.ideas.length > 0 && !regenerate))) return known
+      const at = now()
+      const record = store.put<IdeasRecord>('creator-ideas', {
+        id,
+        ...input,
+        ideas: [],
+        brandSummary: '',
+        status: 'running',
+        error: null,
+        createdAt: at,
+        updatedAt: at,
+      })
+      const controller = new AbortController()
+      const ended = search(id, input, controller.signal).finally(() => {
+        if (runs.get(id)?.controller === controller) runs.delete(id)
+      })
+      runs.set(id, { controller, ended })
+      return record
+    },
+    cancel(id) {
+      const record = find(id)
+      if (record?.status !== 'running') return record
+      runs.get(id)?.controller.abort()
+      runs.delete(id)
+      return save(record, { status: 'cancelled', error: null })
+    },
+    busy: () => runs.size > 0,
+    async wait(input) {
+      await runs.get(idOf(input))?.ended
+      return read(input)
+    },
+  }
+}
