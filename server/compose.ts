@@ -24,6 +24,8 @@ import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
 import { createPlanning } from './planning/index.ts'
+import { createPostCopy } from './publishing/copy/index.ts'
+import { socialCopyTask } from './publishing/copy/social-copy-task.ts'
 import { createPublishing } from './publishing/index.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
@@ -54,7 +56,11 @@ export function compose(core: ServiceCore) {
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
   const research = createResearch()
-  const publishing = createPublishing({ core, workspaceFor: (id) => brands.workspaceFor(id) })
+  const publishing = createPublishing({
+    core,
+    workspaceFor: (id) => brands.workspaceFor(id),
+    holdCopy: (draftId) => postCopy.hold(draftId),
+  })
   const media = createMedia({ core, uploadImages: publishing.uploadImages, ...research })
   const brands = createBrands({
     core,
@@ -93,10 +99,17 @@ export function compose(core: ServiceCore) {
         'creator-plan': creatorPlanTask,
         'hook-variants': hookVariantsTask,
         reference: referenceTask,
+        'social-copy': socialCopyTask,
       },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
       offline: [offlineRemixAnswers, offlineCreatorPlan, offlineStoryboardAnswers],
     },
+  })
+  const postCopy = createPostCopy({
+    core,
+    ...brands,
+    generate: ai.generateSelected,
+    creationBusy: priority.creationBusy,
   })
   const brandWebsite = createBrandWebsite({
     workspaceFor: brands.workspaceFor,
@@ -181,6 +194,7 @@ export function compose(core: ServiceCore) {
     stickers,
     collections,
     mobile,
+    postCopy,
     publishing,
     projection,
     research: { ...research, strategy },

@@ -31,6 +31,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     media,
     mobile,
     planning,
+    postCopy,
     priority,
     projection,
     publishing,
@@ -70,7 +71,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       gate: maintenance,
       store,
       youtubeHistory: youtube.history,
-      preparesTexts: creation.preparesTexts,
+      preparesTexts: () => creation.preparesTexts() || postCopy.preparesTexts(),
     }),
 
     createConceptLabelRoute({
@@ -87,7 +88,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       workspaceFor: brands.workspaceFor,
       readers: {
         ideas: creation.readIdeas,
-        isWritingCopy: creation.isWritingCopy,
+        isWritingCopy: postCopy.isWritingCopy,
         creation: (job) => ({
           ...job,
           title: priority.creationTitle(job),
@@ -95,9 +96,10 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
         }),
       },
       cancelIdeas: creation.cancelIdeas,
-      dropCopyRequests: creation.dropCopyRequests,
+      dropCopyRequests: postCopy.dropCopyRequests,
       cancelAutomationRun: planning.cancelRun,
     }),
+    postCopy.routes,
     ...drafts.routes,
     references.routes,
     remix.routes,

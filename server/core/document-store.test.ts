@@ -157,7 +157,7 @@ test('a change waits for another program that is writing', async () => {
 
 test('the publish copy of a draft survives a save that does not send it', () => {
   const seen: string[] = []
-  store.usePublishCopy({
+  store.attachPublishCopy({
     beforeDraftPut: (draft) => ({ ...draft, publishCopy: 'kept' }),
     afterPut: (kind) => seen.push(kind),
   })

@@ -88,7 +88,7 @@ export interface CoreStore extends DocumentStore {
   kindRevision(kind: string): string
   revisions(): Revisions
   raisePublicationRevision(): void
-  usePublishCopy(hooks: PublishCopyHooks): void
+  attachPublishCopy(hooks: PublishCopyHooks): void
   /** Parts of the state projection that must be rebuilt. */
   readonly staleProjections: Set<StateProjectionKind>
   /** A shared list in the order of ids that costs no reading after a write. */
@@ -328,7 +328,7 @@ export function openDocumentStore({
     kindRevision,
     revisions: () => ({ bootId, stateRevision, publicationRevision }),
     raisePublicationRevision: () => publicationRevision++,
-    usePublishCopy(hooks) {
+    attachPublishCopy(hooks) {
       publishCopy = hooks
     },
     staleProjections,

@@ -98,8 +98,6 @@ export function createCreation(options: CreationOptions) {
       const record = ideas.cancel(id)
       return record && { ...record }
     },
-    isWritingCopy: (): boolean => false,
-    dropCopyRequests: (): void => {},
     regenerateImage: imageStep.regenerateImage,
     startIdeaCreation: starts.forAutomation,
     /** Goes on with what was being made when the service ended. */

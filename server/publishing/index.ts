@@ -10,14 +10,16 @@ import { type VideoServices, withoutVideo } from './video-services.ts'
 interface PublishingOptions {
   core: ServiceCore
   workspaceFor: (id: string) => unknown
+  /** Keeps a draft's post texts still while it is prepared; the returned function ends that. */
+  holdCopy?: (draftId: string) => () => void
   /** Shorts, reels and their music. Without it, photos alone are published. */
   video?: VideoServices
 }
 
 /** Turns a reviewed draft into posts: every platform gets each of them once, or we say that we don't know. */
-export function createPublishing({ core, workspaceFor, video = withoutVideo }: PublishingOptions) {
+export function createPublishing({ core, workspaceFor, holdCopy, video = withoutVideo }: PublishingOptions) {
   const { data, store, now } = core
-  const publisher = createPublisher({ data, store, now, video })
+  const publisher = createPublisher({ data, store, now, video, holdCopy })
   return {
     publisher,
     availability: publisher.availability,

@@ -7,6 +7,7 @@ import { translate } from './translate.ts'
 
 // Files and folders whose German nobody is shown as an interface text: word lists, samples, labels of platforms.
 const notShown = [
+  'server/publishing/copy/copy-hashtags.ts',
   'server/assistant/assistant-prompt.ts',
   'server/assistant/offline-turn.ts',
   'server/writing/offline-texts.ts',

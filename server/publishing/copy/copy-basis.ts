@@ -1,0 +1,91 @@
+import { recordsOf } from '../../../src/models/core/json.ts'
+import { roundTo } from '../../../src/models/core/numbers.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { normalizeContentLanguage } from '../../../src/models/language/content-language.ts'
+import { plainText } from '../../../src/models/slide/text-spans.ts'
+
+/** What a post's copy is about. */
+export interface CopyBasis {
+  topic: string
+  hook: string
+  slides: string[]
+  language: string
+  brand: string
+}
+
+const TEXT_CHANGE_THRESHOLD = 0.3
+const HOOK_SIMILARITY_MIN = 0.75
+const TOPIC_SIMILARITY_MIN = 0.6
+
+function normalizeSubstance(value: unknown): string {
+  return plainText(value)
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()
+}
+
+export function publishCopyBasis(
+  draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'language'>,
+  { language }: { language?: string } = {},
+): CopyBasis {
+  const slides = draft.slides.map((slide) =>
+    [
+      slide.title,
+      slide.body,
+      ...recordsOf(slide.layers).flatMap(({ type, visible, text }) =>
+        type === 'text' && visible !== false ? [text] : [],
+      ),
+    ]
+      .map(normalizeSubstance)
+      .filter(Boolean)
+      .join(' '),
+  )
+  return {
+    topic: normalizeSubstance(draft.title),
+    hook: slides[0] ?? '',
+    slides,
+    language: normalizeContentLanguage(language || draft.language) ?? '',
+    brand: normalizeSubstance(draft.brand),
+  }
+}
+
+/** How many words two texts share, whatever their order: 0 to 1. */
+function sharedWords(a: string, b: string): number {
+  const left = a.split(' ').filter(Boolean)
+  const right = b.split(' ').filter(Boolean)
+  if (left.length + right.length === 0) return 1
+  const open = new Map<string, number>()
+  for (const word of left) open.set(word, (open.get(word) ?? 0) + 1)
+  let matched = 0
+  for (const word of right) {
+    const count = open.get(word) ?? 0
+    if (count === 0) continue
+    open.set(word, count - 1)
+    matched++
+  }
+  return (2 * matched) / (left.length + right.length)
+}
+
+export interface ChangeVerdict {
+  substantial: boolean
+  reasons: ('unknown' | 'language' | 'brand' | 'topic' | 'hook' | 'text')[]
+  textChange: number
+}
+
+/** Whether a draft says something else now, so that its copy no longer fits. */
+export function substantialChange(
+  previous: CopyBasis | null | undefined,
+  next: CopyBasis | null | undefined,
+): ChangeVerdict {
+  if (!previous || !next) return { substantial: true, reasons: ['unknown'], textChange: 1 }
+  const reasons: ChangeVerdict['reasons'] = []
+  if (previous.language && next.language && previous.language !== next.language) reasons.push('language')
+  if (previous.brand !== next.brand) reasons.push('brand')
+  if (sharedWords(previous.topic, next.topic) < TOPIC_SIMILARITY_MIN) reasons.push('topic')
+  if (sharedWords(previous.hook, next.hook) < HOOK_SIMILARITY_MIN) reasons.push('hook')
+  const change = 1 - sharedWords(previous.slides.join(' '), next.slides.join(' '))
+  // Three of ten words are a tenth more than 0.3 in binary.
+  if (roundTo(change, 9) >= TEXT_CHANGE_THRESHOLD) reasons.push('text')
+  return { substantial: reasons.length > 0, reasons, textChange: roundTo(change, 3) }
+}

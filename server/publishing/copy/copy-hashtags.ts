@@ -1,0 +1,115 @@
+import { distinctHashtags, hashtagKey } from '../../../src/models/core/hashtags.ts'
+import { oneLine } from '../../../src/models/core/text.ts'
+import { parseHashtags, SUGGESTED_HASHTAG_LIMIT } from '../../../src/models/publishing/publication-copy.ts'
+import { plainText } from '../../../src/models/slide/text-spans.ts'
+import { clipWords } from './clip-words.ts'
+
+/** They beg for reach and say nothing of the post. */
+const BAIT = new Set(
+  '#fyp #foryou #foryoupage #fy #viral #trending #explorepage #explore #reelsviral #xyzbca'.split(' '),
+)
+
+const STOP_WORDS = new Set(
+  `der die das den dem des und oder aber nicht kein keine ist sind war ein eine einer eines einem einen mit für
+  von zu zum zur im in am an auf aus bei nach über unter vor wie was wer wenn dann dass weil auch nur noch schon
+  sehr mehr dein deine deinen deiner deines dich dir du ich mein meine mich mir wir uns ihr sie er es man so ja nein
+  hier dort diese dieser dieses jetzt immer alle alles viel viele wird werden kann können musst muss soll sollte
+  the and or but not no is are was were a an of to in on at for with from by as be this that these those your you my
+  our we they it its how why what when who which than then into about just more most very can will dont do does did
+  have has had been being here there all every much many now always should must`.split(/\s+/),
+)
+
+const isBait = (tag: string) => BAIT.has(tag.toLowerCase())
+
+/** A short single word, as many use it; anything else names something special. */
+function isBroad(tag: string): boolean {
+  return tag.length <= 10 && !/[_\p{N}]/u.test(tag) && !/\p{Ll}\p{Lu}/u.test(tag)
+}
+
+/** The best of several ranked lists: at most two broad tags, as long as there are enough special ones. */
+export function mixHashtags(lists: readonly unknown[], limit = SUGGESTED_HASHTAG_LIMIT): string[] {
+  const ranked = lists.map((list) => parseHashtags(list).filter((tag) => !isBait(tag) && tag.length <= 31))
+  const longest = Math.max(0, ...ranked.map(({ length }) => length))
+  const inTurns = Array.from({ length: longest }, (_, place) => ranked.flatMap((list) => list[place] ?? []))
+  const order = distinctHashtags(inTurns.flat())
+  const broad = order.filter(isBroad).slice(0, 2)
+  const special = order.filter((tag) => !isBroad(tag)).slice(0, Math.max(0, limit - broad.length))
+  const picked = new Set([...broad, ...special])
+  for (const tag of order) {
+    if (picked.size >= limit) break
+    picked.add(tag)
+  }
+  return order.filter((tag) => picked.has(tag)).slice(0, limit)
+}
+
+/** Hashtags from what the post is about, its brand last. */
+export function keywordHashtags(
+  texts: readonly string[],
+  { brand = '', limit = SUGGESTED_HASHTAG_LIMIT }: { brand?: string; limit?: number } = {},
+): string[] {
+  const scores = new Map<string, { word: string; score: number }>()
+  for (const [index, text] of texts.entries()) {
+    for (const [word] of text.matchAll(/\p{L}[\p{L}\p{N}]{3,}/gu)) {
+      const key = word.toLowerCase()
+      if (STOP_WORDS.has(key) || word.length > 30) continue
+      const known = scores.get(key) ?? { word, score: 0 }
+      known.score += Math.max(1, 3 - index) + (/^\p{Lu}/u.test(word) ? 0.5 : 0)
+      scores.set(key, known)
+    }
+  }
+  const brandTag = brand.replace(/[^\p{L}\p{N}]+/gu, '')
+  const kept: string[] = []
+  const ranking = [...scores].sort(([a, { score: x }], [b, { score: y }]) => y - x || b.length - a.length)
+  for (const [key, { word }] of ranking) {
+    if (brandTag && areNear(key, brandTag.toLowerCase())) continue
+    if (!kept.some((other) => areNear(key, other.toLowerCase()))) kept.push(word)
+  }
+  const tags = kept
+    .slice(0, brandTag.length >= 2 ? limit - 1 : limit)
+    .map((word) => `#${word}`)
+    .filter((tag) => !isBait(tag))
+  const withBrand = brandTag.length >= 2 && brandTag.length <= 30 ? [...tags, `#${brandTag}`] : tags
+  return distinctHashtags(withBrand).slice(0, limit)
+}
+
+/** Forms of one word, such as a singular and its plural. */
+function areNear(a: string, b: string): boolean {
+  return Math.abs(a.length - b.length) <= 3 && (a.startsWith(b) || b.startsWith(a))
+}
+
+const MOST_TAGS = 12
+const MOST_CHARACTERS = 400
+
+/** YouTube's own tags: words without signs, up to its limit. */
+export function youtubeTagsFor({
+  hashtags,
+  topic = '',
+  brand = '',
+}: {
+  hashtags: unknown
+  topic?: unknown
+  brand?: unknown
+}): string[] {
+  const candidates = [
+    ...parseHashtags(hashtags).map((tag) =>
+      tag
+        .slice(1)
+        .replaceAll('_', ' ')
+        .replace(/(\p{Ll})(?=\p{Lu})/gu, '$1 '),
+    ),
+    clipWords(oneLine(plainText(topic)), 60),
+    clipWords(oneLine(plainText(brand)), 40),
+  ]
+  const tags: string[] = []
+  const taken = new Set<string>()
+  let total = 0
+  for (const candidate of candidates) {
+    const tag = oneLine(candidate.replace(/[<>,"#]/g, ' '))
+    if (tag.length < 2 || taken.has(hashtagKey(tag))) continue
+    total += tag.length + 1
+    if (tags.length === MOST_TAGS || total > MOST_CHARACTERS) break
+    taken.add(hashtagKey(tag))
+    tags.push(tag)
+  }
+  return tags
+}

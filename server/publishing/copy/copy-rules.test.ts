@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { publishCopyBasis, substantialChange } from './copy-basis.ts'
+import { keywordHashtags, mixHashtags, youtubeTagsFor } from './copy-hashtags.ts'
+import { cleanTitle, fallbackPublishCopy } from './copy-texts.ts'
+import { collectHashtagEvidence } from './hashtag-evidence.ts'
+import { validateSocialCopy } from './social-copy-task.ts'
+
+test.each([
+  ['Top 5 tips 2024 #fyp viral', 'Top 5 tips'],
+  ['— Das hilft wirklich.', 'Das hilft wirklich.'],
+  ['[[#ff0000|Rote]] Wörter', 'Rote Wörter'],
+])('"%s" is titled "%s"', (text, title) => {
+  expect(cleanTitle(text)).toBe(title)
+})
+
+test('a long title ends between two words', () => {
+  const title = cleanTitle(
+    'Warum niemand über die kleinen Dinge spricht, die jeden einzelnen Morgen besser machen',
+  )
+  expect(title).toMatch(/\p{L}…$/u)
+  expect(title.length).toBeLessThanOrEqual(70)
+})
+
+test('hashtags are mixed from all lists, with two broad ones at most', () => {
+  const lists = [
+    ['#soup', '#WinterSoup', '#fyp'],
+    ['#food', '#cozy_dinner'],
+    ['#home', '#ColdDays', '#onepotmeals'],
+  ]
+  expect(mixHashtags(lists)).toEqual(['#soup', '#food', '#WinterSoup', '#cozy_dinner', '#ColdDays'])
+  expect(mixHashtags([['#a1x', '#soup', '#food', '#home', '#cosy', '#warm', '#cold']])).toHaveLength(5)
+  expect(keywordHashtags(['Suppen für den Winter', 'Suppe im Winter'], { brand: 'Café-Bar 24' })).toEqual([
+    '#Winter',
+    '#Suppen',
+    '#CaféBar24',
+  ])
+  expect(youtubeTagsFor({ hashtags: ['#SelfCareTips'], topic: 'a, b', brand: 'Q' })).toEqual([
+    'Self Care Tips',
+    'a b',
+  ])
+})
+
+const draft = (title: string, ...slides: string[]) =>
+  ({
+    title,
+    brand: 'My Brand',
+    slides: slides.map((text) => ({ title: text, body: '', layers: [] })),
+  }) as unknown as Draft
+
+test.each([
+  { to: draft('Tipps', 'eins zwei drei vier fünf sechs sieben acht neun zehn'), reasons: [] },
+  { to: draft('Tipps', 'eins zwei drei vier fünf sechs sieben acht A B'), reasons: [] },
+  { to: draft('Tipps', 'eins zwei drei vier fünf sechs sieben A B C'), reasons: ['hook', 'text'] },
+  {
+    to: { ...draft('Tipps', 'eins zwei drei vier fünf sechs sieben acht neun zehn'), brand: 'my brand!' },
+    reasons: [],
+  },
+  {
+    to: { ...draft('Anderes Thema', 'eins zwei drei vier fünf sechs sieben acht neun zehn'), brand: 'X' },
+    reasons: ['brand', 'topic'],
+  },
+])('changes that matter: $reasons', ({ to, reasons }) => {
+  const from = draft('Tipps', 'eins zwei drei vier fünf sechs sieben acht neun zehn')
+  expect(substantialChange(publishCopyBasis(from), publishCopyBasis(to)).reasons).toEqual(reasons)
+})
+
+test('a slideshow without any text is named after its brand', () => {
+  expect(fallbackPublishCopy(draft('', '', ''))).toEqual({
+    title: 'My Brand',
+    instagram: '',
+    tiktok: '',
+    hashtags: ['#MyBrand'],
+  })
+})
+
+test('only hashtags that were seen doing well, or that fit the draft, may be used', () => {
+  const posts = [
+    { hashtags: ['#suppe', '#FYP'], caption: '#suppe #viral', views: 60_000, url: 'https://a.example/1' },
+    { hashtags: ['selten'], views: 9999 },
+    { hashtags: ['kürbis'], views: 10 },
+  ]
+  const { allowlist, sources } = collectHashtagEvidence(
+    posts,
+    { observedHashtags: ['#quelle'] },
+    { title: 'Kürbis' },
+  )
+  expect(allowlist).toEqual(['#kürbis', '#suppe', '#viral', '#quelle'])
+  expect(sources).toHaveLength(4)
+
+  const platform = (text: string) => ({
+    title: `Drei Suppen ${text}`,
+    description: `Diese Suppen wärmen an kalten Tagen und sind in zehn Minuten fertig (${text}).`,
+    hashtags: ['#suppe', '#kürbis'],
+  })
+  const answer = { instagram: platform('daheim'), tiktok: platform('unterwegs') }
+  expect(validateSocialCopy(answer, allowlist).captions.tiktok).toMatch(/\n\n#suppe #kürbis$/)
+  expect(() => validateSocialCopy(answer, ['#suppe', '#brot'])).toThrow('Evidenz-Pool')
+})

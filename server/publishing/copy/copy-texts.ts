@@ -1,0 +1,80 @@
+import { oneLine } from '../../../src/models/core/text.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
+import { plainText } from '../../../src/models/slide/text-spans.ts'
+import { clipWords } from './clip-words.ts'
+import { keywordHashtags } from './copy-hashtags.ts'
+
+/** What a post says besides its slides. */
+export interface CopyTexts {
+  title: string
+  instagram: string
+  tiktok: string
+  hashtags: string[]
+}
+
+const cleanLine = (value: unknown) => oneLine(plainText(value))
+
+const clipWithDots = (text: string, limit: number) =>
+  text.length > limit ? `${clipWords(text, limit - 1)}…` : text
+
+/** A title as TikTok takes it: without hashtags, years and promises of reach. */
+export function cleanTitle(value: unknown): string {
+  const title = cleanLine(value)
+    .replace(/#[\p{L}\p{N}_]+/gu, ' ')
+    .replace(/\S*20\d\d\S*/g, ' ')
+    .replace(/\bviral\b/gi, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/\s+([,.!?:;])/g, '$1')
+    .trim()
+    .replace(/^[-–—:,.;\s]+/, '')
+    .replace(/[-–—:,;\s]+$/, '')
+  return clipWithDots(title, TITLE_MAX_LENGTH)
+}
+
+function sentence(value: unknown): string {
+  const text = oneLine(cleanLine(value).replace(/#[\p{L}\p{N}_]+/gu, ' '))
+  return !text || /[.!?…:]$/.test(text) ? text : `${text}.`
+}
+
+/** Adds as many points as fit behind the lead. */
+function gather(lead: string, points: readonly string[], limit: number, joiner: string): string {
+  let text = clipWithDots(lead, limit)
+  for (const point of points) {
+    const longer = text ? `${text}${joiner}${point}` : point
+    if (longer.length > limit) break
+    text = longer
+  }
+  return text
+}
+
+/** Copy made of the slides' own words, for as long as no AI has written any. */
+export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides'>): CopyTexts {
+  const topic = cleanLine(draft.title)
+  const brand = cleanLine(draft.brand)
+  const [first, ...others] = draft.slides.map(({ title, body }) => ({
+    title: cleanLine(title),
+    body: cleanLine(body),
+  }))
+  const hook = first?.title || first?.body || topic
+  const points = others
+    .map(({ title, body }) =>
+      sentence(title && body ? `${title.replace(/[.!?…:]+$/, '')}: ${body}` : title || body),
+    )
+    .filter(Boolean)
+
+  let title = cleanTitle(hook)
+  for (const extra of [topic, brand]) {
+    if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
+    title = cleanTitle(title ? `${title} – ${extra}` : extra)
+  }
+  const lead = sentence(hook) || sentence(topic)
+  const isNews = topic && !lead.toLowerCase().includes(topic.toLowerCase())
+  const extras = isNews ? [...points, sentence(topic)] : points
+  return {
+    title,
+    tiktok: gather(lead, extras, 300, ' '),
+    instagram: gather(lead, extras, 600, '\n\n'),
+    hashtags: keywordHashtags([topic, hook, ...points], { brand }),
+  }
+}

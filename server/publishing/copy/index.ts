@@ -1,0 +1,54 @@
+import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import type { ContentLanguage } from '../../../src/models/language/content-language.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import type { ServiceCore } from '../../core/service-core.ts'
+import { createCopyRoutes } from './copy-routes.ts'
+import { createPublishCopyService } from './publish-copy.ts'
+import { createSocialCopyJobs } from './social-copy-jobs.ts'
+
+interface PostCopyOptions {
+  core: ServiceCore
+  workspaceFor: (id: unknown) => Workspace
+  draftContentLanguage: (draft: Draft) => ContentLanguage
+  generate: GenerateSelected
+  /** What a running creation answers to everyone else who needs the AI. */
+  creationBusy: () => unknown
+}
+
+/** Captions, titles and hashtags: written for every slideshow before anyone asks for them. */
+export function createPostCopy(options: PostCopyOptions) {
+  const { core, workspaceFor, draftContentLanguage, generate, creationBusy } = options
+  const { store, data, maintenance, now } = core
+  const jobs = createSocialCopyJobs({ store, data, generate, draftLanguage: draftContentLanguage, now })
+  const copy = createPublishCopyService({
+    store,
+    generate: jobs.makeSocialCopy,
+    languageOf: draftContentLanguage,
+    mustWait: () => maintenance.active() || Boolean(creationBusy()),
+  })
+  store.attachPublishCopy(copy.hooks)
+  return {
+    /** Keeps a draft as it is until the returned function is called. */
+    hold(draftId: string): () => void {
+      copy.touch(draftId)
+      return () => copy.release(draftId)
+    },
+    makeSocialCopy: jobs.makeSocialCopy,
+    saveSocialCopy: (draft: Draft, result: JsonRecord) =>
+      copy.saveSocialCopy(jobs.saveSocialCopy, draft, result),
+    isWritingCopy: jobs.isWriting,
+    dropCopyRequests: jobs.forget,
+    preparesTexts: jobs.busy,
+    resume: copy.resume,
+    routes: createCopyRoutes({
+      store,
+      copy,
+      jobs,
+      workspaceFor,
+      maintenanceActive: maintenance.active,
+      now,
+    }),
+  }
+}

@@ -1,0 +1,140 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
+import { createPublishCopyService, type PublishCopyService } from './publish-copy.ts'
+
+let folder: string
+let store: CoreStore
+let copy: PublishCopyService
+let write: (draft: Draft) => Promise<JsonRecord>
+let asked: string[]
+let mustWait: boolean
+
+const written = (title = 'Drei Suppen für kalte Tage') => {
+  const platform = {
+    title,
+    description: `${title}, in zehn Minuten fertig.`,
+    hashtags: ['#suppe', '#winter'],
+  }
+  return { instagram: platform, tiktok: platform, tiktokTitle: title, captions: {} }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'setImmediate'] })
+  folder = mkdtempSync(join(tmpdir(), 'radarez-copy-'))
+  store = openDocumentStore({ file: join(folder, 'library.sqlite') })
+  asked = []
+  mustWait = false
+  write = async () => written()
+  copy = createPublishCopyService({
+    store,
+    generate(draft) {
+      asked.push(draft.slides[0]!.title)
+      return write(draft)
+    },
+    languageOf: () => 'de',
+    mustWait: () => mustWait,
+    stub: () => false,
+  })
+  store.attachPublishCopy(copy.hooks)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  store.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const slides = (...titles: string[]) => titles.map((title) => ({ title, body: '', layers: [] }))
+const suppe = slides('Drei Suppen für kalte Tage', 'Kürbis mit Ingwer', 'Linsen mit Zitrone')
+/** Saves as an editor does, which knows nothing of the copy. */
+const save = (fields: object = {}) =>
+  store.put('draft', { id: 'd', title: 'Suppen', brand: 'Loma', slides: suppe, ...fields })
+const draft = () => store.get<Draft>('draft', 'd')!
+const stored = () => draft().publishCopy as JsonRecord | undefined
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test('a new slideshow has its texts soon after its last save, and keeps them over later ones', async () => {
+  save()
+  await pass(1000)
+  save()
+  await pass(1000)
+  expect(asked).toHaveLength(0)
+  await pass(600)
+  expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage', hashtags: ['#suppe', '#winter'] })
+
+  save({ slides: slides('Drei Suppen für kalte Tage', 'Kürbis mit Ingwer', 'Linsen mit Limette') })
+  await pass(20_000)
+  expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage' })
+  expect(asked).toHaveLength(1)
+
+  save({ slides: slides('Fünf Brote ohne Hefe', 'Mit Joghurt', 'Mit Quark') })
+  await pass(9000)
+  expect(asked).toHaveLength(2)
+})
+
+test('what a person typed stays, unless they ask for that very field anew', async () => {
+  save()
+  await pass(2000)
+  copy.edit(draft(), { title: ' Meine Suppen ' })
+  save({ slides: slides('Fünf Brote ohne Hefe', 'Mit Joghurt', 'Mit Quark') })
+  write = async () => written('Fünf Brote ganz ohne Hefe')
+  await pass(9000)
+  expect(stored()).toMatchObject({ title: ' Meine Suppen ', tiktok: expect.stringContaining('Brote') })
+  await copy.regenerate('d', ['title'])
+  expect(stored()).toMatchObject({ title: 'Fünf Brote ganz ohne Hefe', source: 'auto' })
+})
+
+test.each([
+  { why: 'its publishing panel is open', begin: () => copy.touch('d'), end: () => copy.release('d') },
+  {
+    why: 'an approved publication of it waits',
+    begin: () => store.put('publication', { id: 'p', draftId: 'd', status: 'scheduled' }),
+    end: () => store.put('publication', { id: 'p', draftId: 'd', status: 'published' }),
+  },
+])('a draft stays as it is while $why, and has its texts afterwards', async ({ begin, end }) => {
+  save()
+  begin()
+  await pass(3000)
+  expect(stored()).toBeUndefined()
+  expect(copy.view(draft())).toMatchObject({
+    held: true,
+    publishCopy: { title: 'Drei Suppen für kalte Tage' },
+  })
+  end()
+  await pass(300)
+  expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage' })
+})
+
+test('without an answer of the AI the slides speak for themselves until it can be asked again', async () => {
+  write = async () => {
+    throw new Error('Kein Netz.')
+  }
+  save()
+  await pass(2000)
+  expect(stored()).toMatchObject({
+    title: 'Drei Suppen für kalte Tage',
+    tiktok: expect.stringContaining('Kürbis'),
+  })
+  expect(copy.view(draft())).toMatchObject({ engine: 'local', error: 'Kein Netz.' })
+  await expect(copy.regenerate('d')).rejects.toMatchObject({ code: 'generation-failed' })
+
+  write = async () => written()
+  await pass(600_000)
+  copy.ensure(draft())
+  await pass(10)
+  expect(copy.view(draft())).toMatchObject({ engine: 'ai', error: null })
+})
+
+test('texts wait while the AI is needed elsewhere', async () => {
+  mustWait = true
+  save()
+  await pass(5000)
+  expect(copy.view(draft())).toMatchObject({ status: 'queued' })
+  mustWait = false
+  await pass(20_000)
+  expect(asked).toHaveLength(1)
+})

@@ -1,0 +1,512 @@
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
+import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
+import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
+import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
+import { type CopyBasis, publishCopyBasis, substantialChange } from './copy-basis.ts'
+import { fallbackPublishCopy } from './copy-texts.ts'
+import {
+  applyPublishCopyEdit,
+  type CopyField,
+  isFilled,
+  mergePublishCopy,
+  normalizePublishCopy,
+  PUBLISH_COPY_FIELDS,
+  type PublishCopy,
+  publishCopyFromSocialCopy,
+} from './publish-copy-rules.ts'
+
+// Keeps the post texts of every slideshow ready. Writing them into a draft changes what a publication was approved
+// for, so they are held back while its publishing panel is open or a publication of it is on its way.
+
+const DELAYS = {
+  createMs: 1500,
+  editMs: 8000,
+  yieldMs: 20_000,
+  retryMs: 600_000,
+  leaseMs: 600_000,
+  flushMs: 60_000,
+  afterPublicationMs: 250,
+  afterStartMs: 5000,
+}
+
+/** A draft with such a publication must stay as it was approved. */
+const BOUND_STATUSES: readonly unknown[] = [
+  'ready',
+  'scheduled',
+  'preparing',
+  'submitting',
+  'publishing',
+  'running',
+  'rendering',
+  'uploading',
+  'youtube-only',
+]
+
+interface CopyState {
+  id: string
+  workspaceId: string
+  /** What the draft was about when its copy was last written. */
+  basis: CopyBasis | null
+  engine: 'ai' | 'local' | 'stub' | null
+  error: string | null
+  /** Epoch milliseconds before which simple texts are not replaced. */
+  retryAfter: number | null
+  generatedAt: string | null
+  /** Waits to be written into the draft. */
+  pending: PublishCopy | null
+  updatedAt: string
+}
+
+interface PublishCopyOptions {
+  store: DocumentStore
+  /** Has the AI write for both platforms. */
+  generate: (draft: Draft) => Promise<JsonRecord>
+  languageOf: (draft: Draft) => string
+  /** True while background work must leave the AI to others. */
+  mustWait: () => boolean
+  stub?: () => boolean
+  now?: () => number
+}
+
+type WorkReason = 'missing' | 'language' | 'unknown' | 'changed' | 'incomplete' | 'upgrade'
+
+interface JobWish {
+  force?: boolean
+  fields?: readonly CopyField[]
+}
+
+export function createPublishCopyService({
+  store,
+  generate,
+  languageOf,
+  mustWait,
+  stub = () =>
+    ['RADAREZ_AI_STUB', 'RADAREZ_CREATE_STUB', 'RADAREZ_PUBLISH_COPY_STUB'].some(
+      (name) => process.env[name] === '1',
+    ),
+  now = Date.now,
+}: PublishCopyOptions) {
+  const states = new Map<string, CopyState>()
+  const leases = new Map<string, number>()
+  const timers = new Map<string, NodeJS.Timeout>()
+  const flushTimers = new Map<string, NodeJS.Timeout>()
+  const queue = new Set<string>()
+  const running = new Map<string, Promise<PublishCopy | null>>()
+  const runningBasis = new Map<string, CopyBasis>()
+  /** Changed while their copy was written. */
+  const again = new Set<string>()
+  let backgroundJobs = 0
+
+  const time = () => new Date(now()).toISOString()
+  const draftOf = (id: string) => store.get<Draft>('draft', id)
+  const basisOf = (draft: Draft) => publishCopyBasis(draft, { language: languageOf(draft) })
+  const hashOf = (draft: Draft): string => (Array.isArray(draft.slides) ? copySourceHash(draft) : '')
+
+  function isEligible(draft: Draft | null): draft is Draft {
+    const { length = 0 } = Array.isArray(draft?.slides) ? draft.slides : []
+    if (!draft || draft.trashedAt || draft.example === true || draft.pendingTranslation) return false
+    return length >= 2 && length <= MAX_SLIDES
+  }
+
+  function stateOf(id: string): CopyState {
+    const known = states.get(id)
+    if (known) return known
+    const stored = store.get<CopyState>('publish-copy-state', id)
+    const state: CopyState = {
+      id,
+      workspaceId: stored?.workspaceId ?? '',
+      basis: stored?.basis ?? null,
+      engine: stored?.engine ?? null,
+      error: stored?.error ?? null,
+      retryAfter: stored?.retryAfter ?? null,
+      generatedAt: stored?.generatedAt ?? null,
+      pending: normalizePublishCopy(stored?.pending),
+      updatedAt: stored?.updatedAt ?? '',
+    }
+    states.set(id, state)
+    return state
+  }
+  const storeState = (state: CopyState) => {
+    state.updatedAt = time()
+    store.put('publish-copy-state', { ...state })
+  }
+
+  const copyOf = (draft: Draft): PublishCopy | null =>
+    stateOf(draft.id).pending ?? normalizePublishCopy(draft.publishCopy)
+
+  const isLeased = (id: string) => (leases.get(id) ?? 0) > now()
+  const isBound = (id: string) =>
+    store
+      .cachedList('publication')
+      .some(
+        ({ draftId, trashedAt, status }) => draftId === id && !trashedAt && BOUND_STATUSES.includes(status),
+      )
+
+  /** Why a draft needs new copy, if it does. */
+  function needsWork(draft: Draft): WorkReason | null {
+    if (!isEligible(draft)) return null
+    const copy = copyOf(draft)
+    if (!copy) return 'missing'
+    if (PUBLISH_COPY_FIELDS.every((field) => copy.edited[field])) return null
+    if (copy.language && copy.language !== languageOf(draft)) return 'language'
+    const { basis, engine, retryAfter } = stateOf(draft.id)
+    const present = basisOf(draft)
+    const known = basis ?? (copy.fingerprint === hashOf(draft) ? present : null)
+    if (!known) return 'unknown'
+    if (substantialChange(known, present).substantial) return 'changed'
+    const mayRetry = retryAfter === null || now() >= retryAfter
+    if (PUBLISH_COPY_FIELDS.some((field) => !copy.edited[field] && !isFilled(copy, field))) {
+      return mayRetry ? 'incomplete' : null
+    }
+    return !stub() && engine === 'local' && retryAfter !== null && mayRetry ? 'upgrade' : null
+  }
+
+  // Jobs: one in the background at a time, and never two for one draft.
+
+  function later(map: Map<string, NodeJS.Timeout>, id: string, delayMs: number, work: () => void): void {
+    clearTimeout(map.get(id))
+    const timer = setTimeout(() => {
+      map.delete(id)
+      work()
+    }, delayMs).unref()
+    map.set(id, timer)
+  }
+  function cancelTimer(id: string): void {
+    clearTimeout(timers.get(id))
+    timers.delete(id)
+  }
+
+  function schedule(id: string, delayMs: number): void {
+    if (running.has(id)) again.add(id)
+    else if (!queue.has(id)) {
+      later(timers, id, delayMs, () => {
+        queue.add(id)
+        startNext()
+      })
+    }
+  }
+
+  function startNext(): void {
+    const [id] = queue
+    if (!id || backgroundJobs > 0) return
+    queue.delete(id)
+    backgroundJobs++
+    // What failed is in the draft's state, and tried again with its next save.
+    start(id, {})
+      .catch(() => {})
+      .finally(() => {
+        backgroundJobs--
+        startNext()
+      })
+  }
+
+  function start(id: string, wish: JobWish): Promise<PublishCopy | null> {
+    const before = running.get(id)
+    const job = (async () => {
+      await before?.catch(() => {})
+      return await run(id, wish)
+    })()
+    running.set(id, job)
+    const end = () => {
+      if (running.get(id) !== job) return
+      running.delete(id)
+      if (!again.delete(id)) return
+      const draft = draftOf(id)
+      if (draft) noteDraft(draft)
+    }
+    job.then(end, end)
+    return job
+  }
+
+  async function run(
+    id: string,
+    { force = false, fields: wished = [] }: JobWish,
+  ): Promise<PublishCopy | null> {
+    const draft = draftOf(id)
+    if (!isEligible(draft)) return null
+    if (!force && mustWait()) {
+      // Once this job has ended; until then it would only be noted.
+      setImmediate(() => schedule(id, DELAYS.yieldMs))
+      return null
+    }
+    const current = copyOf(draft)
+    if (!force && !needsWork(draft)) return current
+    const named = PUBLISH_COPY_FIELDS.filter((field) => wished.includes(field))
+    const fields = (force && named.length > 0 ? named : PUBLISH_COPY_FIELDS).filter(
+      (field) => force || !current?.edited[field],
+    )
+    if (fields.length === 0) return current
+
+    const basis = basisOf(draft)
+    const fingerprint = hashOf(draft)
+    const language = languageOf(draft)
+    const state = stateOf(id)
+    runningBasis.set(id, basis)
+    try {
+      let texts = fallbackPublishCopy(draft)
+      let engine: CopyState['engine'] = 'stub'
+      let failure: string | null = null
+      if (!stub()) {
+        try {
+          const written = publishCopyFromSocialCopy(await generate(draft))
+          if (!PUBLISH_COPY_FIELDS.every((field) => isFilled(written, field))) {
+            throw new AppError('Die KI hat unvollständige Beitragstexte geliefert.')
+          }
+          texts = written
+          engine = 'ai'
+        } catch (error) {
+          const message = messageOf(error) || 'Die Beitragstexte konnten nicht erstellt werden.'
+          failure = message.slice(0, 300)
+          engine = 'local'
+          if (force) {
+            state.error = failure
+            throw new AppError(failure, { code: 'generation-failed', cause: error })
+          }
+        }
+      }
+
+      const latest = draftOf(id)
+      if (!isEligible(latest)) return null
+      const copy = mergePublishCopy(copyOf(latest), texts, {
+        fields,
+        force,
+        language,
+        fingerprint,
+        generatedAt: time(),
+        topic: latest.title,
+        brand: latest.brand,
+      })
+      const hash = hashOf(latest)
+      if (hash !== fingerprint) {
+        if (substantialChange(basis, basisOf(latest)).substantial) again.add(id)
+        else copy.fingerprint = hash
+      }
+      const retryAfter = engine === 'ai' ? null : now() + DELAYS.retryMs
+      Object.assign(state, { basis, engine, error: failure, retryAfter, generatedAt: copy.generatedAt })
+      writeCopy(latest, copy)
+      return copy
+    } finally {
+      runningBasis.delete(id)
+    }
+  }
+
+  function writeCopy(draft: Draft, copy: PublishCopy): void {
+    const { id } = draft
+    const state = stateOf(id)
+    state.workspaceId = draft.workspaceId || state.workspaceId || LEGACY_WORKSPACE_ID
+    const isHeld = isLeased(id) || isBound(id)
+    state.pending = isHeld ? copy : null
+    storeState(state)
+    if (isHeld) scheduleFlush(id)
+    else store.put('draft', { ...draft, publishCopy: copy })
+  }
+
+  function scheduleFlush(id: string, delayMs?: number): void {
+    const leaseLeft = (leases.get(id) ?? 0) - now()
+    const wait = delayMs ?? (leaseLeft > 0 ? leaseLeft + 50 : DELAYS.flushMs)
+    later(flushTimers, id, wait, () => flush(id))
+  }
+
+  /** Writes what was held back, once nothing relies on the draft as it is. */
+  function flush(id: string): boolean {
+    const state = stateOf(id)
+    if (!state.pending) return false
+    const draft = draftOf(id)
+    if (!draft || draft.trashedAt) {
+      state.pending = null
+      storeState(state)
+      return false
+    }
+    if (isLeased(id) || isBound(id)) {
+      scheduleFlush(id)
+      return false
+    }
+    const copy = stamped(draft, state.pending, state.basis)
+    state.pending = null
+    storeState(state)
+    store.put('draft', { ...draft, publishCopy: copy })
+    return true
+  }
+
+  /** Copy still fits after small changes: it then belongs to the draft as it is now. */
+  function stamped(draft: Draft, copy: PublishCopy, basis: CopyBasis | null): PublishCopy {
+    const hash = hashOf(draft)
+    const fits = basis && !substantialChange(basis, basisOf(draft)).substantial
+    return hash && hash !== copy.fingerprint && fits ? { ...copy, fingerprint: hash } : copy
+  }
+
+  function noteDraft(draft: Draft): void {
+    const { id } = draft
+    if (!isEligible(draft)) {
+      cancelTimer(id)
+      return
+    }
+    const writtenFor = runningBasis.get(id)
+    if (running.has(id)) {
+      if (writtenFor && substantialChange(writtenFor, basisOf(draft)).substantial) again.add(id)
+      return
+    }
+    const state = stateOf(id)
+    if (state.pending) state.pending = stamped(draft, state.pending, state.basis)
+    const reason = needsWork(draft)
+    if (reason) schedule(id, reason === 'missing' ? DELAYS.createMs : DELAYS.editMs)
+  }
+
+  /** Takes over texts that another part of the service had written. False when nothing of them is of use. */
+  function adopt(draft: Draft, result: JsonRecord, { onlyMissing = false } = {}): PublishCopy | null {
+    const texts = publishCopyFromSocialCopy(result)
+    if (!['title', 'instagram', 'tiktok'].every((field) => isFilled(texts, field as CopyField))) return null
+    const current = copyOf(draft)
+    const fields = PUBLISH_COPY_FIELDS.filter((field) => !onlyMissing || !isFilled(current, field))
+    if (fields.length === 0) return null
+    const copy = mergePublishCopy(current, texts, {
+      fields,
+      language: languageOf(draft),
+      fingerprint: hashOf(draft),
+      generatedAt: time(),
+      topic: draft.title,
+      brand: draft.brand,
+    })
+    const adopted = { basis: basisOf(draft), engine: 'ai', error: null, retryAfter: null }
+    Object.assign(stateOf(draft.id), adopted, { generatedAt: copy.generatedAt })
+    cancelTimer(draft.id)
+    writeCopy(draft, copy)
+    return copy
+  }
+
+  const hooks: PublishCopyHooks = {
+    beforeDraftPut(next) {
+      try {
+        return carryCopy(next)
+      } catch {
+        // A save counts more than the copy beside it.
+        return next
+      }
+    },
+    afterPut(kind, document) {
+      try {
+        follow(kind, document as JsonRecord & { id: string })
+      } catch (error) {
+        console.error('Post texts not followed:', messageOf(error))
+      }
+    },
+  }
+
+  /** Editors save drafts without their copy; it stays with the draft all the same. */
+  function carryCopy<T extends { id: string }>(next: T): T {
+    if (!next.id || 'publishCopy' in next) return next
+    const stored = draftOf(next.id)
+    const copy = normalizePublishCopy(stored?.publishCopy)
+    if (!stored || !copy) return next
+    const draft = next as unknown as Draft
+    const state = stateOf(next.id)
+    const basis = state.basis ?? (copy.fingerprint === hashOf(stored) ? basisOf(stored) : null)
+    const carried = Array.isArray(draft.slides) ? stamped(draft, copy, basis) : copy
+    if (carried !== copy) state.basis ??= basis
+    return { ...next, publishCopy: carried }
+  }
+
+  function follow(kind: string, document: JsonRecord & { id: string }): void {
+    if (kind === 'draft') noteDraft(document as unknown as Draft)
+    if (kind === 'publication') {
+      const draftId = String(document.draftId ?? '')
+      if (draftId && stateOf(draftId).pending) scheduleFlush(draftId, DELAYS.afterPublicationMs)
+    }
+    if (kind === 'social-copy') {
+      setImmediate(() => {
+        const draft = draftOf(document.id)
+        if (!isEligible(draft) || running.has(draft.id)) return
+        if (document.sourceHash && document.sourceHash !== hashOf(draft)) return
+        try {
+          adopt(draft, document)
+        } catch (error) {
+          console.error('Post texts not taken over:', messageOf(error))
+        }
+      })
+    }
+  }
+
+  return {
+    hooks,
+    isEligible,
+    flush,
+
+    /** What the publishing panel shows. */
+    view(draft: Draft): JsonRecord {
+      const { id } = draft
+      const copy = copyOf(draft)
+      const state = stateOf(id)
+      const isRunning = running.has(id)
+      const isQueued = queue.has(id) || timers.has(id)
+      const reason = isRunning || isQueued ? null : needsWork(draft)
+      const isOutdated = isRunning && Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      return {
+        publishCopy: copy,
+        status: isRunning ? 'running' : isQueued ? 'queued' : copy ? 'ready' : 'idle',
+        pending: isRunning || isQueued,
+        engine: state.engine,
+        stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
+        held: state.pending !== null,
+        error: state.error,
+        musicPreference: store.get<JsonRecord & { id: string }>('social-copy', id)?.musicPreference ?? null,
+      }
+    },
+
+    /** Begins at once where something is to be written and nothing is on its way. */
+    ensure(draft: Draft): void {
+      const { id } = draft
+      if (running.has(id) || queue.has(id) || timers.has(id)) return
+      if (needsWork(draft)) schedule(id, 0)
+    },
+
+    edit(draft: Draft, input: JsonRecord): PublishCopy | null {
+      const current = copyOf(draft)
+      if (!PUBLISH_COPY_FIELDS.some((field) => field in input)) return current
+      const binding = { language: languageOf(draft), fingerprint: hashOf(draft) }
+      const copy = applyPublishCopyEdit(current, input, binding)
+      writeCopy(draft, copy)
+      return copy
+    },
+
+    regenerate(id: string, fields: readonly unknown[] = []): Promise<PublishCopy | null> {
+      return start(id, { force: true, fields: fields as CopyField[] })
+    },
+
+    /** Keeps the draft as it is while its publishing panel is open. */
+    touch: (id: string) => void leases.set(id, now() + DELAYS.leaseMs),
+    release(id: string): void {
+      leases.delete(id)
+      flush(id)
+    },
+
+    /** Saves what was written for a creation; a draft that changed since takes over what it lacks. */
+    async saveSocialCopy(
+      save: (draft: Draft, result: JsonRecord) => Promise<JsonRecord>,
+      draft: Draft,
+      result: JsonRecord,
+    ): Promise<object> {
+      try {
+        return await save(draft, result)
+      } catch (error) {
+        const current = draftOf(draft.id)
+        const adopted = isEligible(current) ? adopt(current, recordOf(result), { onlyMissing: true }) : null
+        if (!adopted) throw error
+        return adopted
+      }
+    },
+
+    busy: () => running.size > 0 || queue.size > 0,
+
+    /** Copy that waited when the service ended. */
+    resume(): void {
+      for (const { id, pending } of store.list<CopyState>('publish-copy-state')) {
+        if (pending) scheduleFlush(id, DELAYS.afterStartMs)
+      }
+    },
+  }
+}
+
+export type PublishCopyService = ReturnType<typeof createPublishCopyService>
