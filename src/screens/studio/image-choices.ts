@@ -1,0 +1,47 @@
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { sourceFileForSlide } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+
+export interface ImageChoice {
+  url: string
+  /** German for the first two kinds, a file's own name for the brand's pictures. */
+  label: string
+}
+
+export interface SourceFile {
+  /** One-based. */
+  index: number
+  url: string
+}
+
+/** The pictures of the post that the slideshow was made from. */
+export function sourceFiles(source: JsonRecord | null): SourceFile[] {
+  return recordsOf(source?.files).filter(
+    (file): file is JsonRecord & SourceFile => typeof file.url === 'string' && typeof file.index === 'number',
+  )
+}
+
+/** What a slide can show, its current picture first. */
+export function imageChoices(
+  slide: Slide,
+  { source, vault }: Pick<StudioEditorProps, 'source' | 'vault'>,
+): ImageChoice[] {
+  const { image } = slide
+  const own = vaultImages(vault)
+  const original = sourceFileForSlide(slide, { files: sourceFiles(source) })?.url
+  const choices = [
+    ...(image && image === original ? [{ url: image, label: 'Originalbild (Rechte bestätigt)' }] : []),
+    ...(image && image !== original && !own.some(({ url }) => url === image)
+      ? [{ url: image, label: 'Aktuelles eigenes Bild' }]
+      : []),
+    ...own,
+  ]
+  return [...choices.filter(({ url }) => url === image), ...choices.filter(({ url }) => url !== image)]
+}
+
+export function vaultImages(vault: readonly JsonRecord[]): ImageChoice[] {
+  return vault.flatMap(({ url, name }) =>
+    typeof url === 'string' && url ? [{ url, label: typeof name === 'string' ? name : '' }] : [],
+  )
+}

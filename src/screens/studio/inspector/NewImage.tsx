@@ -1,0 +1,75 @@
+import { Copy } from 'lucide'
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Pills } from '../../../kit/Pills.tsx'
+import { TextArea } from '../../../kit/TextField.tsx'
+import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
+import { useEditor } from '../editor-state.ts'
+
+const IMAGE_STYLE_CHOICES = [
+  { value: 'reference', label: 'Wie diese Vorlage' },
+  { value: 'Editorial photo', label: 'Natürliches Foto' },
+  { value: 'Natural UGC photo', label: 'Wie aus dem Alltag' },
+  { value: 'Cinematic still life', label: 'Stimmungsvoll' },
+  { value: 'Soft editorial illustration', label: 'Sanfte Illustration' },
+] as const
+
+type ImageStyleChoice = (typeof IMAGE_STYLE_CHOICES)[number]['value']
+
+/** What the next generated picture of this slide shows. */
+export function NewImage(): JSX.Element {
+  const { t } = useLocale()
+  const { props, slide, commands } = useEditor()
+  const [style, setStyle] = useState<ImageStyleChoice>('reference')
+  const [news, setNews] = useState('')
+  const briefFor = (choice: ImageStyleChoice) =>
+    imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
+  const idea = slide.imagePrompt || briefFor(style)
+
+  const choose = (choice: ImageStyleChoice) => {
+    setStyle(choice)
+    commands.seal()
+    commands.updateSlide({ imagePrompt: briefFor(choice) })
+  }
+  const copy = () =>
+    navigator.clipboard.writeText(idea).then(
+      () => setNews('Bildidee kopiert.'),
+      () => setNews('Markiere den Bildtext und kopiere ihn.'),
+    )
+  return (
+    <section className="image-panel-mode" aria-label={t('Neues Bild')}>
+      <h4>{t('Bildstil')}</h4>
+      <Pills
+        label={t('Bildstil')}
+        options={IMAGE_STYLE_CHOICES.map((option) => ({ ...option, label: t(option.label) }))}
+        value={style}
+        onChange={choose}
+      />
+      <p className="inspector-note">
+        {t('Der Stil gilt für das nächste neue Bild, nicht für das aktuelle.')}
+      </p>
+      <details>
+        <summary>{t('Details zur Bildidee')}</summary>
+        <p className="inspector-note">
+          {t(
+            '„Meine Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.',
+          )}
+        </p>
+        <TextArea
+          label={t('Bildidee')}
+          rows={4}
+          value={idea}
+          onChange={(imagePrompt) => commands.updateSlide({ imagePrompt })}
+        />
+        <Button size="compact" icon={Copy} onClick={() => void copy()}>
+          {t('Bildidee kopieren')}
+        </Button>
+        <p className="inspector-note">
+          {t('Läuft über deinen Bildanbieter, der die API-Nutzung direkt abrechnet.')}{' '}
+          <span role="status">{t(news)}</span>
+        </p>
+      </details>
+    </section>
+  )
+}
