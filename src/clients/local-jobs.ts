@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../models/core/json.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
+import { type LiveFrame, subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -31,6 +32,8 @@ export interface LocalJobState {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000
+/** What is written when a creation gets on. */
+const followedKinds: ReadonlySet<unknown> = new Set(['adaptation-job', 'draft'])
 const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', 'error', 'cancelled'])
 
 const RECONNECTING =
@@ -144,13 +147,28 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     let failures = 0
     let timer: ReturnType<typeof setTimeout> | undefined
     let stage: 'asking' | 'waiting' | 'paused' | 'ended' = 'waiting'
+    let hasNews = false
+    const stopListening = kind === 'public-adapt' ? subscribeChanges(noteChange) : () => {}
 
     function schedule(delayMs: number): void {
       stage = 'waiting'
+      if (hasNews) {
+        hasNews = false
+        return void ask()
+      }
       timer = setTimeout(() => {
         if (document.hidden) stage = 'paused'
         else void ask()
       }, delayMs)
+    }
+
+    /** The service tells of every step; the clock is for when it can't. */
+    function noteChange(frame: LiveFrame, { kinds }: JsonRecord): void {
+      const isNews =
+        frame === 'change' && Array.isArray(kinds) && kinds.some((name) => followedKinds.has(name))
+      if (!isNews) return
+      if (stage === 'asking') hasNews = true
+      else resume()
     }
 
     function resume(): void {
@@ -161,6 +179,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
 
     function end(): void {
       stage = 'ended'
+      stopListening()
       clearTimeout(timer)
       document.removeEventListener('visibilitychange', resume)
     }

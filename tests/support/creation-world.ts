@@ -68,9 +68,14 @@ function questionOf({ body }: ProviderRequest): Question {
 export async function startCreationWorld({
   motif = 'object-detail',
   env = {},
+  data,
+  answer = JSON.stringify(plan(motif)),
 }: {
   motif?: string
   env?: Record<string, string>
+  data?: string
+  /** What the model writes. */
+  answer?: string
 } = {}): Promise<CreationWorld> {
   const fakes: FakeProviders = await startFakeProviders()
   const environment = {
@@ -79,7 +84,7 @@ export async function startCreationWorld({
     RADAREZ_AI_STUB: '',
     ...env,
   }
-  fakes.answer = JSON.stringify(plan(motif))
+  fakes.answer = answer
   fakes.behave = (request) => {
     if (request.method === 'GET') return 'good'
     const question = questionOf(request)
@@ -88,7 +93,7 @@ export async function startCreationWorld({
     if (behaviour === 'good' || behaviour === 'slow') world.answered.push(question)
     return behaviour
   }
-  const service = await startService({ env: environment })
+  const service = await startService({ data, env: environment })
   await service.request('/api/ai/credentials', { body: { provider: 'openai', apiKey: FAKE_KEY } })
   await service.request('/api/ai/preferences', {
     body: { textProvider: 'openai', imageProvider: 'openai', visionProvider: 'openai' },

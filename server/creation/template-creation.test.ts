@@ -1,0 +1,88 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
+import { type CreationWorld, startCreationWorld } from '../../tests/support/creation-world.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { saveTemplatePost, TEMPLATE_ID } from '../../tests/support/template-post.ts'
+import { openDocumentStore } from '../core/document-store.ts'
+
+let data: string
+let service: RunningService
+let world: CreationWorld | undefined
+afterEach(async () => {
+  await (world ? world.end() : service.stop())
+  world = undefined
+  await rm(data, { recursive: true, force: true })
+})
+
+async function savePost(): Promise<void> {
+  data = await mkdtemp(join(tmpdir(), 'radarez-version-'))
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  await saveTemplatePost({ store, data }, 3)
+  store.close()
+}
+
+async function startWithPost(): Promise<void> {
+  await savePost()
+  service = await startService({ data })
+}
+
+async function make(body: object, isEnd = (status: string) => status === 'completed') {
+  const headers = { Origin: service.url }
+  const started = await service.request('/api/public-adapt', {
+    body: { intent: 'remix', sourceId: TEMPLATE_ID, language: 'de', ...body },
+    headers,
+  })
+  expect(started.status, JSON.stringify(started.body)).toBe(201)
+  const path = `/api/public-adapt?jobId=${started.body.job.id}`
+  let progress: CreationProgress | undefined
+  const look = async () => {
+    progress = (await service.request(path, { headers })).body
+    return isEnd(progress!.job.status) || JSON.stringify([progress!.job.status, progress!.job.events])
+  }
+  await expect.poll(look, { timeout: 90_000, interval: 100 }).toBe(true)
+  return progress!
+}
+
+test('a captured post becomes an own version with its stickers, and one of its pictures is made anew', async () => {
+  await startWithPost()
+  const { job, draft, remix, originals } = await make({ mode: 'format', photos: 'source' })
+  expect(draft?.slides).toHaveLength(3)
+  expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([1, 2, 3])
+  expect(draft?.slides.every(({ title, image }) => title && image)).toBe(true)
+  expect(job.stickerCount).toBeGreaterThan(0)
+  const stickers = draft?.slides.flatMap(({ layers }) => layers.filter(({ type }) => type === 'image'))
+  expect(stickers?.length).toBeGreaterThan(0)
+  expect([remix?.textStatus, remix?.images.length, originals.length]).toEqual(['complete', 3, 3])
+
+  const { body } = await service.request('/api/remix/image', { body: { jobId: job.id, index: 1, hint: '' } })
+  expect(body.draftUpdated).toBe(true)
+  expect(body.draft.slides[1].image).toBe(body.url)
+  expect(body.url).not.toBe(draft?.slides[1]?.image)
+})
+
+test('wishes can add a slide of its own', async () => {
+  await startWithPost()
+  const { draft } = await make({
+    mode: 'topic',
+    photos: 'mood',
+    instructions: 'Ergänze am Ende eine Folie mit unserem Logo.',
+  })
+  expect(draft?.slides).toHaveLength(4)
+})
+
+test('a version without choices is written while its pictures are made', async () => {
+  await savePost()
+  const slides = [1, 2, 3].map((place) => ({ title: `Eigener Titel ${place}`, body: 'Eigene Worte.' }))
+  world = await startCreationWorld({
+    data,
+    env: { RADAREZ_REMIX_STUB: '1' },
+    answer: JSON.stringify({ slides }),
+  })
+  const id = await world.start({ idea: '', sourceId: TEMPLATE_ID })
+  const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
+  expect(draft?.slides.map(({ title }) => title)).toEqual(slides.map(({ title }) => title))
+  expect(draft?.slides.every(({ image }) => image)).toBe(true)
+})
