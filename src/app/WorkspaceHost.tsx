@@ -64,15 +64,16 @@ export function WorkspaceHost() {
           <WorkspaceSetup
             key={setup?.id ?? 'new'}
             workspace={setup}
-            onSave={async (fields) => {
-              const created = await host.create(fields)
-              setSetup(undefined)
-              await host.select(created.id)
-            }}
+            onSave={async (fields) => setSetup(await host.create(fields))}
             onUpdate={async (changes) => {
-              await host.change(setup?.id ?? activeId, changes)
+              const changed = await host.change(setup?.id ?? activeId, changes)
+              setSetup((open) => (open?.id === changed.id ? changed : open))
             }}
-            onClose={() => setSetup(undefined)}
+            onClose={() => {
+              setSetup(undefined)
+              // A brand just made comes to the front, unless the open one can't be left.
+              if (setup) void host.select(setup.id)
+            }}
           />
         </Suspense>
       )}

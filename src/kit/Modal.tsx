@@ -29,6 +29,8 @@ export interface ModalProps {
   /** For assistive technology only, in place of a subtitle. */
   summary?: ReactNode
   subtitle?: ReactNode
+  /** Stands between the title and the cross. */
+  head?: ReactNode
   /** Asks to be closed: the caller stops rendering the dialog. */
   onClose: () => void
   children: ReactNode
@@ -80,6 +82,7 @@ function Dialog({
   title,
   summary,
   subtitle,
+  head,
   onClose,
   children,
   actions,
@@ -180,6 +183,7 @@ function Dialog({
               )
             )}
           </div>
+          {head}
           <IconButton icon={X} label={t('Schließen')} onClick={requestClose} />
         </header>
         <div className="modal-content" inert={guarding}>

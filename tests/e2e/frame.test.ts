@@ -178,12 +178,14 @@ test('another brand brings its own slideshows, and each brand keeps its page', a
   await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Results')
 })
 
-test('a new brand is named in a dialog and comes to the front', async () => {
+test('a new brand is named, may connect its channels, and comes to the front', async () => {
   const page = await open('', { desktop: true })
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitem', { name: 'New brand' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
   await page.getByRole('button', { name: 'Create brand' }).click()
+  await page.getByRole('dialog', { name: 'Connect channels' }).waitFor()
+  await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Morgenrot' }).waitFor()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })

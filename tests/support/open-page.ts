@@ -5,6 +5,8 @@ export interface OpenOptions {
   locale?: 'en' | 'de'
   width?: number
   height?: number
+  /** Someone new, whom the setup greets. */
+  newcomer?: boolean
   /** As inside the desktop program, whose bridge answers nothing by itself. */
   desktop?: boolean
   /** Shares storage with other windows of the same browser profile. */
@@ -32,7 +34,7 @@ export async function closeBrowser(): Promise<void> {
 /** Opens an address of the service as a person would, and listens for what goes wrong. */
 export async function openPage(
   address: string,
-  { locale = 'en', width = 1440, height = 900, desktop = false, profile }: OpenOptions = {},
+  { locale = 'en', width = 1440, height = 900, desktop = false, newcomer = false, profile }: OpenOptions = {},
 ): Promise<OpenPage> {
   const context = profile ?? (await newProfile())
   const page = await context.newPage()
@@ -48,11 +50,15 @@ export async function openPage(
       complaints.push(request.url())
   })
   await page.addInitScript(
-    ([language, inDesktop]) => {
+    ([language, inDesktop, isNew]) => {
       if (!localStorage.getItem('radarez:locale')) localStorage.setItem('radarez:locale', String(language))
+      if (!isNew && !localStorage.getItem('radarez:setup:v1')) {
+        localStorage.setItem('radarez:setup:v1', 'skipped')
+        localStorage.setItem('radarez:whats-new:3.0', '1')
+      }
       if (inDesktop) Object.assign(window, { vazuvedDesktop: {} })
     },
-    [locale, desktop] as const,
+    [locale, desktop, newcomer] as const,
   )
   await page.goto(address)
   return { page, complaints }

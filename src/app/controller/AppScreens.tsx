@@ -31,6 +31,7 @@ import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { RepairNotice } from '../shell/RepairNotice.tsx'
 import { Onboarding } from '../tour/Onboarding.tsx'
+import { SetupHost } from '../tour/SetupHost.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { StudioPage } from './StudioPage.tsx'
@@ -56,6 +57,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
+  const facts = useBrandFacts(app)
   const view = useStudioView(app)
   /** These bring a header of their own. */
   const isEditor = page === 'studio' && (view === 'editor' || view === 'storyboard')
@@ -95,6 +97,11 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
         )}
       </AppShell>
       <Onboarding />
+      <SetupHost
+        brand={facts}
+        onSaveBrand={app.commands.saveBrand}
+        onCreate={() => void app.commands.createPost()}
+      />
     </ActivityCenterProvider>
   )
 }

@@ -129,7 +129,6 @@ function OpenEditor({ app }: { app: AppController }) {
           </Suspense>
         )
       }
-      keyNotice={null}
       languageNotice={
         draft.draftId &&
         draft.pendingTranslation && (

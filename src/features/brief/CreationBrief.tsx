@@ -17,6 +17,7 @@ import {
 } from '../../models/creator/creator-formats.ts'
 import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
 import { contentLanguageNativeName } from '../../models/language/content-language.ts'
+import { AiKeyNotice } from '../ai/AiKeyNotice.tsx'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
 import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
@@ -160,6 +161,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
         <div className="brief-page-main">
           <div className="brief">
             {props.createNotice}
+            {ai && !onPhone && <AiKeyNotice images={isFresh && props.generateImages} />}
             <section className="brief-idea">
               <TextArea
                 ref={idea}

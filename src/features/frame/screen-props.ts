@@ -1,5 +1,6 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
+import type { SetupStep } from '../../clients/setup-marks.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -198,13 +199,6 @@ export interface AdaptationProgressProps {
   onOpenDraft: (draft: Pick<Draft, 'id'>) => void
 }
 
-export interface SetupWizardProps {
-  brand: BrandFacts
-  channels: WorkspaceChannels | null
-  onCreate: (idea?: string) => void
-  onSaveBrand: (changes: JsonRecord) => Promise<void>
-}
-
 export interface RemixDialogProps {
   source: ReferencePost
   onClose: () => void
@@ -238,7 +232,6 @@ export interface CreateBriefProps {
   step: 'brief' | 'design'
   setStep: Setter<'brief' | 'design'>
   createNotice: React.ReactNode
-  keyNotice: React.ReactNode
 }
 
 /** The slide editor, with the create brief as its first step. */
@@ -295,10 +288,20 @@ export interface StudioEditorProps extends CreateBriefProps {
   run: (task: () => Promise<unknown>) => Promise<void>
 }
 
+/** The first-run setup. */
+export interface SetupWizardProps {
+  brand: BrandFacts
+  firstStep: SetupStep
+  onSaveBrand: (changes: JsonRecord) => Promise<void>
+  /** Starts the first slideshow. */
+  onCreate: () => void
+  onClose: () => void
+}
+
 /** The setup of a new brand, or of the one given. */
 export interface WorkspaceSetupProps {
   workspace: ActiveWorkspace | null
-  /** Makes the brand, closes the setup and brings the brand to the front. */
+  /** Makes the brand; its setup goes on with the channels. */
   onSave: (fields: JsonRecord) => Promise<void>
   onUpdate: (changes: JsonRecord) => Promise<void>
   onClose: () => void

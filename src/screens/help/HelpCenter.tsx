@@ -1,3 +1,4 @@
+import '../../kit/Field.css'
 import './HelpCenter.css'
 import {
   ArrowLeft,

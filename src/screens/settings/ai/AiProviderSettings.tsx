@@ -15,6 +15,7 @@ import {
 import { ChatGPTConnectionCard } from '../../../features/brand/ChatGPTConnectionCard.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { Fold } from '../../../kit/Fold.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
@@ -73,7 +74,13 @@ export function AiProviderSettings(): JSX.Element {
       <ChatGPTConnectionCard />
       <AiSpeedSettings catalog={catalog} />
       <OnDeviceSetting />
-      <OwnKeys key={String(hasOwnKey && !isSignedIn)} startsOpen={hasOwnKey && !isSignedIn}>
+      <Fold
+        key={String(hasOwnKey && !isSignedIn)}
+        className="settings-part"
+        title={t('Eigenen API-Key verwenden (optional)')}
+        tip={<InfoTip id="settings.apiKeys" />}
+        open={hasOwnKey && !isSignedIn}
+      >
         {keys === 'mac-only' ? (
           <p>
             {t(
@@ -92,22 +99,9 @@ export function AiProviderSettings(): JSX.Element {
             />
           </>
         )}
-      </OwnKeys>
+      </Fold>
       {(hasOwnKey || keys === 'mac-only') && <AiTaskRouting catalog={catalog} />}
     </section>
-  )
-}
-
-function OwnKeys({ startsOpen, children }: { startsOpen: boolean; children: React.ReactNode }): JSX.Element {
-  const { t } = useLocale()
-  return (
-    <details className="settings-part settings-fold" open={startsOpen}>
-      <summary>
-        <strong>{t('Eigenen API-Key verwenden (optional)')}</strong>
-        <InfoTip id="settings.apiKeys" />
-      </summary>
-      {children}
-    </details>
   )
 }
 

@@ -2,6 +2,7 @@ import { type JSX, useState } from 'react'
 import { type ProviderCatalog, refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Fold } from '../../../kit/Fold.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -63,6 +64,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
   const [chosen, setChosen] = useState<{ speed: Speed; overrides: Overrides } | null>(null)
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
+  const [startsOpen] = useState(() => Object.keys(stored.aiSpeedOverrides ?? {}).length > 0)
   if (!options) return null
   const { speed, overrides } = chosen ?? {
     speed: stored.aiSpeed ?? options.defaultSpeed,
@@ -120,11 +122,11 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
           {t(error)}
         </p>
       )}
-      <details className="settings-fold" open={hasOverrides}>
-        <summary>
-          <strong>{t('Modelle selbst wählen')}</strong>
-          <small>{t(hasOverrides ? 'Eigene Auswahl aktiv' : 'Optional')}</small>
-        </summary>
+      <Fold
+        title={t('Modelle selbst wählen')}
+        meta={t(hasOverrides ? 'Eigene Auswahl aktiv' : 'Optional')}
+        open={startsOpen}
+      >
         <p className="settings-note">
           {stepNames
             .map((step) => `${t(STEPS[step])}: ${modelName(overrides[step]?.model ?? preset[step].model)}`)
@@ -164,7 +166,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
             'Nicht verfügbare Modelle werden nie automatisch ersetzt: Du siehst dann eine klare Meldung und wählst hier ein anderes.',
           )}
         </p>
-      </details>
+      </Fold>
     </section>
   )
 }

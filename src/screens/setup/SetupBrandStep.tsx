@@ -1,0 +1,84 @@
+import type { FormEvent, JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
+import { ContentLanguageSetting } from '../../features/language/ContentLanguageSetting.tsx'
+import { BrandAvatar } from '../../kit/brand-marks.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import type { JsonRecord } from '../../models/core/json.ts'
+
+export interface SetupBrand {
+  brand: string
+  benefit: string
+  contentLanguage: string
+  /** Taken from the brand's website, and saved with the rest. */
+  profile: JsonRecord
+}
+
+export function SetupBrandStep({
+  value,
+  onChange,
+  onSubmit,
+}: {
+  value: SetupBrand
+  onChange: (value: SetupBrand) => void
+  onSubmit: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const { profile } = value
+  const takeOver = (patch: JsonRecord) => {
+    const { name: _, brand, benefit, contentLanguage, ...others } = patch
+    onChange({
+      brand: String(brand || value.brand),
+      benefit: String(benefit ?? value.benefit),
+      contentLanguage: String(contentLanguage ?? value.contentLanguage),
+      profile: { ...profile, ...others },
+    })
+  }
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    onSubmit()
+  }
+  return (
+    <form className="setup-fields" onSubmit={submit}>
+      <TextField
+        label={t('Markenname')}
+        maxLength={100}
+        placeholder={t('Zum Beispiel: Ruruzavo')}
+        value={value.brand}
+        onChange={(brand) => onChange({ ...value, brand })}
+      />
+      <TextField
+        label={t('Worüber postest du?')}
+        maxLength={300}
+        placeholder={t('Zum Beispiel: ruhige Morgenroutinen für Studierende')}
+        hint={t('Ein kurzer Satz reicht.')}
+        value={value.benefit}
+        onChange={(benefit) => onChange({ ...value, benefit })}
+      />
+      <ContentLanguageSetting
+        value={value.contentLanguage}
+        onChange={(contentLanguage) => onChange({ ...value, contentLanguage })}
+      />
+      <div className="setup-website">
+        {profile.website ? (
+          <p role="status">
+            <BrandAvatar name={value.brand} logo={profile.logo as string | null} />
+            <span>
+              {t('Profil aus der Website übernommen')}
+              <small>{String(profile.website).replace(/^https?:\/\/(www\.)?|\/$/g, '')}</small>
+            </span>
+          </p>
+        ) : (
+          <BrandWebsiteFill
+            label="Website (optional)"
+            action="Aus Website ausfüllen"
+            current={{ ...profile, brand: value.brand, benefit: value.benefit }}
+            onApply={takeOver}
+          />
+        )}
+      </div>
+      {/* Enter in a field goes on. */}
+      <button type="submit" hidden />
+    </form>
+  )
+}

@@ -1,0 +1,230 @@
+import './SetupWizard.css'
+import { ArrowRight, Check } from 'lucide'
+import { type JSX, useState } from 'react'
+import { hasAnyAiKey, useAiSetup } from '../../clients/ai-setup.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
+import { useChannelReadiness } from '../../features/channels/channel-readiness.ts'
+import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { SlideStack } from '../../kit/SlideStack.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
+import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
+import { SetupAiStep } from './SetupAiStep.tsx'
+import { type SetupBrand, SetupBrandStep } from './SetupBrandStep.tsx'
+import { SetupChannelsStep } from './SetupChannelsStep.tsx'
+
+interface StepTexts {
+  id: SetupStep
+  label: string
+  title: string
+  lead: string
+}
+
+const STEPS: readonly [StepTexts, StepTexts, StepTexts] = [
+  {
+    id: 'brand',
+    label: 'Marke',
+    title: 'Wie heißt deine Marke?',
+    lead: 'Damit Texte und Bildideen nach dir klingen.',
+  },
+  {
+    id: 'ai',
+    label: 'KI',
+    title: 'Verbinde deine KI',
+    lead: 'Melde dich mit ChatGPT an. Eigene API-Keys sind optional.',
+  },
+  {
+    id: 'channels',
+    label: 'Kanäle',
+    title: 'Wo veröffentlichst du?',
+    lead: 'Optional. Du kannst Kanäle jederzeit in den Einstellungen verbinden.',
+  },
+]
+const DONE = STEPS.length
+
+/** From nothing to a first slideshow: brand, AI, channels. Each step can be skipped. */
+export default function SetupWizard({
+  brand,
+  firstStep,
+  onSaveBrand,
+  onCreate,
+  onClose,
+}: SetupWizardProps): JSX.Element {
+  const { t } = useLocale()
+  const [initial] = useState<SetupBrand>(() => ({
+    brand: isPlaceholderBrandName(brand.brand) ? '' : (brand.brand ?? ''),
+    benefit: brand.benefit ?? '',
+    contentLanguage: brand.contentLanguage,
+    profile: {},
+  }))
+  const [form, setForm] = useState(initial)
+  /** What is stored already, so that only changes are saved again. */
+  const [saved, setSaved] = useState(initial)
+  const [at, setAt] = useState(() =>
+    Math.max(
+      0,
+      STEPS.findIndex(({ id }) => id === firstStep),
+    ),
+  )
+  const [saving, setSaving] = useState(false)
+  const [error, setError] = useState('')
+  const isDone = at === DONE
+  const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
+  const complete: Record<SetupStep, boolean> = {
+    brand: form.brand.trim() !== '',
+    ai: hasAnyAiKey(useAiSetup()) === true,
+    channels: useChannelReadiness(),
+  }
+
+  const show = (step: number) => {
+    setError('')
+    setAt(step)
+    if (step === DONE) writeStored(SETUP_KEY, 'completed')
+  }
+  const saveBrand = async () => {
+    if (!isChanged) return show(1)
+    if (!form.brand.trim()) return setError('Gib deiner Marke einen Namen.')
+    setSaving(true)
+    setError('')
+    try {
+      const { profile, contentLanguage } = form
+      await onSaveBrand({
+        ...profile,
+        brand: form.brand.trim(),
+        benefit: form.benefit.trim(),
+        contentLanguage,
+      })
+      setSaved(form)
+      show(1)
+    } catch (reason) {
+      setError(messageOf(reason) || 'Die Einstellungen konnten nicht gespeichert werden.')
+    }
+    setSaving(false)
+  }
+  const close = () => {
+    if (!isDone) writeStored(SETUP_KEY, 'skipped')
+    onClose()
+  }
+
+  const footers = [
+    <>
+      <Button key="skip" look="plain" className="setup-back" onClick={close}>
+        {t('Einrichtung überspringen')}
+      </Button>
+      <Button key="next" look="primary" trailing={ArrowRight} busy={saving} onClick={() => void saveBrand()}>
+        {t('Weiter')}
+      </Button>
+    </>,
+    <>
+      <Button key="back" look="plain" className="setup-back" onClick={() => show(0)}>
+        {t('Zurück')}
+      </Button>
+      <Button key="later" look="plain" onClick={() => show(2)}>
+        {t('Später')}
+      </Button>
+      <Button
+        key="next"
+        look={complete.ai ? 'primary' : 'neutral'}
+        trailing={ArrowRight}
+        onClick={() => show(2)}
+      >
+        {t('Weiter')}
+      </Button>
+    </>,
+    <>
+      <Button key="back" look="plain" className="setup-back" onClick={() => show(1)}>
+        {t('Zurück')}
+      </Button>
+      <Button key="later" look="plain" onClick={() => show(DONE)}>
+        {t('Später verbinden')}
+      </Button>
+      <Button key="next" look={complete.channels ? 'primary' : 'neutral'} onClick={() => show(DONE)}>
+        {t('Einrichtung abschließen')}
+      </Button>
+    </>,
+  ]
+  const step = STEPS[at]
+  return (
+    <Modal
+      title={t('Radarez einrichten')}
+      summary={t('Drei kurze Schritte, jeder lässt sich überspringen.')}
+      className="setup-wizard"
+      onClose={close}
+      dirty={!saving && !isDone && isChanged}
+      dirtyMessage="Deine Markenangaben sind noch nicht gespeichert."
+      parted
+      initialFocus=".setup-step input"
+      head={
+        <ol className="setup-steps" aria-label={t('Einrichtung')}>
+          {STEPS.map(({ id, label }, index) => {
+            const isPassed = (isDone || index < at) && complete[id]
+            return (
+              <li key={id}>
+                <button
+                  type="button"
+                  aria-current={index === at ? 'step' : undefined}
+                  data-passed={isPassed || undefined}
+                  onClick={() => show(index)}
+                >
+                  <span>{isPassed ? <Icon icon={Check} size={12} /> : index + 1}</span>
+                  {t(label)}
+                </button>
+              </li>
+            )
+          })}
+        </ol>
+      }
+      actions={footers[at]}
+    >
+      {step ? (
+        <div className="setup-step">
+          <header>
+            <h3 className="setup-title">{t(step.title)}</h3>
+            <p className="setup-lead">{t(step.lead)}</p>
+          </header>
+          {step.id === 'brand' && (
+            <SetupBrandStep
+              value={form}
+              onChange={(next) => {
+                setForm(next)
+                setError('')
+              }}
+              onSubmit={() => void saveBrand()}
+            />
+          )}
+          {step.id === 'ai' && <SetupAiStep />}
+          {step.id === 'channels' && <SetupChannelsStep />}
+          {error && (
+            <p className="field-error" role="alert">
+              {t(error)}
+            </p>
+          )}
+        </div>
+      ) : (
+        <div className="setup-done">
+          <SlideStack />
+          <h3 className="setup-title">
+            {form.brand.trim() ? t('Alles bereit, {name}.', { name: form.brand.trim() }) : t('Alles bereit.')}
+          </h3>
+          <p className="setup-lead">{t('Erstelle jetzt deine erste Slideshow aus deiner eigenen Idee.')}</p>
+          <Button
+            look="primary"
+            size="main"
+            trailing={ArrowRight}
+            autoFocus
+            onClick={() => {
+              onClose()
+              onCreate()
+            }}
+          >
+            {t('Erste Slideshow erstellen')}
+          </Button>
+          <small>{t('Die Einrichtung kannst du jederzeit in den Einstellungen wieder öffnen.')}</small>
+        </div>
+      )}
+    </Modal>
+  )
+}
