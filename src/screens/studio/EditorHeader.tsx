@@ -42,6 +42,7 @@ export function EditorHeader(): JSX.Element {
   const undoName = undoLabel(history.undoMeta, { t, locale })
   const redoName = undoLabel(history.redoMeta, { t, locale })
   const flash = state.historyFlash
+  const points = editor.checks.status?.points.length ?? 0
   const originalUrl = typeof props.source?.url === 'string' ? props.source.url : ''
 
   const moreItems: MenuItem[] = [
@@ -109,6 +110,16 @@ export function EditorHeader(): JSX.Element {
         />
         <span className="editor-head-line" />
       </span>
+      {points > 0 && (
+        <Button
+          look="plain"
+          className="editor-post-status"
+          aria-label={t('Design-Check: {count} Hinweise', { count: points })}
+          onClick={() => commands.openTab('more')}
+        >
+          <b>{points}</b> {t('Design-Check')}
+        </Button>
+      )}
       <AssistantSlot />
       <span className="editor-head-wide">
         <IconButton

@@ -25,6 +25,9 @@ export type EditorTab = 'text' | 'image' | 'stickers' | 'look' | 'layers' | 'mor
 export type PublishChannel = 'tiktok' | 'instagram' | 'youtube'
 export type SafeZoneChoice = SafeZonePlatform | 'off'
 
+/** A finding or a tip of the design check. */
+type CheckedIssue = Pick<LintIssue, 'id' | 'slideIndex'>
+
 export type TextAssist = 'shorter' | 'stronger' | 'rephrase'
 
 /** Offers to repeat the last change of font or look on every slide. */
@@ -140,8 +143,10 @@ export interface EditorCommands {
   assist(role: TextRole, action: TextAssist, slideIndex?: number, id?: string): Promise<void>
 
   /** What the design check proposes. */
-  applyFix(issue: LintIssue, fix: LintFix): void
-  applyFixes(fixes: readonly (readonly [LintIssue, LintFix])[]): void
+  applyFix(issue: CheckedIssue, fix: LintFix): void
+  applyFixes(fixes: readonly (readonly [CheckedIssue, LintFix])[]): void
+  /** Asks for other first lines. */
+  openHookLab(): void
 
   run(command: EditorCommand): boolean
   useClipboard(kind: ClipboardKind, event: ClipboardEvent): boolean

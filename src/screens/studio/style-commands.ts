@@ -34,6 +34,7 @@ type StyleCommands = Pick<
   | 'resetTextBox'
   | 'applyFix'
   | 'applyFixes'
+  | 'openHookLab'
 >
 
 let offers = 0
@@ -65,6 +66,15 @@ export function createStyleCommands(
     })
     deck.goTo(index + 1)
     host.props().notify('Auf 2 Slides aufgeteilt')
+  }
+
+  function openHookLab(): void {
+    // The hook lab hears it only once it is shown.
+    flushSync(() => {
+      deck.goTo(0, 'title')
+      host.update({ tab: 'text', sheetOpen: true })
+    })
+    window.dispatchEvent(new Event(HOOK_LAB_RUN_EVENT))
   }
 
   return {
@@ -146,15 +156,9 @@ export function createStyleCommands(
         deck.goTo(issue.slideIndex, fix.select)
         host.update({ tab: 'text' })
       } else if ('ai' in fix) void ai.assist(fix.target, fix.ai, issue.slideIndex, issue.id)
-      else if ('hookLab' in fix) {
-        // The hook lab hears it only once it is shown.
-        flushSync(() => {
-          deck.goTo(0, 'title')
-          host.update({ tab: 'text', sheetOpen: true })
-        })
-        window.dispatchEvent(new Event(HOOK_LAB_RUN_EVENT))
-      }
+      else if ('hookLab' in fix) openHookLab()
     },
+    openHookLab,
     applyFixes(fixes) {
       if (fixes.length === 0) return
       deck.seal()

@@ -1,13 +1,20 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
+import { useImageWordCounts } from '../../clients/image-words.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { type LintResult, lintSlideshow } from '../../models/design-check/design-check.ts'
+import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
-import { measureContext } from '../../render/page-fonts.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
+import { useBackgroundLuminance } from './background-samples.ts'
 import type { PublishChannel } from './editor-state.ts'
+import { type PostStatus, postStatus, type QualityScore, qualityScore } from './quality-score.ts'
 
 /** What the editor knows of the deck's quality; `null` until the first check has run. */
 export interface DeckChecks {
   lint: LintResult | null
+  quality: QualityScore | null
+  status: PostStatus | null
   /** The platform whose controls must stay clear of texts. */
   platform: SafeZonePlatform
 }
@@ -21,20 +28,37 @@ export function checkedPlatform(channels: readonly PublishChannel[]): SafeZonePl
 }
 
 /** Checks the deck whenever the user pauses. */
-export function useDeckChecks(
-  { slides, studioImage, brand }: StudioEditorProps,
-  channels: readonly PublishChannel[],
-): DeckChecks {
+export function useDeckChecks(props: StudioEditorProps, channels: readonly PublishChannel[]): DeckChecks {
+  const { slides, studioImage, brand, format, videoOpen, videoMusicSelection } = props
   const platform = checkedPlatform(channels)
-  const [lint, setLint] = useState<LintResult | null>(null)
+  const [checked, setChecked] = useState<{ slides: Slide[]; lint: LintResult } | null>(null)
+  const imageWords = useImageWordCounts(slides, studioImage)
+  const luminance = useBackgroundLuminance(props)
   const { language } = brand
+
   useEffect(() => {
-    const check = () => {
+    let isCurrent = true
+    const check = async () => {
+      // Texts are as wide as they will be drawn only in their own fonts.
+      await loadTypographyFonts(...slides.flatMap(readabilityFonts))
+      if (!isCurrent) return
       const ctx = measureContext()
-      setLint(lintSlideshow(slides, { platform, ctx, studioImage, language }))
+      const lint = lintSlideshow(slides, { platform, ctx, studioImage, imageWords, luminance, language })
+      setChecked({ slides, lint })
     }
-    const timer = setTimeout(check, PAUSE_MS)
-    return () => clearTimeout(timer)
-  }, [slides, platform, studioImage, language])
-  return { lint, platform }
+    const timer = setTimeout(() => void check(), PAUSE_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [slides, platform, studioImage, imageWords, luminance, language])
+
+  const hasMusic = Boolean(videoMusicSelection?.trackId)
+  const video = hasMusic || videoOpen
+  const rated = useMemo(() => {
+    if (!checked) return { lint: null, quality: null, status: null }
+    const quality = qualityScore({ ...checked, language, format, video, hasMusic })
+    return { lint: checked.lint, quality, status: postStatus(quality, checked.lint) }
+  }, [checked, language, format, video, hasMusic])
+  return { ...rated, platform }
 }

@@ -22,6 +22,7 @@ import { readSafeZone } from './safe-zone-choice.ts'
 import { recordSlideVersion } from './slide-versions.ts'
 import { undoLabel } from './undo-label.ts'
 import { useDeckChecks } from './use-deck-checks.ts'
+import { useDesignAutofix } from './use-design-autofix.ts'
 
 function initialState({ openPublication }: StudioEditorProps): EditorState {
   return {
@@ -156,6 +157,7 @@ export function useEditorOf(
   const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null
   const multi = state.multi.filter((id) => elementBox(slide, id))
   const checks = useDeckChecks(props, publishChannels)
+  useDesignAutofix(checks.lint, commands)
   const colors = useMemo(() => colorsOf(slide, props.brand.colors), [slide, props.brand.colors])
   return {
     props,

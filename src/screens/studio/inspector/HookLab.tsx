@@ -1,8 +1,146 @@
-import type { JSX } from 'react'
+import './HookLab.css'
+import { Check, Sparkles } from 'lucide'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
+import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
+import { plainText } from '../../../models/slide/text-spans.ts'
+import { useEditor } from '../editor-state.ts'
+import { HOOK_LAB_RUN_EVENT } from '../style-commands.ts'
 
-/** First lines that make people stay. */
+const TIMEOUT_MS = 90_000
+const HOOK_LENGTH = 150
+
+const TYPES: Record<string, string> = {
+  question: 'Frage',
+  number: 'Zahl',
+  contrarian: 'Gegenthese',
+  pov: 'POV',
+  mistake: 'Fehler',
+  curiosity: 'Neugier',
+  'before-after': 'Vorher/Nachher',
+  promise: 'Versprechen',
+}
+
+interface Hook {
+  type: string
+  text: string
+}
+type Run =
+  { status: 'idle' | 'running' } | { status: 'done'; hooks: Hook[] } | { status: 'failed'; error: string }
+
+/** Other first lines for the first slide. */
 export function HookLab(): JSX.Element {
   const { t } = useLocale()
-  return <p className="inspector-note">{t('Diese Seite ist noch nicht fertig.')}</p>
+  const { props, commands } = useEditor()
+  const { slides, topic, format, brand } = props
+  const isPaidByPlan = aiBilling(useAiSetup()) === 'subscription'
+  const [run, setRun] = useState<Run>({ status: 'idle' })
+  const [applied, setApplied] = useState('')
+  const [language, setLanguage] = useState<string | null>(null)
+  const newest = useRef<AbortController | null>(null)
+  const hook = plainText(slides[0]?.title).trim()
+  const isRunning = run.status === 'running'
+
+  const start = useEffectEvent(async () => {
+    newest.current?.abort()
+    const own = new AbortController()
+    newest.current = own
+    setApplied('')
+    setRun({ status: 'running' })
+    const body = {
+      hook,
+      body: plainText(slides[0]?.body),
+      topic: plainText(topic),
+      format,
+      brand: brand.brand ?? '',
+      language: language ?? brand.language,
+      slides: slides.slice(0, 8).map(({ title }) => plainText(title)),
+    }
+    try {
+      const answer = await apiRequest<{ variants?: Hook[] }>('studio/hooks', body, {
+        timeoutMs: TIMEOUT_MS,
+        signal: own.signal,
+        failure: 'Hook-Varianten konnten nicht erstellt werden.',
+      })
+      if (newest.current === own) setRun({ status: 'done', hooks: answer.variants ?? [] })
+    } catch (error) {
+      const isLate = error instanceof DOMException && error.name === 'TimeoutError'
+      const message = isLate
+        ? 'Die KI hat zu lange gebraucht. Versuche es noch einmal.'
+        : messageOf(error) || 'Hook-Varianten konnten nicht erstellt werden.'
+      if (newest.current === own) setRun({ status: 'failed', error: message })
+    }
+  })
+  const [request, setRequest] = useState(0)
+  useEffect(() => {
+    const asked = () => setRequest((count) => count + 1)
+    window.addEventListener(HOOK_LAB_RUN_EVENT, asked)
+    return () => {
+      window.removeEventListener(HOOK_LAB_RUN_EVENT, asked)
+      newest.current?.abort()
+      newest.current = null
+    }
+  }, [])
+  useEffect(() => {
+    if (request > 0) void start()
+  }, [request])
+
+  const apply = ({ text }: Hook) => {
+    commands.seal()
+    commands.updateSlide({ title: text.slice(0, HOOK_LENGTH) }, 0)
+    setApplied(text)
+  }
+  const ask = () => setRequest((count) => count + 1)
+  return (
+    <div className="hook-lab">
+      <p className="inspector-note">
+        {t(
+          isPaidByPlan
+            ? 'Bessere erste Zeile für Slide 1'
+            : 'Bessere erste Zeile · 1 Aufruf über deinen API-Key',
+        )}
+      </p>
+      <PostLanguagePicker
+        value={language}
+        brandLanguage={brand.language}
+        defaultLabel="Wie der Entwurf"
+        disabled={isRunning}
+        onChange={setLanguage}
+      />
+      {run.status === 'failed' && (
+        <p role="alert" className="hook-lab-error">
+          {t(run.error)}
+        </p>
+      )}
+      {run.status === 'done' ? (
+        <>
+          {run.hooks.map((variant) => (
+            <button
+              key={variant.text}
+              type="button"
+              className="hook-lab-choice"
+              aria-pressed={applied === variant.text}
+              onClick={() => apply(variant)}
+            >
+              <small>{t(TYPES[variant.type] ?? 'Neugier')}</small>
+              {variant.text}
+              <span>{applied === variant.text ? <Icon icon={Check} size={14} /> : t('Übernehmen')}</span>
+            </button>
+          ))}
+          <Button look="plain" size="compact" onClick={ask}>
+            {t('Neue Varianten')}
+          </Button>
+        </>
+      ) : (
+        <Button icon={Sparkles} busy={isRunning} disabled={!hook && !isRunning} onClick={ask}>
+          {t(isRunning ? 'Hooks entstehen …' : 'Vorschläge')}
+        </Button>
+      )}
+    </div>
+  )
 }

@@ -1,0 +1,104 @@
+import { useEffect, useMemo, useState } from 'react'
+import { whenIdle } from '../../clients/when-idle.ts'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { LintOptions } from '../../models/design-check/issues.ts'
+import { backgroundSignature, regionLuminance } from '../../models/slide/contrast-sampling.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { drawSlide } from '../../render/slide-renderer.ts'
+
+const WIDTH = 270
+const HEIGHT = 338
+const PAUSE_MS = 180
+const MOST_SAMPLES = 120
+
+/** The pixels behind the texts, by what the background is made of; null where it can't be drawn. */
+const samples = new Map<string, Uint8ClampedArray | null>()
+
+type Deck = Pick<StudioEditorProps, 'slides' | 'theme' | 'studioImage' | 'brand'>
+
+async function sampleBackground(slide: Slide, index: number, deck: Deck): Promise<Uint8ClampedArray | null> {
+  const { slides, theme, brand, studioImage } = deck
+  const drawn = document.createElement('canvas')
+  const small = document.createElement('canvas')
+  try {
+    const image = slide.image || studioImage
+    const options = { hideText: true, hideLayers: true, scale: 0.5 }
+    await drawSlide(
+      drawn,
+      slide,
+      index,
+      slides.length,
+      theme,
+      brand.brand ?? '',
+      image,
+      brand.language,
+      options,
+    )
+    small.width = WIDTH
+    small.height = HEIGHT
+    const context = small.getContext('2d', { willReadFrequently: true })!
+    context.drawImage(drawn, 0, 0, WIDTH, HEIGHT)
+    return context.getImageData(0, 0, WIDTH, HEIGHT).data
+  } catch {
+    return null
+  } finally {
+    // Gives the memory back at once.
+    drawn.width = 0
+    small.width = 0
+  }
+}
+
+function keepSample(signature: string, sample: Uint8ClampedArray | null): void {
+  samples.set(signature, sample)
+  for (const oldest of samples.keys()) {
+    if (samples.size <= MOST_SAMPLES) break
+    samples.delete(oldest)
+  }
+}
+
+/** Tells how light the background under a text is. A new function comes whenever it knows more. */
+export function useBackgroundLuminance(deck: Deck): NonNullable<LintOptions['luminance']> {
+  const { slides, theme, studioImage, brand } = deck
+  const [passes, setPasses] = useState(0)
+
+  useEffect(() => {
+    let isCurrent = true
+    let cancelIdle = () => {}
+    const idle = () =>
+      new Promise<void>((resolve) => {
+        cancelIdle = whenIdle(resolve)
+      })
+    const sample = async () => {
+      let learned = false
+      for (const [index, slide] of slides.entries()) {
+        const signature = slide.design && backgroundSignature(slide, { theme, studioImage })
+        if (!signature || samples.has(signature)) continue
+        await idle()
+        if (!isCurrent) return
+        keepSample(signature, await sampleBackground(slide, index, { slides, theme, studioImage, brand }))
+        learned = true
+      }
+      if (isCurrent && learned) setPasses((count) => count + 1)
+    }
+    const timer = setTimeout(() => void sample(), PAUSE_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+      cancelIdle()
+    }
+  }, [slides, theme, studioImage, brand])
+
+  return useMemo(
+    () => (index, box) => {
+      const slide = slides[index]
+      if (!slide?.design || passes < 0) return null
+      return regionLuminance(
+        samples.get(backgroundSignature(slide, { theme, studioImage })),
+        WIDTH,
+        HEIGHT,
+        box,
+      )
+    },
+    [slides, theme, studioImage, passes],
+  )
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import { lintSlideshow } from '../../models/design-check/design-check.ts'
+import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { postStatus, type QualityInput, qualityScore } from './quality-score.ts'
+
+const slide = (title: string, extra: Partial<Slide> = {}): Slide => ({
+  ...createManualSlide(),
+  title,
+  ...extra,
+})
+const rate = (slides: Slide[], input: Partial<QualityInput> = {}) => {
+  const lint = lintSlideshow(slides, {})
+  const quality = qualityScore({
+    slides,
+    lint,
+    language: '',
+    format: '',
+    video: false,
+    hasMusic: false,
+    ...input,
+  })
+  return { lint, quality, status: postStatus(quality, lint) }
+}
+const words = (count: number) => Array.from({ length: count }, (_, index) => `wort${index}`).join(' ')
+
+test.each([
+  [10, 10, 0],
+  [11, 9, 1],
+  [14, 6, 1],
+  [16, 6, 1],
+])('a hook of %i words gets %i', (count, score, findings) => {
+  const { hook } = rate([slide(words(count))]).quality.scores
+  expect([hook.score, hook.findings.length]).toEqual([score, findings])
+})
+
+test('without a hook text nothing else of the first slide counts', () => {
+  const { hook } = rate([slide('')]).quality.scores
+  expect(hook).toMatchObject({
+    score: 0,
+    status: 'fix',
+    findings: [{ label: 'Slide 1 hat keinen Hook-Text.' }],
+  })
+})
+
+test('pictures and first words that repeat are named once', () => {
+  const deck = ['Eins', 'Dann a', 'Dann b', 'Dann c'].map((title) => slide(title, { image: '/media/a.png' }))
+  const { variety } = rate(deck).quality.scores
+  expect(variety.findings.map(({ values }) => values)).toEqual([{ a: 1, b: 2 }, { word: 'dann' }])
+  expect(rate(deck.slice(0, 2)).quality.scores.variety.status).toBe('na')
+})
+
+test('a video without music is a point without a slide', () => {
+  const deck = [slide('Eins')]
+  const { status, quality } = rate(deck, { video: true })
+  expect(quality.scores.sound.score).toBe(4)
+  expect(status.points).toContainEqual(expect.objectContaining({ slideIndex: null, fix: { type: 'video' } }))
+  expect(rate(deck).quality.scores.sound.score).toBeNull()
+})
+
+test('what the design check found is listed once, though several categories count it', () => {
+  const { status } = rate([slide('[Hook]'), slide('Zwei'), slide('Drei')])
+  expect(status.points.filter(({ rule }) => rule === 'placeholder')).toHaveLength(1)
+})
