@@ -73,7 +73,13 @@ export function compose(core: ServiceCore) {
     },
   })
   const collections = createCollections({ core, media: media.store, ...brands })
-  const planning = createPlanning({ store, starterDraft: (request) => decks.starterDraft(request) })
+  const planning = createPlanning({
+    store,
+    starterDraft: (request) => decks.starterDraft(request),
+    workspaceFor: brands.workspaceFor,
+    publisher: publishing.publisher,
+    shortOf: (publicationId) => youtube.history().find((short) => short.publicationId === publicationId),
+  })
   const youtube = createYoutube()
   const ai = createAi({
     core,

@@ -1,16 +1,27 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import type { RouteHandler } from '../core/request-road.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
 import { createFallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
+import { createScheduleClaims } from './schedule-claims.ts'
+import { createScheduleRoutes } from './schedule-routes.ts'
+import { createScheduler, type SchedulerOptions } from './scheduler.ts'
 
-/** Times, planned posts and automations. Answers as for a feature that isn't set up. */
-export function createPlanning(options: FallbackPhotosOptions) {
+interface PlanningOptions extends FallbackPhotosOptions, Pick<SchedulerOptions, 'publisher' | 'shortOf'> {
+  store: DocumentStore
+  workspaceFor: (id: unknown) => Workspace
+}
+
+/** Times, planned posts and automations. */
+export function createPlanning({ workspaceFor, publisher, shortOf, ...photos }: PlanningOptions) {
+  const scheduler = createScheduler({ store: photos.store, publisher, shortOf })
+  const claims = createScheduleClaims(scheduler)
   return {
     cancelRun: (): JsonRecord | null => null,
     schedulePass: (): void => {},
     processPass: async (): Promise<void> => {},
     photos: {
-      fallbackPhotos: createFallbackPhotos(options),
+      fallbackPhotos: createFallbackPhotos(photos),
     },
-    routes: [] as RouteHandler[],
+    routes: [createScheduleRoutes({ scheduler, claims, workspaceFor })],
   }
 }

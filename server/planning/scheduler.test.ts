@@ -1,0 +1,154 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
+import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
+import { createScheduler, type Scheduler } from './scheduler.ts'
+
+let folder: string
+let store: CoreStore
+let scheduler: Scheduler
+let claims: ScheduleClaims
+let clock: number
+
+const minute = 60_000
+const brand = { workspaceId: 'main' }
+
+beforeEach(() => {
+  clock = Date.parse('2026-12-23T08:00:00Z')
+  folder = mkdtempSync(join(tmpdir(), 'radarez-schedule-'))
+  store = openDocumentStore({ file: join(folder, 'library.sqlite') })
+  const change = (id: string, fields: JsonRecord) =>
+    store.put('publication', { ...store.get<JsonRecord & { id: string }>('publication', id)!, ...fields })
+  scheduler = createScheduler({
+    store,
+    shortOf: () => null,
+    now: () => clock,
+    publisher: {
+      schedule(id, { scheduledAt, mode }) {
+        if (id === 'refused') throw new Error('Zuerst die konkrete Vorschau vorbereiten.')
+        change(id, { status: 'scheduled', scheduledAt, scheduleMode: mode })
+      },
+      cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
+      history() {
+        for (const { id, status, scheduledAt } of store.list('publication')) {
+          const isDue = status === 'scheduled' && Date.parse(String(scheduledAt)) <= clock
+          if (isDue) change(String(id), { status: 'ready' })
+        }
+      },
+    },
+  })
+  claims = createScheduleClaims(scheduler)
+})
+afterEach(() => {
+  store.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const publication = (id: string, fields: JsonRecord = {}) =>
+  store.put('publication', {
+    id,
+    workspaceId: 'main',
+    draftId: `draft-${id}`,
+    transport: 'desktop',
+    status: 'ready',
+    reviewToken: 'reviewed',
+    channels: { tiktok: { status: 'ready' } },
+    ...fields,
+  })
+const inMinutes = (minutes: number) => new Date(clock + minutes * minute).toISOString()
+function plan(id: string, minutes = 10, fields: JsonRecord = {}) {
+  if (!store.get('publication', id)) publication(id)
+  const idempotencyKey = `wish-${id}-${minutes}`
+  const wish = { ...brand, publicationId: id, reviewToken: 'reviewed', slotAt: inMinutes(minutes) }
+  return scheduler.create({ ...wish, idempotencyKey, ...fields }).job
+}
+const jobOf = ({ id }: ScheduleJob) => store.get<ScheduleJob & { id: string }>('schedule-job', id)!
+const claim = () => claims.claim({ ...brand, runnerId: 'mac' })
+const fail = (job: ScheduleJob, claimToken: unknown, code = 'network') =>
+  claims.report(job.id, { ...brand, claimToken, outcome: 'failed', code, preUpload: true })
+
+test('a planned post is handed over once at its time, and follows what became of it', () => {
+  const job = plan('a')
+  expect(claim()).toEqual({ job: null, reason: 'none' })
+  clock += 10 * minute
+  const { send } = claim()
+  expect(send).toMatchObject({ publicationId: 'a', reviewToken: 'reviewed' })
+  expect(claim()).toEqual({ job: null, reason: 'busy' })
+  publication('a', { status: 'published', channels: { tiktok: { status: 'published' } } })
+  expect(scheduler.state('main', 'UTC')).toMatchObject({ jobs: [{ state: 'sent' }] })
+  expect(JSON.stringify(scheduler.state('main', 'UTC'))).not.toContain(String(send?.claimToken))
+  expect(jobOf(job).history.map(({ to }) => to)).toEqual(['scheduled', 'sending', 'sent'])
+})
+
+test('a post whose time went by while the program was closed waits for a word of its user', () => {
+  const job = plan('a')
+  clock += 26 * minute
+  expect(claim().job).toBeNull()
+  expect(jobOf(job).state).toBe('missed')
+  scheduler.confirmMissed(job.id, brand)
+  expect(claim().send).toMatchObject({ publicationId: 'a' })
+})
+
+test('a passing failure is tried again after a pause, three times at most', () => {
+  const job = plan('a')
+  clock += 10 * minute
+  for (const pause of [2, 5]) {
+    fail(job, claim().send?.claimToken)
+    expect(claim().reason).toBe('none')
+    clock += pause * minute
+  }
+  fail(job, claim().send?.claimToken)
+  expect(jobOf(job)).toMatchObject({ state: 'failed', attempts: 3, lastError: { code: 'network' } })
+})
+
+test.each([
+  { why: 'another account is signed in', code: 'account-mismatch', status: 'ready' },
+  { why: 'something may have been uploaded', code: 'network', status: 'publishing' },
+])('nothing is tried again when $why', ({ code, status }) => {
+  const job = plan('a')
+  clock += 10 * minute
+  const { send } = claim()
+  publication('a', { status })
+  expect(() => fail(job, 'guessed', code)).toThrow('Termin nicht autorisiert.')
+  fail(job, send?.claimToken, code)
+  expect(jobOf(job).state).toBe('failed')
+})
+
+test('a draft that changed since its review stays at home', () => {
+  publication('a', { draftHash: 'of-the-reviewed-draft' })
+  store.put('draft', { id: 'draft-a', title: 'Neu' })
+  plan('a')
+  clock += 10 * minute
+  expect(claim()).toMatchObject({ reason: 'draft-changed', job: { state: 'failed' } })
+})
+
+test('the same wish makes one job, a refused one none', () => {
+  const wish = { idempotencyKey: 'the-same-wish' }
+  expect(plan('a', 10, wish).id).toBe(plan('a', 20, wish).id)
+  expect(() => plan('a', 30)).toThrow('Dieser Post ist schon geplant.')
+  publication('refused')
+  expect(() => plan('refused')).toThrow('Zuerst die konkrete Vorschau vorbereiten.')
+  expect(scheduler.jobs()).toHaveLength(1)
+})
+
+test('an account gets no more posts a day than its limit, in its own zone', () => {
+  const rhythm = { channel: 'tiktok', times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6] }
+  scheduler.saveRhythm('main', { ...rhythm, timezone: 'Europe/Berlin', cap: 2 })
+  plan('a', 60, { timezone: 'Europe/Berlin' })
+  plan('b', 120, { timezone: 'Europe/Berlin' })
+  publication('c')
+  expect(() => plan('c', 180, { timezone: 'Europe/Berlin' })).toThrow('Tageslimit für diesen Tag erreicht.')
+  const next = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })
+  expect(next).toEqual({ slotAt: '2026-12-24T08:00:00.000Z', reason: null })
+})
+
+test('a post that was sent by hand gives its time back', () => {
+  const job = plan('a')
+  publication('a', { status: 'published', channels: { tiktok: { status: 'published' } } })
+  scheduler.sweep()
+  expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
+})

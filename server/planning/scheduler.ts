@@ -1,0 +1,391 @@
+import { createHash } from 'node:crypto'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { AutomationChannel } from '../../src/models/planning/automation.ts'
+import { type PostingRhythm, rhythmSlots, validateRhythm } from '../../src/models/planning/posting-rhythm.ts'
+import {
+  ACTIVE_STATES,
+  type ScheduleError,
+  type ScheduleJob,
+} from '../../src/models/planning/schedule-job.ts'
+import { validTimeZone } from '../../src/models/planning/time-zones.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import {
+  accountKey,
+  createDailyUsage,
+  type DailyUsageOptions,
+  plannedChannels,
+  type UsageRow,
+} from './daily-usage.ts'
+import { changedJob, effectiveTime, type StoredJob } from './job-states.ts'
+
+export const GRACE_MS = 15 * 60_000
+const RETRY_WINDOW_MS = 30 * 60_000
+const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
+const MAX_ATTEMPTS = 3
+const RUNNER_LOST_MS = 10 * 60_000
+const MONTH_MS = 30 * 86_400_000
+/** Failures that may pass by themselves, as long as nothing was uploaded. */
+const TRANSIENT_CODES = [
+  'network',
+  'service-unavailable',
+  'rate-limited',
+  'publisher-busy',
+  'queue-busy',
+  'runner-lost',
+  'app-offline',
+]
+
+const SLOT_RANGE = 'Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.'
+const NOT_FOUND = 'Termin nicht gefunden.'
+
+export interface SchedulerOptions extends DailyUsageOptions {
+  store: DocumentStore
+  publisher: {
+    schedule(id: string, wish: JsonRecord): unknown
+    cancel(id: string): unknown
+    /** Also wakes publications whose time has come. */
+    history(): unknown
+  }
+  now?: () => number
+}
+
+export function withoutToken({ claimToken: _token, ...job }: StoredJob): ScheduleJob {
+  return job
+}
+
+/** Sends reviewed posts at their time, once each, or says why one didn't go out. */
+export function createScheduler({ store, publisher, shortOf, now = Date.now }: SchedulerOptions) {
+  const limits = createDailyUsage({ store, shortOf })
+  const time = () => new Date(now()).toISOString()
+  const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
+  const jobs = () => store.list<StoredJob>('schedule-job')
+  const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
+  const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>
+    keep(changedJob(job, state, { ...fields, now: time() }))
+
+  function jobOf(id: string, workspaceId: string): StoredJob {
+    const job = store.get<StoredJob>('schedule-job', id)
+    if (job?.workspaceId !== workspaceId) throw new AppError(NOT_FOUND)
+    return job
+  }
+
+  function readSlot(value: unknown): number {
+    const slot = Date.parse(textForm(value))
+    if (!(slot >= now() + 60_000 && slot <= now() + MONTH_MS)) throw new AppError(SLOT_RANGE)
+    return slot
+  }
+
+  function requireRoom(
+    publication: StoredPublication,
+    day: { workspaceId: string; at: number; zone: string; without?: string },
+  ): { hint: string | null; usage: UsageRow[] } {
+    const { rows, over, hint } = limits.capCheck(publication, day)
+    if (over) {
+      throw new AppError('Tageslimit für diesen Tag erreicht.', {
+        code: 'daily-cap',
+        details: { usage: rows },
+      })
+    }
+    return { hint, usage: rows }
+  }
+
+  function create(input: JsonRecord & { workspaceId: string }) {
+    const { workspaceId } = input
+    const idempotencyKey = textForm(input.idempotencyKey)
+    if (!/^[\w-]{8,100}$/.test(idempotencyKey)) throw new AppError('Anfrage-ID fehlt.')
+    const digest = createHash('sha256').update(`${workspaceId}:${idempotencyKey}`).digest('hex')
+    const id = `sj-${digest.slice(0, 24)}`
+    const known = store.get<StoredJob>('schedule-job', id)
+    if (known) return { job: withoutToken(known), repeated: true }
+
+    const publication = publicationOf(textForm(input.publicationId))
+    if (!publication || !belongsToWorkspace(publication, workspaceId)) {
+      throw new AppError('Veröffentlichung nicht gefunden.')
+    }
+    if (publication.transport !== 'desktop') throw new AppError('Planen braucht die Mac-App.')
+    const isPlanned = jobs().some(
+      (job) => job.publicationId === publication.id && ACTIVE_STATES.includes(job.state),
+    )
+    if (isPlanned) throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+    const slot = readSlot(input.slotAt)
+    const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
+    const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone })
+    const channels = plannedChannels(publication)
+    if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
+
+    const slotAt = new Date(slot).toISOString()
+    const at = time()
+    const job: StoredJob = {
+      id,
+      workspaceId,
+      publicationId: publication.id,
+      draftId: publication.draftId,
+      draftHash: publication.draftHash,
+      title: publication.title ?? '',
+      channels,
+      accountKeys: Object.fromEntries(channels.map((channel) => [channel, accountKey(publication, channel)])),
+      slotAt,
+      timezone,
+      idempotencyKey,
+      state: 'scheduled',
+      attempts: 0,
+      history: [{ at, from: null, to: 'scheduled' }],
+      createdAt: at,
+      updatedAt: at,
+      retryAt: null,
+      confirmedAt: null,
+      claimToken: null,
+      lastError: null,
+    }
+    // Both or neither: a post with a time but no job would never go out.
+    store.transaction(
+      () => {
+        const wish = { reviewToken: input.reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
+        publisher.schedule(publication.id, wish)
+        keep(job)
+      },
+      { durable: true },
+    )
+    return { job: withoutToken(job), hint, usage }
+  }
+
+  function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
+    const { workspaceId } = input
+    const job = jobOf(id, workspaceId)
+    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+      throw new AppError('Dieser Termin kann nicht verschoben werden.')
+    }
+    const slot = readSlot(input.slotAt)
+    const publication = publicationOf(job.publicationId)
+    if (publication?.status !== 'scheduled' && publication?.status !== 'ready') {
+      throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
+    }
+    if (job.state === 'failed' && job.lastError?.preUpload !== true) {
+      throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
+    }
+    const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
+    const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: id })
+    const slotAt = new Date(slot).toISOString()
+    const moved = store.transaction(
+      () => {
+        if (publication.status === 'scheduled') {
+          store.put('publication', { ...publication, scheduledAt: slotAt, updatedAt: time() })
+        } else {
+          const { reviewToken } = publication
+          publisher.schedule(publication.id, { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' })
+        }
+        const cleared = { retryAt: null, confirmedAt: null, claimToken: null, lastError: null }
+        return move(job, 'scheduled', { slotAt, timezone, ...cleared })
+      },
+      { durable: true },
+    )
+    return { job: withoutToken(moved), hint }
+  }
+
+  function cancel(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
+    const job = jobOf(id, workspaceId)
+    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+      throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
+    }
+    const cancelled = store.transaction(
+      () => {
+        if (publicationOf(job.publicationId)?.status === 'scheduled') publisher.cancel(job.publicationId)
+        return move(job, 'cancelled')
+      },
+      { durable: true },
+    )
+    return withoutToken(cancelled)
+  }
+
+  /** The only way in which a missed post still goes out. */
+  function confirmMissed(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
+    const job = jobOf(id, workspaceId)
+    if (job.state !== 'missed') throw new AppError('Nur verpasste Termine können bestätigt werden.')
+    return withoutToken(move(job, 'scheduled', { confirmedAt: time(), retryAt: null }))
+  }
+
+  function failOrRetry(job: StoredJob, failure: ScheduleError): StoredJob {
+    const lastError = { ...failure, at: time() }
+    const backoff = RETRY_BACKOFF_MS[Math.min(Math.max(job.attempts, 1), RETRY_BACKOFF_MS.length) - 1]!
+    const retry = now() + backoff
+    const begin = Date.parse(job.confirmedAt ?? job.slotAt)
+    const mayRetry =
+      failure.preUpload &&
+      TRANSIENT_CODES.includes(failure.code) &&
+      job.attempts < MAX_ATTEMPTS &&
+      retry <= begin + RETRY_WINDOW_MS &&
+      publicationOf(job.publicationId)?.status === 'ready'
+    if (!mayRetry) return move(job, 'failed', { claimToken: null, lastError })
+    return move(job, 'scheduled', { retryAt: new Date(retry).toISOString(), claimToken: null, lastError })
+  }
+
+  /** Follows what became of a post. Only its publication knows. */
+  function followPublication(job: StoredJob): StoredJob | null {
+    const publication = publicationOf(job.publicationId)
+    const states = job.channels
+      .filter((channel) => channel !== 'youtube')
+      .map(
+        (channel): string | undefined => publication?.channels?.[channel as 'tiktok' | 'instagram']?.status,
+      )
+    const all = (...allowed: string[]) =>
+      states.length > 0 && states.every((state) => allowed.includes(state ?? ''))
+    const sentAt = time()
+    if (job.state !== 'sending') {
+      return all('published') ? move(job, 'sent', { sentAt, resolvedFrom: job.state }) : null
+    }
+    if (!publication) {
+      const lastError = { code: 'missing-publication', message: '', preUpload: false }
+      return move(job, 'uncertain', { lastError, claimToken: null })
+    }
+    const { status } = publication
+    if (status === 'published' || all('published', 'pending-review')) {
+      return move(job, 'sent', { sentAt, pendingReview: states.includes('pending-review') })
+    }
+    if (states.includes('inbox-draft') && all('published', 'pending-review', 'inbox-draft')) {
+      return move(job, 'tiktok-draft', { sentAt })
+    }
+    const message = textForm(publication.error).slice(0, 300)
+    if (status === 'uncertain' || states.includes('uncertain')) {
+      const lastError = { code: 'uncertain', message, preUpload: false }
+      return move(job, 'uncertain', { lastError, claimToken: null })
+    }
+    if (status === 'blocked') {
+      const lastError = { code: 'blocked', message, preUpload: all('blocked', 'ready') }
+      return move(job, 'failed', { lastError, claimToken: null })
+    }
+    const isIdle = status === 'ready' || status === 'scheduled'
+    if (!isIdle || now() - Date.parse(job.claimedAt ?? '') <= RUNNER_LOST_MS) return null
+    return failOrRetry(job, { code: 'runner-lost', message: '', preUpload: true })
+  }
+
+  function sweepJob(job: StoredJob): StoredJob | null {
+    if (job.state === 'scheduled' || job.state === 'missed') {
+      const publication = publicationOf(job.publicationId)
+      const { status, scheduledAt, scheduleMode } = publication ?? {}
+      const isLifted = !scheduledAt || scheduleMode !== 'auto-at-slot'
+      if (isLifted || status === 'published' || status === 'publishing') {
+        return move(job, 'cancelled', { note: status === 'published' ? 'sent-manually' : 'lifted' })
+      }
+      const isLate = job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS
+      return isLate ? move(job, 'missed', { claimToken: null }) : null
+    }
+    return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
+  }
+
+  /** Brings every job up to date with the clock and its publication. */
+  function sweep(workspaceId?: string): ScheduleJob[] {
+    return jobs()
+      .filter((job) => workspaceId === undefined || job.workspaceId === workspaceId)
+      .flatMap((job) => sweepJob(job) ?? [])
+      .map(withoutToken)
+  }
+
+  function rhythmsOf(workspaceId: string): PostingRhythm[] {
+    return store
+      .list<PostingRhythm>('posting-rhythm')
+      .filter((rhythm) => rhythm.workspaceId === workspaceId)
+      .sort((a, b) => (a.id < b.id ? -1 : 1))
+  }
+
+  function saveRhythm(workspaceId: string, input: JsonRecord): PostingRhythm {
+    const rhythm = validateRhythm(input)
+    return store.put('posting-rhythm', {
+      id: `${workspaceId}:${rhythm.channel}`,
+      workspaceId,
+      ...rhythm,
+      updatedAt: time(),
+    })
+  }
+
+  interface SlotWish {
+    workspaceId: string
+    publicationId?: string | null
+    channels?: readonly string[] | null
+    after?: number
+    timezone?: unknown
+  }
+
+  function nextFreeSlot({ workspaceId, publicationId, channels, after = now(), timezone }: SlotWish) {
+    const publication = publicationId ? publicationOf(publicationId) : null
+    const wanted: readonly string[] = channels ?? plannedChannels(publication)
+    const rhythms = rhythmsOf(workspaceId).filter(
+      ({ enabled, channel }) => enabled !== false && wanted.includes(channel),
+    )
+    const [first] = rhythms
+    if (!first) return { slotAt: null, reason: 'no-rhythm' as const }
+    const zone = validTimeZone(timezone) ? timezone : first.timezone
+    const taken = new Set(
+      jobs()
+        .filter((job) => job.workspaceId === workspaceId && ACTIVE_STATES.includes(job.state))
+        .filter((job) => job.channels.some((channel) => wanted.includes(channel)))
+        .map(({ slotAt }) => Date.parse(slotAt)),
+    )
+    const from = Math.max(after, now() + 60_000)
+    const slots = new Set(rhythms.flatMap((rhythm) => rhythmSlots(rhythm, from)))
+    const free = [...slots]
+      .sort((a, b) => a - b)
+      .find(
+        (at) =>
+          !taken.has(at) && (!publication || !limits.capCheck(publication, { workspaceId, at, zone }).over),
+      )
+    if (free === undefined) return { slotAt: null, reason: 'full' as const }
+    return { slotAt: new Date(free).toISOString(), reason: null }
+  }
+
+  /** Everything that the calendar shows of a brand. */
+  function state(workspaceId: string, zone: unknown): JsonRecord {
+    sweep(workspaceId)
+    const own = jobs()
+      .filter((job) => job.workspaceId === workspaceId)
+      .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
+    const day = { workspaceId, at: now(), zone: validTimeZone(zone) ? zone : 'UTC' }
+    const accounts = new Map<string, AutomationChannel>()
+    for (const publication of store.cachedList<StoredPublication>('publication')) {
+      if (!belongsToWorkspace(publication, workspaceId)) continue
+      for (const channel of plannedChannels(publication)) {
+        accounts.set(accountKey(publication, channel), channel)
+      }
+    }
+    return {
+      jobs: own.map(withoutToken),
+      rhythms: rhythmsOf(workspaceId),
+      usage: [...accounts].map(([key, channel]) => limits.usage(channel, key, day)),
+      caps: {
+        tiktok: limits.capFor(workspaceId, 'tiktok'),
+        instagram: limits.capFor(workspaceId, 'instagram'),
+        youtube: limits.capFor(workspaceId, 'youtube'),
+      },
+      heartbeat: store.get('scheduler-heartbeat', workspaceId),
+      missed: own.filter((job) => job.state === 'missed').length,
+    }
+  }
+
+  return {
+    create,
+    reschedule,
+    cancel,
+    confirmMissed,
+    sweep,
+    saveRhythm,
+    rhythmsOf,
+    nextFreeSlot,
+    state,
+    // For the hand-over to the desktop program.
+    jobOf,
+    jobs,
+    move,
+    failOrRetry,
+    publicationOf,
+    capCheck: limits.capCheck,
+    capFor: limits.capFor,
+    now,
+    store,
+    publisher,
+  }
+}
+
+export type Scheduler = ReturnType<typeof createScheduler>
