@@ -5,6 +5,7 @@ import { loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { usePublicationEvents } from '../runners/publication-events.ts'
+import { useRunners } from '../runners/use-runners.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
@@ -44,6 +45,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useDesktopEditorState(app)
   useAssistantTools(app)
   usePublicationEvents(app)
+  useRunners(app)
 
   return <AppScreens app={app} workspace={workspace} brands={brands} />
 }

@@ -1,0 +1,250 @@
+import {
+  type AutopilotApi,
+  type AutopilotEvent,
+  type AutopilotItem,
+  autopilotRunSummary,
+  formatAutopilotSlot,
+} from '../../clients/autopilot-client.ts'
+import { prepareAutopilotPublication } from '../../clients/autopilot-preparation.ts'
+import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import {
+  AUTOPILOT_FINAL_CODES,
+  AUTOPILOT_PAUSE_MESSAGES,
+  AutopilotPause,
+  type AutopilotPauseCode,
+  autopilotIdempotencyKey,
+  autopilotPauseReason,
+  autopilotPauseText,
+} from '../../models/planning/autopilot-state.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+
+// Plans at most one draft of an automation per pass. It never sends: the calendar does, when the time has come.
+
+const MINUTE_MS = 60_000
+const LEAD_TO_PREPARE_MS = 3 * MINUTE_MS
+const LEAD_TO_PLAN_MS = 1.5 * MINUTE_MS
+const OTHER_RUNNER_MS = 5 * MINUTE_MS
+const MOST_ITEMS = 20
+const noPublication = ['failed', 'cancelled', 'discarded']
+
+export type AutopilotDecision =
+  { action: 'skip' | 'prepare' | 'recover' } | { action: 'pause'; code: AutopilotPauseCode }
+
+export function decideAutopilotItem(
+  item: AutopilotItem,
+  { now, runnerId }: { now: number; runnerId: string },
+): AutopilotDecision {
+  const { channels, consent, autopilot, slotAt, handled } = item
+  const agreed = consent?.channels
+  if (!Array.isArray(agreed) || channels.some((channel) => !agreed.includes(channel))) {
+    return { action: 'pause', code: 'consent' }
+  }
+  if (!channels.includes('tiktok') && !channels.includes('instagram')) {
+    return { action: 'pause', code: 'youtube-only' }
+  }
+  const isElsewhere =
+    autopilot?.status === 'preparing' &&
+    autopilot.runnerId !== runnerId &&
+    now - Date.parse(autopilot.at ?? '') < OTHER_RUNNER_MS
+  if (isElsewhere) return { action: 'skip' }
+  if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) return { action: 'pause', code: 'overdue' }
+  return { action: handled ? 'recover' : 'prepare' }
+}
+
+export function classifyAutopilotError(error: unknown): AutopilotPause {
+  if (error instanceof AutopilotPause) return error
+  const { code = '', status } = error instanceof AppError ? error : {}
+  const detail = error instanceof Error ? error.message : ''
+  const pause = (kind: AutopilotPauseCode, minutes?: number) =>
+    new AutopilotPause(kind, { detail, retryInMs: minutes === undefined ? null : minutes * MINUTE_MS })
+  if (code === 'daily-cap') return pause('daily-cap')
+  if (
+    code === 'network' ||
+    status === 0 ||
+    /failed to fetch|network|load failed|abort|\btimed? ?out\b/i.test(detail)
+  ) {
+    return pause('network', 5)
+  }
+  const isBusy = /bereits gespeichert|gerade veröffentlicht|läuft bereits|wird gerade|aktualisiert/i
+  if (status === 503 || status === 409 || isBusy.test(detail)) return pause('busy', 3)
+  if (status !== undefined && status >= 400 && status < 500) return pause('rejected')
+  return pause('error', 15)
+}
+
+const codeOf = (error: unknown) => (error instanceof AppError ? error.code : undefined)
+
+export interface AutopilotPassOptions {
+  api: AutopilotApi
+  desktop: PageBridge | undefined
+  runnerId?: string
+  now?: () => number
+  prepare?: typeof prepareAutopilotPublication
+  onEvent?: (event: AutopilotEvent) => void
+  isCancelled?: () => boolean
+}
+
+export interface AutopilotPassResult {
+  ran: boolean
+  reason?: string
+  outcome?: 'paused' | 'handled' | 'stopped' | 'report-failed' | 'scheduled'
+  item?: string
+  code?: string
+  channel?: string | null
+  jobId?: string
+  publicationId?: string
+}
+
+export async function runAutopilotPass(options: AutopilotPassOptions): Promise<AutopilotPassResult> {
+  const { api, desktop, runnerId = 'autopilot', now = Date.now } = options
+  if (!desktop?.publishPublication || desktop.__mobileAccessShim) return { ran: false, reason: 'no-desktop' }
+  if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
+  const items = await api.readQueue(runnerId)
+  for (const item of items.slice(0, MOST_ITEMS)) {
+    const decision = decideAutopilotItem(item, { now: now(), runnerId })
+    if (decision.action === 'skip') continue
+    const run = planRun(item, { ...options, runnerId, now })
+    if (decision.action !== 'pause') return run.handle(decision.action)
+    await run.pause(new AutopilotPause(decision.code)).catch(() => {})
+  }
+  return { ran: false, reason: 'none' }
+}
+
+/** One draft on its way into the calendar. Each step is reported before the next one is taken. */
+function planRun(
+  item: AutopilotItem,
+  options: AutopilotPassOptions & Required<Pick<AutopilotPassOptions, 'runnerId' | 'now'>>,
+) {
+  const { api, desktop, runnerId, now, prepare = prepareAutopilotPublication } = options
+  const { workspaceId, runId, slotAt, draft } = item
+  const { onEvent = () => {}, isCancelled = () => false } = options
+  const result = (outcome: AutopilotPassResult['outcome'], more: Partial<AutopilotPassResult> = {}) => ({
+    ran: true,
+    outcome,
+    item: runId,
+    ...more,
+  })
+  const report = (body: JsonRecord) => api.report(item, { runnerId, ...body })
+  const tell = (event: Omit<AutopilotEvent, 'item'>) => onEvent({ ...event, item: autopilotRunSummary(item) })
+  const isTooLate = () => Date.parse(slotAt) - now() < LEAD_TO_PLAN_MS
+
+  async function pause({
+    code,
+    channel,
+    final,
+    retryInMs,
+    detail,
+  }: AutopilotPause): Promise<AutopilotPassResult> {
+    const text = autopilotPauseText(code, channel)
+    await report({
+      status: 'paused',
+      code,
+      channel,
+      reason: (code === 'rejected' && detail ? `${text} (${detail})` : text).slice(0, 200),
+      final: final || AUTOPILOT_FINAL_CODES.has(code),
+      ...(retryInMs !== null && { retryInMs }),
+    })
+    const { key = '', values = { channel: '' } } = autopilotPauseReason({ code, channel }) ?? {}
+    tell({ kind: 'paused', code, channel, message: key, values })
+    return result('paused', { code, channel })
+  }
+
+  async function handled(publicationId?: string): Promise<AutopilotPassResult> {
+    const reason = AUTOPILOT_PAUSE_MESSAGES['already-handled']
+    await report({ status: 'handled', code: 'already-handled', reason, publicationId: publicationId ?? null })
+    return result('handled', { publicationId })
+  }
+
+  async function schedule(
+    { id, reviewToken }: ListedPublication,
+    isRepeat = false,
+  ): Promise<AutopilotPassResult> {
+    try {
+      await report({ status: 'prepared', publicationId: id })
+    } catch (error) {
+      return result(codeOf(error) === 'autopilot-off' ? 'stopped' : 'report-failed')
+    }
+    if (!isRepeat && isTooLate()) return pause(new AutopilotPause('overdue'))
+    const idempotencyKey = autopilotIdempotencyKey(runId)
+    const slot = { publicationId: id, reviewToken: reviewToken ?? '', slotAt, idempotencyKey }
+    let answer: Awaited<ReturnType<AutopilotApi['scheduleJob']>>
+    try {
+      answer = await api.scheduleJob(workspaceId, slot)
+    } catch (error) {
+      if (isRepeat || codeOf(error) === 'already-scheduled') return handled(id)
+      return pause(classifyAutopilotError(error))
+    }
+    const { job, repeated, hint = null } = answer
+    // A repeated wish is answered with its first job, even when that was called off since.
+    const isCalledOff = repeated && job?.state !== undefined && job.state !== 'scheduled'
+    if (isCalledOff || (isRepeat && !repeated)) return handled(id)
+    if (!job?.id) return pause(new AutopilotPause('error'))
+    await report({ status: 'scheduled', publicationId: id, jobId: job.id }).catch(() => {})
+    const { title } = autopilotRunSummary(item)
+    tell({
+      kind: 'scheduled',
+      message: 'Autopilot hat „{title}“ für {when} geplant.',
+      values: { title, when: formatAutopilotSlot(slotAt) },
+      hint,
+    })
+    return result('scheduled', { jobId: job.id, publicationId: id })
+  }
+
+  function isOwn({ id }: ListedPublication): boolean {
+    const { status = '', publicationId } = item.autopilot ?? {}
+    return publicationId === id || (['preparing', 'prepared'].includes(status) && !publicationId)
+  }
+
+  async function takeUp(publication: ListedPublication): Promise<AutopilotPassResult> {
+    const { id, status, transport, reviewToken } = publication
+    if (isOwn(publication) && status === 'ready' && transport === 'desktop' && reviewToken) {
+      return schedule(publication)
+    }
+    return isOwn(publication) && status === 'scheduled' ? schedule(publication, true) : handled(id)
+  }
+
+  async function prepareAndSchedule(): Promise<AutopilotPassResult> {
+    const request = await prepare({
+      draft,
+      workspaceId,
+      channels: item.channels,
+      brand: item.brand,
+      brandAccounts: item.accounts,
+      consentAccounts: item.consent?.accounts,
+      desktop,
+      isCancelled,
+    })
+    if (isTooLate()) throw new AutopilotPause('overdue')
+    const created = await api.createPublication(workspaceId, request)
+    if (created.status === 'ready' && created.transport === 'desktop' && created.reviewToken) {
+      return schedule(created)
+    }
+    if (created.id) return handled(created.id)
+    throw new AutopilotPause('rejected', { detail: created.status })
+  }
+
+  async function handle(action: 'prepare' | 'recover'): Promise<AutopilotPassResult> {
+    try {
+      await report({ status: 'preparing' })
+    } catch (error) {
+      const code = codeOf(error)
+      if (code === 'attempts-exhausted') {
+        tell({ kind: 'paused', code: 'attempts', message: AUTOPILOT_PAUSE_MESSAGES.attempts, values: {} })
+      }
+      return { ran: false, reason: code ?? 'report-failed' }
+    }
+    try {
+      const known = (await api.readPublications(workspaceId)).find(
+        ({ draftId, trashedAt, deletionReport, status = '' }) =>
+          draftId === draft?.id && !trashedAt && !deletionReport && !noPublication.includes(status),
+      )
+      if (known) return await takeUp(known)
+      return await (action === 'recover' ? handled() : prepareAndSchedule())
+    } catch (error) {
+      return codeOf(error) === 'autopilot-off' ? result('stopped') : pause(classifyAutopilotError(error))
+    }
+  }
+
+  return { pause, handle }
+}

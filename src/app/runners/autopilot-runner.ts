@@ -1,0 +1,68 @@
+import { useEffect, useEffectEvent } from 'react'
+import {
+  AUTOPILOT_CHECK_EVENT,
+  AUTOPILOT_EVENT,
+  type AutopilotEvent,
+  autopilotRunnerApi,
+} from '../../clients/autopilot-client.ts'
+import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { randomUuid } from '../../models/core/random-uuid.ts'
+
+const FIRST_PASS_MS = 8000
+const NEXT_PASS_MS = 60_000
+const SOON_MS = 500
+
+interface AutopilotRunnerOptions {
+  enabled: boolean
+  onEvent: (event: AutopilotEvent) => void
+}
+
+/** Plans what automations have made, while the desktop program is open. */
+export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions): void {
+  const tell = useEffectEvent(onEvent)
+  useEffect(() => {
+    if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
+    const runnerId = `ap-${randomUuid()}`
+    let live = true
+    let running = false
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const announce = (event: AutopilotEvent) => {
+      tell(event)
+      window.dispatchEvent(new CustomEvent(AUTOPILOT_EVENT, { detail: event }))
+    }
+    async function pass(): Promise<void> {
+      running = true
+      try {
+        // Drawing slides is a part of it, which a page without automations never needs.
+        const { runAutopilotPass } = await import('./autopilot-pass.ts')
+        await runAutopilotPass({
+          api: autopilotRunnerApi,
+          desktop: desktopBridge(),
+          runnerId,
+          onEvent: announce,
+          isCancelled: () => !live,
+        })
+      } catch {
+        // The work list stays with the service: the next pass reads it again.
+      }
+      running = false
+      plan(NEXT_PASS_MS)
+    }
+    function plan(delayMs: number): void {
+      clearTimeout(timer)
+      if (live) timer = setTimeout(pass, delayMs)
+    }
+    const soon = () => {
+      if (!running && !document.hidden) plan(SOON_MS)
+    }
+    plan(FIRST_PASS_MS)
+    document.addEventListener('visibilitychange', soon)
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, soon)
+    return () => {
+      live = false
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', soon)
+      window.removeEventListener(AUTOPILOT_CHECK_EVENT, soon)
+    }
+  }, [enabled])
+}

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest'
+import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { runDueJob } from './schedule-runner.ts'
+
+interface Scene {
+  /** Who is signed in to TikTok. */
+  signedIn?: { status: string; handle: string | null } | Error
+  /** What the desktop program says to the start. */
+  refusal?: string
+}
+
+async function runScene({ signedIn = { status: 'connected', handle: '@Loma' }, refusal }: Scene) {
+  const publish = vi.fn(async () => {
+    if (refusal) throw new Error(refusal)
+    return { status: 'publishing' }
+  })
+  const report = vi.fn(async (_jobId: string, body: object) => body as never)
+  const result = await runDueJob({
+    desktop: {
+      publishPublication: publish,
+      inspectAccountProfile: async () => {
+        if (signedIn instanceof Error) throw signedIn
+        return signedIn
+      },
+    } as unknown as PageBridge,
+    workspaceId: 'main',
+    claim: async () => ({
+      job: { id: 'j1' },
+      send: {
+        claimToken: 'c',
+        workspaceId: 'b2',
+        publicationId: 'p1',
+        reviewToken: 'r',
+        confirm: 'yes',
+        accountTargets: { tiktok: { profileId: 't1', expectedHandle: 'loma' } },
+      },
+    }),
+    report,
+  })
+  return { result, starts: publish.mock.calls.length, report: report.mock.calls[0]?.[1] }
+}
+
+const scenes: { what: string; scene: Scene; code?: string; starts: number }[] = [
+  { what: 'the expected account, written differently', scene: {}, starts: 1 },
+  {
+    what: 'nobody signed in',
+    scene: { signedIn: { status: 'login-required', handle: null } },
+    code: 'reauth',
+    starts: 0,
+  },
+  {
+    what: 'another account',
+    scene: { signedIn: { status: 'connected', handle: 'kiln' } },
+    code: 'account-mismatch',
+    starts: 0,
+  },
+  {
+    what: 'an account without a name',
+    scene: { signedIn: { status: 'connected', handle: null } },
+    code: 'account-mismatch',
+    starts: 0,
+  },
+  { what: 'a check that fails', scene: { signedIn: new Error('gone') }, code: 'network', starts: 0 },
+  {
+    what: 'a publisher at work',
+    scene: { refusal: 'Eine native Veröffentlichung läuft bereits.' },
+    code: 'publisher-busy',
+    starts: 1,
+  },
+  {
+    what: 'a changed draft',
+    scene: { refusal: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.' },
+    code: 'draft-changed',
+    starts: 1,
+  },
+]
+for (const { what, scene, code, starts } of scenes) {
+  test(`due post with ${what}: ${code ?? 'started'}`, async () => {
+    const run = await runScene(scene)
+    expect(run.starts).toBe(starts)
+    expect(run.report).toMatchObject({
+      workspaceId: 'b2',
+      claimToken: 'c',
+      ...(code ? { outcome: 'failed', code, preUpload: true } : { outcome: 'started' }),
+    })
+  })
+}

@@ -1,0 +1,167 @@
+import { useEffect, useEffectEvent } from 'react'
+import { desktopBridge, type PageBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { claimDueJob, reportJob } from '../../clients/schedule-client.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
+import { accountHandle } from '../../models/publishing/account-handle.ts'
+import type { AccountTarget } from '../../models/publishing/publication-types.ts'
+
+// The service keeps the calendar, but only the desktop program can post. It asks for what is due, looks once more
+// at who is signed in, and says what came of it. Whether anything is tried again is for the service to decide.
+
+const FIRST_RUN_MS = 3000
+const RUNNER_INTERVAL_MS = 30_000
+const LONGEST_REFUSAL = 300
+
+interface SendOrder {
+  claimToken: string
+  workspaceId?: string
+  publicationId: string
+  reviewToken: string
+  confirm: string
+  accountTargets?: Readonly<Partial<Record<string, AccountTarget>>> | null
+}
+
+type FailureCode =
+  'network' | 'reauth' | 'account-mismatch' | 'publisher-busy' | 'draft-changed' | 'start-refused'
+
+interface Failure {
+  code: FailureCode
+  message: string
+}
+
+export interface DueJobRun {
+  ran: boolean
+  reason?: string
+  code?: FailureCode
+  started?: true
+  job?: unknown
+}
+
+interface DueJobOptions {
+  desktop: PageBridge | undefined
+  workspaceId: string
+  runnerId?: string
+  claim?: typeof claimDueJob
+  report?: typeof reportJob
+}
+
+/** Whose refusal it was can only be read from its words. */
+function refusalOf(message: string): FailureCode {
+  if (/läuft bereits|beendet gerade|busy/i.test(message)) return 'publisher-busy'
+  if (/Konto|account/i.test(message)) return 'account-mismatch'
+  return /geändert|changed/i.test(message) ? 'draft-changed' : 'start-refused'
+}
+
+async function checkAccounts(
+  { accountTargets }: SendOrder,
+  workspaceId: string,
+  inspect: PageBridge['inspectAccountProfile'],
+): Promise<Failure | null> {
+  if (!inspect) return null
+  for (const [channel, target] of Object.entries(accountTargets ?? {})) {
+    if (!target) continue
+    const { profileId, expectedHandle } = target
+    const check = await inspect({ profileId, workspaceId }).catch(() => null)
+    if (!check) return { code: 'network', message: `${channel}: account check failed` }
+    if (check.status === 'login-required' || check.status === 'verification-required') {
+      return { code: 'reauth', message: channel }
+    }
+    const handle = accountHandle(check.handle)
+    if (check.status === 'wrong-account' || !handle || handle !== accountHandle(expectedHandle)) {
+      return { code: 'account-mismatch', message: channel }
+    }
+  }
+  return null
+}
+
+async function startSending(
+  order: SendOrder,
+  workspaceId: string,
+  publish: NonNullable<PageBridge['publishPublication']>,
+): Promise<Failure | null> {
+  const { publicationId, reviewToken, confirm, accountTargets } = order
+  const request = {
+    workspaceId,
+    publicationId,
+    reviewToken,
+    confirm,
+    ...(accountTargets && { accountTargets }),
+  }
+  try {
+    const { status } = await publish(request)
+    return status === 'publishing' ? null : { code: 'start-refused', message: String(status) }
+  } catch (error) {
+    const message = (error instanceof Error ? error.message : String(error)).slice(0, LONGEST_REFUSAL)
+    return { code: refusalOf(message), message }
+  }
+}
+
+/** Sends the one post that is due, if there is one. */
+export async function runDueJob({
+  desktop,
+  workspaceId: fallback,
+  runnerId = 'renderer',
+  claim = claimDueJob,
+  report = reportJob,
+}: DueJobOptions): Promise<DueJobRun> {
+  const publish = desktop?.publishPublication
+  if (!publish) return { ran: false, reason: 'no-desktop' }
+  if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
+  const { job, send, reason } = (await claim(runnerId)) as {
+    job?: { id: string } | null
+    send?: SendOrder | null
+    reason?: string
+  }
+  if (!job || !send) return { ran: false, reason: reason ?? 'none' }
+
+  const workspaceId = send.workspaceId || fallback
+  const { claimToken } = send
+  const failure =
+    (await checkAccounts(send, workspaceId, desktop.inspectAccountProfile)) ??
+    (await startSending(send, workspaceId, publish))
+  const outcome: JsonRecord = failure
+    ? { outcome: 'failed', ...failure, preUpload: true }
+    : { outcome: 'started' }
+  const answer = await report(job.id, { workspaceId, claimToken, ...outcome })
+  return failure ? { ran: true, job: answer, code: failure.code } : { ran: true, job: answer, started: true }
+}
+
+interface ScheduleRunnerOptions {
+  enabled: boolean
+  workspaceId: string
+  onChange: (run: DueJobRun) => void
+}
+
+/** Looks for due posts of every brand while the program is open. */
+export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRunnerOptions): void {
+  const tell = useEffectEvent(onChange)
+  useEffect(() => {
+    if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
+    let live = true
+    let running = false
+    let timer: ReturnType<typeof setTimeout> | undefined
+    async function run(): Promise<void> {
+      if (!live || running) return
+      running = true
+      clearTimeout(timer)
+      try {
+        const result = await runDueJob({ desktop: desktopBridge(), workspaceId })
+        if (live && result.ran) tell(result)
+      } catch {
+        // The service is away, or has settled the job itself: the next run asks again.
+      }
+      running = false
+      if (live) timer = setTimeout(run, RUNNER_INTERVAL_MS)
+    }
+    const wake = () => {
+      if (!document.hidden) void run()
+    }
+    timer = setTimeout(run, FIRST_RUN_MS)
+    document.addEventListener('visibilitychange', wake)
+    return () => {
+      live = false
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', wake)
+    }
+  }, [enabled, workspaceId])
+}

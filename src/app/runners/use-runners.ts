@@ -1,0 +1,21 @@
+import { useSyncExternalStore } from 'react'
+import { useAppState } from '../controller/app-store.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { creationRuns } from '../controller/brand-state-loop.ts'
+import { useAutopilotRunner } from './autopilot-runner.ts'
+import { useScheduleRunner } from './schedule-runner.ts'
+import { useWorkspaceWarmup } from './workspace-warmup.ts'
+
+/** What the open brand does by itself, once it has been read. */
+export function useRunners(app: AppController): void {
+  const { workspace, commands, creationJob } = app
+  const enabled = useAppState(app, ({ ready }) => ready)
+  const busy = useSyncExternalStore(creationJob.subscribe, () => creationRuns(app))
+  useScheduleRunner({
+    enabled,
+    workspaceId: workspace.id,
+    onChange: ({ started }) => started && commands.notify('Geplanter Beitrag wird veröffentlicht.'),
+  })
+  useAutopilotRunner({ enabled, onEvent: ({ message, values }) => commands.notify(message, values) })
+  useWorkspaceWarmup({ workspace, ready: enabled, busy })
+}

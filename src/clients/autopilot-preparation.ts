@@ -1,0 +1,209 @@
+import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
+import type { Draft } from '../models/drafts/draft-types.ts'
+import { AutopilotPause } from '../models/planning/autopilot-state.ts'
+import { CHANNEL_CAPABILITIES } from '../models/publishing/channel-capabilities.ts'
+import {
+  CAPTION_LIMITS,
+  CAPTION_MIN_LENGTH,
+  HASHTAG_LIMIT,
+  PUBLICATION_ORDER,
+  reviewedCopyHash,
+  TITLE_MAX_LENGTH,
+  TITLE_MIN_LENGTH,
+  uniqueCaptionHashtags,
+} from '../models/publishing/publication-copy.ts'
+import { PUBLICATION_MAX_PNG_BYTES, PUBLICATION_MIN_SLIDES } from '../models/publishing/publication-limits.ts'
+import { plainText } from '../models/slide/text-spans.ts'
+import { releaseCanvas } from '../render/canvas.ts'
+import { drawInstagramSlide, drawPublishSlide } from '../render/slide-renderer.ts'
+import {
+  type AccountsByChannel,
+  type ConsentAccounts,
+  resolveAutopilotAccounts,
+} from './autopilot-accounts.ts'
+import type { AutopilotItem } from './autopilot-client.ts'
+import type { PageBridge } from './desktop-bridge.ts'
+
+// Everything that a person checks before a post goes out, checked without one. Whatever is in doubt ends in a pause
+// with its reason; nothing is changed here and nothing is sent.
+
+/** Runs of white space and colour marks are no part of a title. */
+export const plainTitle = (text: unknown): string => plainText(text).replace(/\s+/g, ' ').trim()
+
+export function isTikTokTitleUsable(title: string): boolean {
+  return (
+    title.length >= TITLE_MIN_LENGTH &&
+    title.length <= TITLE_MAX_LENGTH &&
+    !/#|\bviral\b|20\d\d|[\r\n]/i.test(title)
+  )
+}
+
+type ReviewedDraft = Pick<Draft, 'id' | 'slides'> & NonNullable<AutopilotItem['draft']>
+
+interface PublishCopyOptions {
+  channels: readonly string[]
+  youtube: boolean
+  currentHash: string
+}
+
+export function autopilotPublishCopy(
+  draft: Pick<ReviewedDraft, 'caption' | 'title' | 'publishCopy'>,
+  { channels, youtube, currentHash }: PublishCopyOptions,
+): { captions: { instagram: string; tiktok: string }; title: string } {
+  const copy = recordOf(draft.publishCopy)
+  if (copy.fingerprint && copy.fingerprint !== currentHash) throw new AutopilotPause('copy-stale')
+  const hashtags = listOf(copy.hashtags)
+    .filter((tag) => typeof tag === 'string' && /^#[\p{L}\p{N}_]{1,60}$/u.test(tag))
+    .slice(0, HASHTAG_LIMIT)
+  const captionFor = (channel: 'instagram' | 'tiktok'): string => {
+    const own = typeof copy[channel] === 'string' ? copy[channel].trim() : ''
+    const text = own || (draft.caption ?? '').trim()
+    const caption = text && uniqueCaptionHashtags([text, hashtags.join(' ')].filter(Boolean).join('\n\n'))
+    const isNeeded = channels.includes(channel) || (channel === 'tiktok' && youtube)
+    const fits = caption.length >= CAPTION_MIN_LENGTH && caption.length <= CAPTION_LIMITS[channel]
+    if (isNeeded && !fits) throw new AutopilotPause('copy-missing', { channel })
+    return caption
+  }
+  const captions = { instagram: captionFor('instagram'), tiktok: captionFor('tiktok') }
+  const title = plainTitle(copy.title || draft.title)
+  if (!isTikTokTitleUsable(title)) throw new AutopilotPause('copy-missing')
+  return { captions, title }
+}
+
+export interface AutopilotRenderer {
+  draw: typeof drawPublishSlide
+  drawInstagram: typeof drawInstagramSlide
+  canvas(): HTMLCanvasElement
+  /** The canvas as a PNG data address; `slide` counts from 1. */
+  encode(canvas: HTMLCanvasElement, slide: number): Promise<string>
+}
+
+async function encodePng(canvas: HTMLCanvasElement, slide: number): Promise<string> {
+  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  if (!png) throw new AutopilotPause('render', { detail: `slide ${slide}` })
+  if (png.size > PUBLICATION_MAX_PNG_BYTES) {
+    throw new AutopilotPause('render', { final: true, detail: `slide ${slide} too large` })
+  }
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(new AutopilotPause('render', { detail: `slide ${slide}` }))
+    reader.readAsDataURL(png)
+  })
+}
+
+export const AUTOPILOT_RENDERER: AutopilotRenderer = {
+  draw: drawPublishSlide,
+  drawInstagram: drawInstagramSlide,
+  canvas: () => document.createElement('canvas'),
+  encode: encodePng,
+}
+
+interface RenderOptions {
+  draft: ReviewedDraft
+  instagram: boolean
+  renderer: AutopilotRenderer
+  isCancelled: () => boolean
+}
+
+export async function renderAutopilotSlides({ draft, instagram, renderer, isCancelled }: RenderOptions) {
+  const { slides, theme, brand, image, language } = draft
+  async function drawAll(draw: AutopilotRenderer['draw']): Promise<string[]> {
+    const images: string[] = []
+    for (const [index, slide] of slides.entries()) {
+      if (isCancelled()) throw new AutopilotPause('cancelled')
+      const canvas = renderer.canvas()
+      try {
+        const picture = slide.image || image || undefined
+        await draw(canvas, slide, index, slides.length, theme, brand, picture, language)
+        images.push(await renderer.encode(canvas, index + 1))
+      } finally {
+        releaseCanvas(canvas)
+      }
+    }
+    return images
+  }
+  const images = await drawAll(renderer.draw)
+  return instagram ? { images, instagramImages: await drawAll(renderer.drawInstagram) } : { images }
+}
+
+export interface AutopilotPreparation {
+  draft: AutopilotItem['draft']
+  workspaceId: string
+  channels: readonly string[]
+  brand?: string
+  brandAccounts?: AccountsByChannel | null
+  consentAccounts?: ConsentAccounts | null
+  desktop: PageBridge | undefined
+  renderer?: AutopilotRenderer
+  isCancelled: () => boolean
+}
+
+const isReviewed = (draft: AutopilotItem['draft']): draft is ReviewedDraft =>
+  Boolean(draft?.id) && Array.isArray(draft?.slides)
+
+/** The request that makes a reviewed publication of an automation's draft. */
+export async function prepareAutopilotPublication({
+  draft,
+  workspaceId,
+  channels,
+  brand: itemBrand = '',
+  brandAccounts,
+  consentAccounts,
+  desktop,
+  renderer = AUTOPILOT_RENDERER,
+  isCancelled,
+}: AutopilotPreparation): Promise<JsonRecord> {
+  if (!isReviewed(draft)) throw new AutopilotPause('draft-missing')
+  const social = PUBLICATION_ORDER.filter((channel) => channels.includes(channel))
+  if (social.length === 0) throw new AutopilotPause('youtube-only')
+  const brand = (draft.brand || itemBrand).trim()
+  if (!brand) throw new AutopilotPause('brand-missing')
+  const most = Math.min(...social.map((channel) => CHANNEL_CAPABILITIES[channel].images.max))
+  if (draft.slides.length < PUBLICATION_MIN_SLIDES || draft.slides.length > most) {
+    throw new AutopilotPause('slides')
+  }
+  const youtube = channels.includes('youtube')
+  const currentHash = await reviewedCopyHash(draft)
+  const { captions, title } = autopilotPublishCopy(draft, { channels, youtube, currentHash })
+  const accountTargets = await resolveAutopilotAccounts({
+    channels,
+    workspaceId,
+    desktop,
+    brandAccounts,
+    consentAccounts,
+  })
+  // A Short needs a rendered video; until one can be made here, its owner publishes it.
+  if (youtube) throw new AutopilotPause('music-missing', { channel: 'youtube', retryInMs: 600_000 })
+  if (isCancelled()) throw new AutopilotPause('cancelled')
+  const instagram = social.includes('instagram')
+  const slides = await renderAutopilotSlides({
+    draft: { ...draft, brand },
+    instagram,
+    renderer,
+    isCancelled,
+  }).catch((error: unknown) => {
+    if (error instanceof AutopilotPause) throw error
+    throw new AutopilotPause('render', { detail: error instanceof Error ? error.message : '' })
+  })
+  return {
+    retryBlocked: false,
+    draftId: draft.id,
+    reviewedCopySourceHash: currentHash,
+    ...slides,
+    captions,
+    tiktokTitle: title,
+    channels: social,
+    rightsConfirmed: true,
+    contentReviewed: true,
+    accountsConfirmed: true,
+    transport: 'desktop',
+    accountTargets,
+    disclosureMode: 'label',
+    musicQuery: '',
+    instagramMediaType: 'carousel',
+    instagramMusicOptional: instagram,
+    youtubeEnabled: false,
+    youtubeStartPolicy: 'after-social-attempts',
+  }
+}
