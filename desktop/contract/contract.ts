@@ -137,6 +137,7 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     })
     assert.match(String(await run('contract.refuse().catch((error) => error.message)')), /Not now\./)
     assert.equal(await run('contract.argument'), '--contract=yes')
+    assert.equal(await run('window.toldByPreload'), true)
     assert.equal(
       await run('(() => { try { contract.extra = 1 } catch {} return "extra" in contract })()'),
       false,
@@ -199,6 +200,26 @@ const checks: Record<string, (context: { origin: string; window: BaseWindow }) =
     await until(() => heard.includes('Network.responseReceived'))
     webContents.debugger.detach()
     assert.equal(webContents.debugger.isAttached(), false)
+    webContents.close()
+  },
+
+  async 'the debugger reaches a world of its own, which a page keeps until it is left'({ origin, window }) {
+    const { webContents } = addView(window)
+    await webContents.loadURL(`${origin}/`)
+    webContents.debugger.attach('1.3')
+    const send = (method: string, params = {}) => webContents.debugger.sendCommand(method, params)
+    const count = async () => {
+      const { frameTree } = await send('Page.getFrameTree')
+      const world = { frameId: frameTree.frame.id, worldName: 'contract' }
+      const { executionContextId: contextId } = await send('Page.createIsolatedWorld', world)
+      const expression = 'globalThis.visits = (globalThis.visits ?? 0) + 1'
+      const { result } = await send('Runtime.evaluate', { expression, contextId, returnByValue: true })
+      return result.value
+    }
+    assert.deepEqual([await count(), await count()], [1, 2])
+    assert.equal(await webContents.executeJavaScript('typeof visits'), 'undefined')
+    await webContents.loadURL(`${origin}/away`)
+    assert.equal(await count(), 1)
     webContents.close()
   },
 

@@ -10,3 +10,9 @@ contextBridge.exposeInMainWorld('contract', {
     return () => void ipcRenderer.removeListener('contract:news', listener)
   },
 })
+
+contextBridge.executeInMainWorld({
+  func: () => {
+    Object.assign(window, { toldByPreload: true })
+  },
+})

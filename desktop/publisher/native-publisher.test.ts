@@ -176,6 +176,21 @@ test('a cancel that was accepted is never followed by the click', async () => {
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
 })
 
+test('a channel waits for the video that the service still makes, and says so', async () => {
+  const phases: unknown[] = []
+  let isReady = false
+  const ask: AskService = async (request, id, body) => {
+    if (request === 'desktop-progress') phases.push((body as JsonRecord).phase)
+    if (request !== 'desktop-manifest' || isReady) return askRoom(request, id, body)
+    isReady = true
+    return { status: 'video-preparing', phase: 'Video wird gerendert' }
+  }
+  const { publisher, idle } = startShell({ ask })
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest({ channels: ['instagram'] })))
+  expect(await idle).toMatchObject({ completed: true })
+  expect(phases).toContain('Video wird gerendert')
+})
+
 test('proof that the service does not believe leaves the post unclear, and blocks nothing', async () => {
   const run: RunChannel = async (channel) => ({
     ...(await post(channel)),
