@@ -119,6 +119,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     const id = nextId++
     program.send({ id, code: work.toString(), values })
     return new Promise((resolve, reject) => {
+      ended.then(() => reject(new Error('The program has ended.')))
       program.on('message', function hear(answer: { id: number; value?: unknown; error?: string }) {
         if (answer.id !== id) return
         program.off('message', hear)
