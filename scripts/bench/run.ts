@@ -1,4 +1,5 @@
 import type { Benchmark } from './compare.ts'
+import { creationBenchmark } from './creation.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { publishingBenchmark } from './publishing.ts'
@@ -13,6 +14,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   state: stateBenchmarks,
   cold: coldStateBenchmark,
   saving: savingBenchmarks,
+  creation: creationBenchmark,
   start: startBenchmark,
   thumbnails: thumbnailBenchmark,
   publishing: publishingBenchmark,

@@ -106,11 +106,15 @@ test('creations of three brands end one after the other', async () => {
 
 describe('a provider', () => {
   const troubles = [
-    { what: 'refuses the key for pictures', behaviour: { status: 401 } },
-    { what: 'answers garbage for pictures', behaviour: 'garbage' },
-    { what: 'has no allowance left in the middle', behaviour: { status: 429, code: 'insufficient_quota' } },
+    { what: 'refuses the key for pictures', behaviour: { status: 401 }, reason: 'failed' },
+    { what: 'answers garbage for pictures', behaviour: 'garbage', reason: 'failed' },
+    {
+      what: 'has no allowance left in the middle',
+      behaviour: { status: 429, code: 'insufficient_quota' },
+      reason: undefined,
+    },
   ] as const
-  test.each(troubles)('that $what leaves a slideshow that can be edited', async ({ behaviour }) => {
+  test.each(troubles)('that $what leaves a slideshow that can be edited', async ({ behaviour, reason }) => {
     world = await startCreationWorld()
     world.behave = (question) => (question === 3 ? behaviour : 'good')
     const id = await world.start()
@@ -119,6 +123,7 @@ describe('a provider', () => {
     expect(draft?.slides[2]?.image).toBe('')
     expect(draft?.slides.some(({ imagePending }) => imagePending)).toBe(false)
     expect(job.imageLimit?.missing).toContain(2)
+    expect(job.imageLimit?.reason).toBe(reason)
 
     // Started again, only what is missing is made, in the same slideshow.
     const answered = [...world.answered]

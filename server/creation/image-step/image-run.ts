@@ -64,13 +64,14 @@ export function createImageRun(options: ImageRunOptions) {
     lane.hasBegun = true
     lane.stickers?.closePrefetch()
 
-    // Ends with a cancellation, a text that fails, or a provider that refuses.
+    // Ends with a cancellation or a text that fails.
     const work = new AbortController()
     const stopWork = () => work.abort()
     signal.addEventListener('abort', stopWork, { once: true })
     work.signal.addEventListener('abort', () => lane.controller.abort(), { once: true })
 
     const trouble: Trouble = { limit: null, refusal: null, failures: [] }
+    const mayGoOn = () => !work.signal.aborted && !trouble.limit && !trouble.refusal
     const drawing = new Set<number>()
     /** The slideshow that pictures go into from now on. */
     let draftId: string | null = null
@@ -174,8 +175,8 @@ export function createImageRun(options: ImageRunOptions) {
           `Bild ${index + 1} konnte nicht erstellt werden; die anderen Bilder laufen weiter.`,
         )
       } else {
+        // What was asked for already is paid for, and still comes.
         trouble.refusal ??= { error }
-        work.abort()
       }
     }
 
@@ -214,10 +215,10 @@ export function createImageRun(options: ImageRunOptions) {
       const open = slides.keys()
       async function drawInTurn(): Promise<void> {
         for (const index of open) {
-          if (work.signal.aborted || trouble.limit) return
+          if (!mayGoOn()) return
           await makeImage(index).catch((error) => failImage(index, error))
         }
-        while (!work.signal.aborted && !trouble.limit) {
+        while (mayGoOn()) {
           const sticker = stickers?.claim()
           if (!sticker) return
           await stickers?.run(sticker, stickerContext)
@@ -261,7 +262,7 @@ export function createImageRun(options: ImageRunOptions) {
         throw taken('Der native Auftrag wurde vor dem Entwurfsspeichern übernommen.')
       const failed = new Set(trouble.failures.map(({ index }) => index))
       const isOwed = (index: number) =>
-        !images[index] && !failed.has(index) && (!trouble.limit || drawing.has(index))
+        !images[index] && !failed.has(index) && (mayGoOn() || drawing.has(index))
       const pending = new Set(isEarly ? [...slides.keys()].filter(isOwed) : [])
       const { legible } = services
       const { applyRemixStickers } = remix

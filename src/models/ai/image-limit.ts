@@ -24,6 +24,8 @@ export interface PublicImageLimit {
   total: number
   at?: string
   resolved?: string
+  /** Nothing is used up: some images just couldn't be made. */
+  reason?: 'failed'
 }
 
 const planCodes: ReadonlySet<unknown> = new Set(['CHATGPT_PLAN_LIMIT', 'CODEX_USAGE_LIMIT'])
@@ -118,6 +120,7 @@ export function publicImageLimit(value: unknown): PublicImageLimit | null {
     missing: indexes.slice(0, maxSlides),
     total: clamp(Number(total) || 0, 0, maxSlides),
     ...(at ? { at: textForm(at).slice(0, 40) } : {}),
+    ...(value.reason === 'failed' ? { reason: 'failed' } : {}),
     ...(resolved ? { resolved: textForm(resolved).slice(0, 20) } : {}),
   }
 }
