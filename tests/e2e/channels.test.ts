@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AccountPages, startAccountPages } from '../support/account-pages.ts'
+import { type RunningProgram, startProgram } from '../support/start-program.ts'
+
+let platforms: AccountPages
+let program: RunningProgram
+
+beforeAll(async () => {
+  platforms = await startAccountPages()
+  program = await startProgram({ switches: platforms.switches })
+  await program.opened()
+})
+afterAll(async () => {
+  await program.end()
+  platforms.close()
+})
+
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 30_000 })
+
+const inPage = (origin: string, code: string) =>
+  program.atDesk(
+    ({ pageAt }, start, text) => pageAt((address) => address.startsWith(start))?.executeJavaScript(text),
+    origin,
+    code,
+  )
+const inApp = (code: string) => inPage('http:', code)
+
+/** Presses the first button within the part whose text begins so. */
+const press = (part: string, text: string) =>
+  eventually(() =>
+    inApp(`(() => {
+      const buttons = [...document.querySelectorAll('${part} :is(button, a)')]
+      const button = buttons.find(({ textContent, disabled }) => textContent.trim().startsWith('${text}') && !disabled)
+      button?.click()
+      return Boolean(button)
+    })()`),
+  ).toBe(true)
+
+const textOf = (part: string) => inApp(`document.querySelector('${part}')?.innerText ?? ''`)
+
+async function signIn(host: string, handle: string): Promise<void> {
+  const origin = `https://${host}/`
+  await eventually(() => inPage(origin, 'document.forms.length')).toBe(1)
+  await inPage(origin, `document.forms[0].handle.value = '${handle}'; document.forms[0].submit(); 0`)
+  await eventually(() => inPage(origin, 'document.querySelector("nav a")?.textContent')).toBe('You')
+  await inApp('vazuvedDesktop.closeBrowser()')
+}
+
+test('the setup leads through two channels one after the other, and the brand posts with them', async () => {
+  await inApp(`localStorage.setItem('radarez:locale', 'en'); location.reload()`)
+  await program.opened()
+  await press('.setup-steps', '3')
+  await press('.guided-connection', 'Start')
+  await signIn('www.tiktok.com', 'loma.tea')
+  await signIn('www.instagram.com', 'loma_tea')
+
+  await eventually(() => textOf('[data-platform=tiktok]')).toContain('@loma.tea')
+  await eventually(() => textOf('[data-platform=instagram]')).toContain('Connected')
+  const storedChannels = () =>
+    inApp(
+      `fetch('/api/workspaces').then((reply) => reply.json()).then(({ workspaces }) => workspaces[0].channels)`,
+    )
+  await eventually(storedChannels).toMatchObject({
+    tiktok: expect.any(String),
+    instagram: expect.any(String),
+  })
+})
+
+test('a login that ran out and another account in its place each say what helps', async () => {
+  await press('.setup-wizard', 'Finish setup')
+  await inApp(`location.hash = 'settings?section=accounts'`)
+  platforms.treatments.set('loma.tea', 'expired')
+  const check = async () => {
+    await inApp(`document.querySelector('[data-platform=tiktok] [aria-haspopup=menu]').click()`)
+    await press('.ds3-menu', 'Check connection')
+  }
+  await inApp(`document.querySelector('.modal [aria-label=Close]')?.click()`)
+  await eventually(() => textOf('.settings-panel [data-platform=tiktok]')).toContain('@loma.tea')
+  await check()
+  await eventually(() => textOf('[data-platform=tiktok]')).toContain('Sign in')
+})

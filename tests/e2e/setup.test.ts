@@ -1,0 +1,84 @@
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../support/fake-providers.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+const routeProviders = fileURLToPath(new URL('../support/route-providers.ts', import.meta.url))
+let providers: FakeProviders
+let service: RunningService
+
+beforeAll(async () => {
+  providers = await startFakeProviders()
+  service = await startService({
+    env: { FAKE_PROVIDERS: providers.url, NODE_OPTIONS: `--import=${routeProviders}`, RADAREZ_AI_STUB: '' },
+  })
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+  await providers.stop()
+})
+
+test('someone new sets up a brand and a key by keyboard; every failure names its cause', async () => {
+  const { page } = await openPage(service.url, { newcomer: true, width: 900, height: 600 })
+  const answers: string[] = []
+  page.on(
+    'response',
+    (response) =>
+      void response.text().then(
+        (text) => answers.push(text),
+        () => {},
+      ),
+  )
+  const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
+  await wizard.waitFor()
+  await page.keyboard.type('Loma')
+  await page.keyboard.press('Enter')
+  await wizard.getByRole('heading', { name: 'Connect your AI' }).waitFor()
+  const { body } = await service.request('/api/workspaces')
+  expect(body.workspaces[0]).toMatchObject({ name: 'Loma', brand: 'Loma' })
+
+  await wizard.locator('summary', { hasText: 'Use your own API key' }).focus()
+  await page.keyboard.press('Enter')
+  const field = wizard.getByLabel('API key', { exact: true })
+  const tryKey = async (key: string, outcome: string) => {
+    await field.fill(key)
+    await page.keyboard.press('Enter')
+    await wizard.getByText(outcome).waitFor()
+  }
+  await tryKey('sk-mistyped', "OpenAI didn't accept this key")
+  providers.behave = () => 'drop'
+  await tryKey(FAKE_KEY, "OpenAI can't be reached right now")
+  providers.behave = () => 'good'
+  await tryKey(FAKE_KEY, "You're ready to go")
+
+  expect(await field.inputValue()).toBe('')
+  for (const place of [await page.content(), service.output(), ...answers]) {
+    expect(place).not.toContain(FAKE_KEY)
+  }
+  const { body: ai } = await service.request('/api/ai/providers')
+  expect(ai.preferences).toMatchObject({ textProvider: 'openai', imageProvider: 'openai' })
+
+  for (const name of ['Continue', 'Finish setup', 'Create your first slideshow']) {
+    await wizard.getByRole('button', { name }).focus()
+    await page.keyboard.press('Enter')
+  }
+  await page.getByRole('textbox', { name: 'What is your slideshow about?' }).waitFor()
+  await page.reload()
+  await page.getByRole('navigation').first().waitFor()
+  expect(await wizard.count()).toBe(0)
+})
+
+test('a brand that changes elsewhere keeps what is being typed', async () => {
+  const { page } = await openPage(`${service.url}/#settings`)
+  const name = page.getByRole('textbox', { name: 'Name', exact: true })
+  await name.fill('Loma Tea')
+  await service.request('/api/settings', { body: { benefit: 'Quiet mornings' } })
+  await page.getByText('Quiet mornings').waitFor()
+  expect(await name.inputValue()).toBe('Loma Tea')
+  await page.keyboard.press('Enter')
+  await page.getByText('Your brand is saved.').waitFor()
+  const { body } = await service.request('/api/workspaces')
+  expect(body.workspaces[0]).toMatchObject({ name: 'Loma Tea', benefit: 'Quiet mornings' })
+})
