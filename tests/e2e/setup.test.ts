@@ -51,9 +51,9 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   providers.behave = () => 'drop'
   await tryKey(FAKE_KEY, "OpenAI can't be reached right now")
   providers.behave = () => 'good'
-  await tryKey(FAKE_KEY, "You're ready to go")
+  await tryKey(FAKE_KEY, "You're ready to create")
 
-  expect(await field.inputValue()).toBe('')
+  await expect.poll(() => field.inputValue()).toBe('')
   for (const place of [await page.content(), service.output(), ...answers]) {
     expect(place).not.toContain(FAKE_KEY)
   }

@@ -211,12 +211,13 @@ export function WorkspaceAccountsPanel({
           }}
           onProfileCreated={reloadQuietly}
           onWarmupChanged={reloadQuietly}
-          onConnected={(_, profile) =>
+          onConnected={(profileId, profile) => {
+            if (!profiles.some(({ id }) => id === choice.tiktok)) select('tiktok', profileId)
             void accounts.reload().then(
               () => accounts.takeOver({ profile }),
               () => {},
             )
-          }
+          }}
         />
       )}
     </>

@@ -22,6 +22,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
+import { AppError } from '../../models/core/app-error.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
@@ -100,7 +101,8 @@ function Connection({
       const next = await readYouTubeAccounts({ workspaceId, force })
       setKnown(next)
     } catch (reason) {
-      setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
+      if (reason instanceof AppError && reason.status === 404) setAvailable(false)
+      else setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
     }
     setLoading(false)
   }
@@ -321,7 +323,7 @@ function Connection({
       }
     >
       {extras.children}
-      {!isReady && !running && (loading ? known : true) && (
+      {!isReady && !running && isAvailable && (
         <p className="youtube-note">
           {t(
             'Google öffnet sich in deinem Browser. Radarez nutzt seinen Verbindungsdienst für die Anmeldung und speichert die Berechtigung im macOS-Schlüsselbund.',

@@ -1,4 +1,4 @@
-import { type JSX, useState } from 'react'
+import { type JSX, useRef, useState } from 'react'
 import { type ProviderCatalog, refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
@@ -62,6 +62,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
   const stored = (catalog.preferences ?? {}) as { aiSpeed?: Speed; aiSpeedOverrides?: Overrides }
   /** Shown until the service has told what it stored. */
   const [chosen, setChosen] = useState<{ speed: Speed; overrides: Overrides } | null>(null)
+  const lastSave = useRef<Promise<unknown>>(Promise.resolve())
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
   const [startsOpen] = useState(() => Object.keys(stored.aiSpeedOverrides ?? {}).length > 0)
@@ -77,12 +78,17 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
     setChosen(next)
     setNotice('')
     setError('')
-    try {
-      await apiRequest(
+    const send = () =>
+      apiRequest(
         'ai/preferences',
         { aiSpeed: next.speed, aiSpeedOverrides: next.overrides },
         { timeoutMs: 8000 },
       )
+    // The controls stay usable meanwhile, so the last choice has to arrive last.
+    const saving = lastSave.current.then(send, send)
+    lastSave.current = saving
+    try {
+      await saving
       setNotice('Tempo gespeichert.')
       void refreshAiSetup()
     } catch (reason) {
@@ -138,6 +144,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
             <Select
               label={t(STEPS[step])}
               labelHidden
+              compact
               value={overrides[step]?.model ?? ''}
               options={[
                 asPreset(modelName(preset[step].model)),
@@ -148,6 +155,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
             <Select
               label={`${t(STEPS[step])}: ${t('Denkstufe')}`}
               labelHidden
+              compact
               value={overrides[step]?.effort ?? ''}
               options={[
                 asPreset(t(EFFORTS[preset[step].effort] ?? preset[step].effort)),

@@ -103,6 +103,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
             <Select
               label={t(task.label)}
               labelHidden
+              compact
               value={routing[task.provider] ?? ''}
               disabled={busy}
               options={able.map((option) => ({ value: option.id, label: nameOf(option) }))}
@@ -114,6 +115,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
             <Select
               label={`${t(task.label)}: ${t('Modell')}`}
               labelHidden
+              compact
               value={routing[task.model] ?? ''}
               disabled={busy}
               options={models.map((id) => ({ value: id, label: provider?.modelDetails?.[id]?.label ?? id }))}
