@@ -73,6 +73,8 @@ export function createImageRun(options: ImageRunOptions) {
     const trouble: Trouble = { limit: null, refusal: null, failures: [] }
     const mayGoOn = () => !work.signal.aborted && !trouble.limit && !trouble.refusal
     const drawing = new Set<number>()
+    /** Their pictures come even when no others are asked for any more. */
+    const asked = new Set<number>()
     /** The slideshow that pictures go into from now on. */
     let draftId: string | null = null
 
@@ -141,6 +143,7 @@ export function createImageRun(options: ImageRunOptions) {
       if (early && !images[index]) images[index] = early
       if (!images[index]) {
         if (!records.owns(held)) throw taken('Der native Auftrag wurde vor der Bildgenerierung übernommen.')
+        asked.add(index)
         const referencePath = await referenceFor(slide, index)
         const picture = await drawPicture(services, {
           job: claimed,
@@ -262,7 +265,7 @@ export function createImageRun(options: ImageRunOptions) {
         throw taken('Der native Auftrag wurde vor dem Entwurfsspeichern übernommen.')
       const failed = new Set(trouble.failures.map(({ index }) => index))
       const isOwed = (index: number) =>
-        !images[index] && !failed.has(index) && (mayGoOn() || drawing.has(index))
+        !images[index] && !failed.has(index) && (mayGoOn() || asked.has(index))
       const pending = new Set(isEarly ? [...slides.keys()].filter(isOwed) : [])
       const { legible } = services
       const { applyRemixStickers } = remix
