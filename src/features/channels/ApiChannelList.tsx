@@ -10,7 +10,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { getFormattingLocale, type TextValues } from '../../locales/translate.ts'
-import { messageOf } from '../../models/core/app-error.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountRow } from './AccountRow.tsx'
 import { ApiChannelConnectSheet, accountName } from './ApiChannelConnectSheet.tsx'
@@ -26,9 +26,10 @@ const STATUSES = {
 }
 
 /** Bluesky, Pinterest and LinkedIn, with the user's own credentials. */
-export function ApiChannelList({ active }: { active: boolean }): JSX.Element {
+export function ApiChannelList({ active }: { active: boolean }): JSX.Element | null {
   const { t } = useLocale()
   const [channels, setChannels] = useState<Connections>()
+  const [isMissing, setMissing] = useState(false)
   const [error, setError] = useState('')
   const [opened, setOpened] = useState<ApiChannel | null>(null)
   const [leaving, setLeaving] = useState<ApiChannel | null>(null)
@@ -38,13 +39,16 @@ export function ApiChannelList({ active }: { active: boolean }): JSX.Element {
       setChannels(answer.channels ?? {})
       setError('')
     } catch (reason) {
-      setError(messageOf(reason))
+      // This service can't post there.
+      if (reason instanceof AppError && reason.status === 404) setMissing(true)
+      else setError(messageOf(reason))
     }
   }, [])
   useEffect(() => {
     if (active) void load()
   }, [active, load])
 
+  if (isMissing) return null
   return (
     <section className="channels-more">
       <h3>{t('Weitere Kanäle')}</h3>

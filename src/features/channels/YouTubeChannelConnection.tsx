@@ -22,7 +22,6 @@ import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
-import { AppError } from '../../models/core/app-error.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
@@ -101,8 +100,7 @@ function Connection({
       const next = await readYouTubeAccounts({ workspaceId, force })
       setKnown(next)
     } catch (reason) {
-      if (reason instanceof AppError && reason.status === 404) setAvailable(false)
-      else setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
+      setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
     }
     setLoading(false)
   }
@@ -120,6 +118,8 @@ function Connection({
 
   const opened = useEffectEvent(() => {
     void load()
+    // The service tells nobody but the desktop program.
+    if (!desktopBridge()?.getYouTubeOAuthStatus) return
     readYouTubeSignIn(workspaceId).then(
       ({ configured }) => setAvailable(configured !== false),
       () => {},

@@ -1,0 +1,61 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { peekYouTubeAccounts, readYouTubeAccounts, updateYouTubeAccounts } from './youtube-accounts-client.ts'
+
+const listOf = (...channels: string[]) => ({
+  selectedChannelId: channels[0] ?? null,
+  accounts: channels.map((channelId) => ({ channelId })),
+})
+
+/** Answers in the order of the requests, when the test says so. */
+let requests: { body: unknown; answer: (reply: object) => void }[]
+let brand = ''
+beforeEach(() => {
+  requests = []
+  // Each test has a brand that no other test has read.
+  brand = `b${Math.random().toString(36).slice(2)}`
+  vi.stubGlobal('fetch', (_: unknown, { body }: RequestInit) => {
+    const { promise, resolve } = Promise.withResolvers<Response>()
+    requests.push({
+      body: body ? JSON.parse(String(body)) : undefined,
+      answer: (reply) => resolve(Response.json(reply)),
+    })
+    return promise
+  })
+})
+const read = (force = false) => readYouTubeAccounts({ workspaceId: brand, force })
+const asked = (count: number) => vi.waitFor(() => expect(requests).toHaveLength(count))
+
+test('screens that ask at once share a request, and later ones its reply', async () => {
+  const readings = [read(), read()]
+  await asked(1)
+  requests[0]?.answer(listOf('UC1'))
+  expect(await Promise.all(readings)).toEqual([listOf('UC1'), listOf('UC1')])
+  expect(await read()).toEqual(listOf('UC1'))
+  expect(requests).toHaveLength(1)
+})
+
+test('a reply that a newer reading has overtaken is given to nobody', async () => {
+  const early = read()
+  await asked(1)
+  const forced = read(true)
+  await asked(2)
+  requests[0]?.answer(listOf('old'))
+  requests[1]?.answer(listOf('new'))
+  expect(await forced).toEqual(listOf('new'))
+  expect(await early).toEqual(listOf('new'))
+})
+
+test('changes go one after the other, and readings wait for them', async () => {
+  const first = updateYouTubeAccounts({ action: 'select', channelId: 'UC1' }, brand)
+  const second = updateYouTubeAccounts({ action: 'select', channelId: 'UC2' }, brand)
+  const reading = read()
+  await asked(1)
+  requests[0]?.answer(listOf('UC1', 'UC2'))
+  await first
+  await asked(2)
+  expect(peekYouTubeAccounts(brand, { freshOnly: true })).toBeUndefined()
+  requests[1]?.answer(listOf('UC2', 'UC1'))
+  await second
+  expect(await reading).toEqual(listOf('UC2', 'UC1'))
+  expect(requests).toHaveLength(2)
+})
