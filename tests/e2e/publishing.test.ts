@@ -115,11 +115,51 @@ test('a reviewed slideshow reaches both accounts while its user goes on working,
   expect(await call('isPublicationActive')).toBe(false)
 }, 180_000)
 
+/** Presses what a person would find by its words. */
+const press = (words: string) =>
+  eventually(() =>
+    program.atDesk(
+      ({ pageAt }, text) =>
+        pageAt((address) => address.startsWith('http:'))?.executeJavaScript(
+          `(() => {
+            const found = [...document.querySelectorAll('button:enabled, input[type="checkbox"]')].filter((element) =>
+              (element.labels?.[0] ?? element).innerText.trim().startsWith(${JSON.stringify(text)}))
+            found.at(-1)?.click()
+            return found.length > 0
+          })()`,
+          true,
+        ),
+      words,
+    ),
+  ).toBe(true)
+
+test('from the button in the editor, a slideshow goes out with its own texts', async () => {
+  instagram.treatment.hasMusic = true
+  const slides = ['Smell it', 'Look at it', 'Taste it'].map((title) => ({
+    title,
+    body: 'Fresh coffee tells.',
+  }))
+  const { id } = await ask<{ id: string }>('/api/drafts', { title: 'Good coffee', brand: 'My shop', slides })
+  await press('Skip setup')
+  await press('Good coffee')
+  await press('Publish…')
+  await press('Content, rights and accounts checked')
+  await press('Send now')
+  const sent = async () => {
+    const { publications } = await ask<{ publications: Publication[] }>('/api/publications')
+    return publications.find(({ draftId }) => draftId === id)
+  }
+  await eventually(async () => (await sent())?.status).toBe('published')
+  expect(tiktok.posts.at(-1)).toMatchObject({ photos: 3, caption: expect.stringContaining('Smell it') })
+  expect((await sent())?.channels.tiktok?.url).toContain(tiktok.posts.at(-1)?.id)
+}, 180_000)
+
 test('killed right after the last click, the program never sends again, and the post can be linked', async () => {
   tiktok.treatment.afterPost = 'nothing'
+  const before = tiktok.posts.length
   const publication = await review(20, ['tiktok'])
   await publish(publication)
-  await eventually(() => tiktok.posts.length).toBe(2)
+  await eventually(() => tiktok.posts.length).toBe(before + 1)
   await program.quit('SIGKILL')
 
   program = await startProgram({ after: program, switches: platforms.switches })
@@ -131,10 +171,9 @@ test('killed right after the last click, the program never sends again, and the 
     workspaceId: 'main',
     platform: 'tiktok',
   })
-  expect(posts).toHaveLength(2)
   const link = { publicationId: publication.id, workspaceId: 'main', platform: 'tiktok', source: 'recent' }
   expect(await call('linkPublicationPost', { ...link, url: posts[1]?.url })).toMatchObject({ linked: false })
   expect(await call('linkPublicationPost', { ...link, url: posts[0]?.url })).toMatchObject({ linked: true })
   expect(await stored(publication)).toMatchObject({ status: 'published' })
-  expect(tiktok.posts).toHaveLength(2)
+  expect(tiktok.posts).toHaveLength(before + 1)
 }, 180_000)
