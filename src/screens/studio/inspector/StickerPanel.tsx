@@ -1,39 +1,130 @@
-import type { JSX } from 'react'
+import './StickerPanel.css'
+import { Search, X } from 'lucide'
+import { type JSX, type ReactNode, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
-import { ICON_GROUPS, ICON_LABELS, iconNodes } from '../../../models/slide/icons.ts'
+import { IconButton } from '../../../kit/IconButton.tsx'
+import { Pills } from '../../../kit/Pills.tsx'
+import {
+  ICON_GROUPS,
+  ICON_LABELS,
+  type IconGroup,
+  type IconName,
+  isIconName,
+} from '../../../models/slide/icons.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
+import { useEditor } from '../editor-state.ts'
+import { readRecentStickers, rememberSticker, stickerKey } from '../sticker-recents.ts'
+import { StickerMakers } from './StickerMakers.tsx'
+import { StickerTile } from './StickerTile.tsx'
+import { type StickerAsset, stickerOf, useStickerJob } from './use-sticker-job.ts'
 
-/** Stickers to put on the slide. */
+const labelOf = ({ id, label }: IconGroup) => (id === 'playful' ? 'Verspielt' : label)
+
+/** Icons, the brand's own stickers, and two ways to make new ones. */
 export default function StickerPanel({
   onInsert,
   disabled = false,
+  mode = 'add',
 }: {
   onInsert: (item: StickerPayload) => void
   disabled?: boolean
+  /** A picture is replaced by pictures only. */
   mode?: 'add' | 'replace'
 }): JSX.Element {
   const { t } = useLocale()
+  const { notify } = useEditor().props
+  const [recents, setRecents] = useState(readRecentStickers)
+  const [search, setSearch] = useState('')
+  const [category, setCategory] = useState<IconGroup['id'] | 'all'>('all')
+  const [idea, setIdea] = useState('')
+
+  const pick = (item: StickerPayload) => {
+    if (disabled) return
+    onInsert(item)
+    setRecents((current) => rememberSticker(current, item))
+  }
+  const jobs = useStickerJob((asset) => {
+    setIdea('')
+    pick(stickerOf(asset))
+    notify(t('KI-Sticker eingefügt.'))
+  })
+  const cutOut = (asset: StickerAsset) => {
+    jobs.addAsset(asset)
+    pick(stickerOf(asset))
+    notify(t('Freigestellt und eingefügt.'))
+  }
+
+  const query = search.trim().toLowerCase()
+  const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
+  const iconMatches = (name: IconName) => matches(t(ICON_LABELS[name]), ICON_LABELS[name], name)
+  const shownRecents = recents.filter((item) =>
+    item.kind === 'icon'
+      ? mode === 'add' && isIconName(item.name) && iconMatches(item.name)
+      : matches(item.name),
+  )
+  const own = jobs.assets.filter(({ url, name = '' }) => url && matches(name)).map(stickerOf)
+  const groups = ICON_GROUPS.filter(({ id }) => mode === 'add' && (category === 'all' || category === id))
+    .map((group) => ({ ...group, icons: group.icons.filter(iconMatches) }))
+    .filter(({ icons }) => icons.length > 0)
+  const tiles = (items: readonly StickerPayload[]) =>
+    items.map((item) => <StickerTile key={stickerKey(item)} item={item} disabled={disabled} onPick={pick} />)
+
   return (
-    <div className="sticker-panel">
-      {ICON_GROUPS.map(({ id, label, icons }) => (
-        <section key={id} aria-label={t(label)}>
-          <h4>{t(label)}</h4>
-          <div className="sticker-grid">
-            {icons.map((name) => (
-              <button
-                key={name}
-                type="button"
-                aria-label={t(ICON_LABELS[name])}
-                disabled={disabled}
-                onClick={() => onInsert({ kind: 'icon', name })}
-              >
-                <Icon icon={iconNodes(name) as never} size={20} />
-              </button>
-            ))}
-          </div>
-        </section>
+    <section className="sticker-panel" aria-label={t('Sticker')}>
+      <div className="sticker-search">
+        <Icon icon={Search} size={14} />
+        <input
+          type="text"
+          aria-label={t('Sticker suchen')}
+          placeholder={t('Sticker suchen')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+        {search && (
+          <IconButton size="compact" icon={X} label={t('Suche leeren')} onClick={() => setSearch('')} />
+        )}
+      </div>
+      <StickerMakers jobs={jobs} idea={idea} onIdea={setIdea} onCutOut={cutOut} />
+      {shownRecents.length > 0 && <Tiles title={t('Zuletzt')}>{tiles(shownRecents)}</Tiles>}
+      {(own.length > 0 || !query) && (
+        <Tiles title={t('Meine Sticker')}>
+          {own.length > 0 ? (
+            tiles(own)
+          ) : (
+            <p className="inspector-note">{t('KI-Sticker und freigestellte Fotos erscheinen hier.')}</p>
+          )}
+        </Tiles>
+      )}
+      {mode === 'add' && (
+        <Pills
+          quiet
+          label={t('Kategorie')}
+          value={category}
+          onChange={setCategory}
+          options={[
+            { value: 'all' as const, label: t('Alle') },
+            ...ICON_GROUPS.map((group) => ({ value: group.id, label: t(labelOf(group)) })),
+          ]}
+        />
+      )}
+      {groups.map((group) => (
+        <Tiles key={group.id} title={t(labelOf(group))}>
+          {tiles(group.icons.map((name) => ({ kind: 'icon', name })))}
+        </Tiles>
       ))}
-    </div>
+      {query && shownRecents.length + own.length + groups.length === 0 && (
+        <p className="inspector-note">{t('Nichts gefunden. Erstelle ihn als KI-Sticker.')}</p>
+      )}
+    </section>
+  )
+}
+
+function Tiles({ title, children }: { title: string; children: ReactNode }): JSX.Element {
+  return (
+    <section aria-label={title}>
+      <h4>{title}</h4>
+      <div className="sticker-tiles">{children}</div>
+    </section>
   )
 }

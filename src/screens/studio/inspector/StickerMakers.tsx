@@ -1,0 +1,247 @@
+import { ImageUp, Scissors, Sparkles } from 'lucide'
+import { type DragEvent, type JSX, useEffect, useRef, useState } from 'react'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
+import { TextField } from '../../../kit/TextField.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
+import { stickerStatus } from '../../../models/status/status.ts'
+import { useEditor } from '../editor-state.ts'
+import type { StickerAsset, StickerJobControl } from './use-sticker-job.ts'
+
+const LONGEST_IDEA = 800
+const LARGEST_PHOTO = 12_000_000
+const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const OWN_PHOTO = /^\/media\/[\w.-]+\.(png|jpe?g|webp)$/i
+const CUTOUT_FAILURE = 'Freistellen hat nicht geklappt.'
+
+/** Two ways to a new sticker; one is open at a time. */
+export function StickerMakers({
+  jobs,
+  idea,
+  onIdea,
+  onCutOut,
+}: {
+  jobs: StickerJobControl
+  idea: string
+  onIdea: (idea: string) => void
+  onCutOut: (asset: StickerAsset) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [open, setOpen] = useState<'ai' | 'cut' | null>(null)
+  const cards = [
+    { id: 'ai', icon: Sparkles, label: 'KI-Sticker', hint: 'Idee eintippen' },
+    { id: 'cut', icon: Scissors, label: 'Freistellen', hint: 'Foto zum Sticker' },
+  ] as const
+  return (
+    <>
+      <div className="sticker-makers" role="group" aria-label={t('Sticker erstellen')}>
+        {cards.map(({ id, icon, label, hint }) => (
+          <button
+            key={id}
+            type="button"
+            aria-expanded={open === id}
+            onClick={() => setOpen(open === id ? null : id)}
+          >
+            <Icon icon={icon} size={16} />
+            <b>{t(label)}</b>
+            <small>{t(hint)}</small>
+          </button>
+        ))}
+      </div>
+      {open === 'ai' && <IdeaMaker jobs={jobs} idea={idea} onIdea={onIdea} />}
+      {open === 'cut' && (
+        <CutOutMaker
+          onDone={(asset) => {
+            onCutOut(asset)
+            setOpen(null)
+          }}
+        />
+      )}
+      <JobNews jobs={jobs} idea={idea} />
+    </>
+  )
+}
+
+function IdeaMaker({
+  jobs,
+  idea,
+  onIdea,
+}: {
+  jobs: StickerJobControl
+  idea: string
+  onIdea: (idea: string) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const { job, isWorking, isBusy } = jobs
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.focus(), [])
+  const canStart = idea.trim() !== '' && !isBusy && !isWorking
+  return (
+    <form
+      className="sticker-idea"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (canStart) void jobs.start(idea)
+      }}
+    >
+      <TextField
+        ref={field}
+        label={t('Sticker beschreiben')}
+        labelHidden
+        placeholder={t('Zum Beispiel: ein zarter Olivenzweig in Aquarell')}
+        maxLength={LONGEST_IDEA}
+        disabled={isWorking}
+        value={isWorking ? job?.prompt || idea : idea}
+        onChange={onIdea}
+      />
+      <Button type="submit" disabled={!canStart && !isBusy} busy={isBusy && !isWorking}>
+        {t('Erstellen')}
+      </Button>
+    </form>
+  )
+}
+
+/** What became of the last wish. */
+function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX.Element | null {
+  const { t } = useLocale()
+  const { job, isWorking, isBusy, error } = jobs
+  if (isWorking)
+    return (
+      <div className="sticker-job" role="status">
+        <b>{t('Sticker wird erstellt')}</b>
+        <small>{t('Hintergrund wird freigestellt')}</small>
+        <StatusProgress compact status={stickerStatus({ ...job })} />
+        <Button size="compact" disabled={isBusy} onClick={() => void jobs.stop()}>
+          {t('Stoppen')}
+        </Button>
+      </div>
+    )
+  const hasFailed = job?.status === 'failed'
+  if (!error && !hasFailed)
+    return job?.status === 'cancelled' ? (
+      <p className="inspector-note">{t('Gestoppt. Deine vorhandenen Sticker bleiben erhalten.')}</p>
+    ) : null
+
+  const wish = (hasFailed && job.prompt) || idea
+  const reason = error || stickerStatus({ ...job }).reason || 'Der Sticker konnte nicht erstellt werden.'
+  return (
+    <ErrorBanner
+      title={t('Sticker nicht erstellt')}
+      details={job?.errorDetail && t(job.errorDetail)}
+      detailsLabel={t('Technische Details')}
+      action={
+        wish.trim() && (
+          <Button size="compact" disabled={isBusy} onClick={() => void jobs.start(wish)}>
+            {t('Erneut versuchen')}
+          </Button>
+        )
+      }
+    >
+      {t(reason)}
+    </ErrorBanner>
+  )
+}
+
+function readPhoto(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(new Error('Dein Bild konnte nicht gelesen werden.'))
+    reader.readAsDataURL(file)
+  })
+}
+
+function CutOutMaker({ onDone }: { onDone: (asset: StickerAsset) => void }): JSX.Element {
+  const { t } = useLocale()
+  const { slide } = useEditor()
+  const chooser = useRef<HTMLInputElement>(null)
+  const isShown = useRef(true)
+  const [source, setSource] = useState<'file' | 'slide' | null>(null)
+  const [error, setError] = useState('')
+  const [isOver, setIsOver] = useState(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
+
+  const cutOut = async (from: 'file' | 'slide', photo: () => Promise<object>) => {
+    if (source) return
+    setSource(from)
+    setError('')
+    try {
+      const body = await photo()
+      const { asset } = await apiRequest<{ asset?: StickerAsset }>('stickers/cutout', body, {
+        failure: CUTOUT_FAILURE,
+      })
+      if (!asset?.url) throw new Error(CUTOUT_FAILURE)
+      if (isShown.current) onDone(asset)
+    } catch (failure) {
+      setError(messageOf(failure) || CUTOUT_FAILURE)
+    }
+    setSource(null)
+  }
+  const cutOutFile = (file: File | undefined) => {
+    if (!file) return
+    if (!PHOTO_TYPES.includes(file.type) || file.size > LARGEST_PHOTO)
+      setError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
+    else void cutOut('file', async () => ({ data: await readPhoto(file), name: file.name }))
+  }
+  const dropped = (event: DragEvent) => {
+    event.preventDefault()
+    setIsOver(false)
+    cutOutFile(event.dataTransfer.files[0])
+  }
+  return (
+    <div className="sticker-cutout">
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        accept={PHOTO_TYPES.join()}
+        onChange={({ target }) => {
+          cutOutFile(target.files?.[0])
+          target.value = ''
+        }}
+      />
+      <button
+        type="button"
+        className="sticker-drop"
+        data-over={isOver || undefined}
+        disabled={source !== null}
+        onClick={() => chooser.current?.click()}
+        onDragOver={(event) => {
+          event.preventDefault()
+          setIsOver(true)
+        }}
+        onDragLeave={() => setIsOver(false)}
+        onDrop={dropped}
+      >
+        <Icon icon={ImageUp} size={16} />
+        {t(source === 'file' ? 'Wird freigestellt …' : 'Bild hierher ziehen')}
+        <small>{t('oder auswählen · PNG, JPEG, WebP')}</small>
+      </button>
+      {OWN_PHOTO.test(slide.image) && (
+        <Button
+          size="compact"
+          icon={Scissors}
+          busy={source === 'slide'}
+          disabled={source === 'file'}
+          onClick={() => void cutOut('slide', async () => ({ mediaUrl: slide.image, name: t('Slide-Foto') }))}
+        >
+          {t(source === 'slide' ? 'Wird freigestellt …' : 'Slide-Foto freistellen')}
+        </Button>
+      )}
+      {error && (
+        <p role="alert" className="hook-lab-error">
+          {t(error)}
+        </p>
+      )}
+    </div>
+  )
+}
