@@ -17,6 +17,10 @@ import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
 
 const notInAttempt = makeStatus('waiting', { label: 'Nicht in diesem Versuch' })
 
+/** Nobody but the user can settle the channel. */
+export const needsLook = ({ status }: ResultRow): boolean =>
+  ['needs-you', 'uncertain', 'failed'].includes(status?.state ?? '')
+
 interface Step {
   label: string
   look?: ButtonLook
@@ -31,7 +35,12 @@ export function ChannelResultRow({
   onCheckAccount,
   onEdit,
   onResumeChannel,
-}: PublicationResultCardProps & { row: ResultRow }): JSX.Element {
+  isNext,
+}: PublicationResultCardProps & {
+  row: ResultRow
+  /** The row whose step matters most: a view has one main action. */
+  isNext: boolean
+}): JSX.Element {
   const { t } = useLocale()
   const { channel, name, status, projection } = row
   const format = formatOf(job, row)
@@ -68,8 +77,13 @@ export function ChannelResultRow({
 
   const told = (status?.state === 'failed' && status.reason) || status?.detail
   const text = told ? t(told, status?.values as TextValues) : t(projection.next)
-  const needsYou = ['needs-you', 'uncertain', 'failed'].includes(status?.state ?? '') || steps.length > 0
+  const needsYou = needsLook(row)
   const linksPost = status?.action === 'link' && !job.deletionReport
+  const buttons = steps.map(({ label, look, name: tip, run }) => (
+    <Button key={label} look={isNext ? look : 'neutral'} title={tip} onClick={run}>
+      {label}
+    </Button>
+  ))
   return (
     <li aria-label={`${name}: ${t(projection.status)}`}>
       <ChannelLogo id={channel} />
@@ -88,16 +102,13 @@ export function ChannelResultRow({
           <Icon icon={ArrowUpRight} size={14} />
         </a>
       )}
+      {!needsYou && !linksPost && buttons}
       {(needsYou || linksPost) && (
         <div className="result-row-steps">
           <p>{text}</p>
           {(steps.length > 0 || linksPost) && (
             <div>
-              {steps.map(({ label, look, name: ariaLabel, run }) => (
-                <Button key={label} look={look} title={ariaLabel} onClick={run}>
-                  {label}
-                </Button>
-              ))}
+              {buttons}
               {linksPost && <LinkPostAction job={job} channel={channel} />}
             </div>
           )}

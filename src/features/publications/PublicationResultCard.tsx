@@ -19,7 +19,7 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
-import { ChannelResultRow } from './ChannelResultRow.tsx'
+import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
 import { copyText } from './copy-text.ts'
 import { PostAgain } from './PostAgain.tsx'
@@ -42,12 +42,13 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
   const { job, onDetails, onBack, onEdit, onRepublishResult } = props
   const { t } = useLocale()
   const rows = resultRows(job)
+  const next = rows.find(needsLook)
   return (
     <article className="result-card" key={job.id}>
       <Head job={job} rows={rows} />
       <ul className="result-rows">
         {rows.map((row) => (
-          <ChannelResultRow key={row.channel} row={row} {...props} />
+          <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} />
         ))}
       </ul>
       <footer className="result-foot">

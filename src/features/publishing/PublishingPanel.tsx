@@ -3,6 +3,8 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
   invalidatePublicationHistory,
+  type PublicationHistory,
+  peekPublicationHistory,
   usePublicationHistory,
 } from '../../clients/publication-history-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -112,23 +114,29 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const planning = usePlanning(open && abilities.native && !abilities.onPhone)
 
-  useEffect(() => {
-    if (openRequest === 0) return
+  const findOwn = (list: PublicationHistory) =>
+    list.find(
+      ({ id, draftId: of, deletionReport, trashedAt }) =>
+        draftId !== null && of === draftId && !trashedAt && !deletionReport && !aside.includes(id),
+    ) ?? null
+  const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
     if (planAt) setPlanOpen(true)
-  }, [openRequest, planAt, setError])
+    // What is known already decides what the dialog opens with.
+    const known = peekPublicationHistory(workspaceId)
+    if (known) setShown((last) => last ?? findOwn(known))
+  })
+  useEffect(() => {
+    if (openRequest > 0) openNow()
+  }, [openRequest])
 
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
-  const follow = useEffectEvent(() => {
-    const own = publications.filter(
-      (publication) => publication.draftId === draftId && draftId !== null && !publication.trashedAt,
-    )
-    setShown((last) => {
-      if (last) return publications.find(({ id }) => id === last.id) ?? last
-      return own.find(({ id, deletionReport }) => !deletionReport && !aside.includes(id)) ?? null
-    })
-  })
+  const follow = useEffectEvent(() =>
+    setShown((last) =>
+      last ? (publications.find(({ id }) => id === last.id) ?? last) : findOwn(publications),
+    ),
+  )
   useEffect(() => {
     if (open && history.ready && publications) follow()
   }, [open, history.ready, publications])
