@@ -133,6 +133,11 @@ const press = (words: string) =>
     ),
   ).toBe(true)
 
+const readPage = () =>
+  program.atDesk(({ pageAt }) =>
+    pageAt((address) => address.startsWith('http:'))?.executeJavaScript('document.body.innerText'),
+  )
+
 test('from the button in the editor, a slideshow goes out with its own texts', async () => {
   instagram.treatment.hasMusic = true
   const slides = ['Smell it', 'Look at it', 'Taste it'].map((title) => ({
@@ -143,6 +148,8 @@ test('from the button in the editor, a slideshow goes out with its own texts', a
   await press('Skip setup')
   await press('Good coffee')
   await press('Publish…')
+  // Whoever agrees has read the texts, and they are still being written.
+  await eventually(readPage).toMatch(/Written from your slides[\s\S]*1 thing left/)
   await press('Content, rights and accounts checked')
   await press('Send now')
   const sent = async () => {
