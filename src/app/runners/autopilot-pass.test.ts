@@ -1,0 +1,94 @@
+import { expect, test, vi } from 'vitest'
+import type { AutopilotApi, AutopilotItem } from '../../clients/autopilot-client.ts'
+import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { classifyAutopilotError, decideAutopilotItem, runAutopilotPass } from './autopilot-pass.ts'
+
+const now = Date.parse('2026-12-20T08:00:00Z')
+const inMinutes = (minutes: number) => new Date(now + minutes * 60_000).toISOString()
+const anItem = (fields: Partial<AutopilotItem> = {}): AutopilotItem => ({
+  runId: 'a1:1',
+  workspaceId: 'main',
+  slotAt: inMinutes(60),
+  channels: ['tiktok'],
+  consent: { channels: ['tiktok', 'youtube'] },
+  draft: { id: 'd1', title: 'Coffee' },
+  ...fields,
+})
+
+const elsewhere = { status: 'preparing', runnerId: 'other' }
+const decisions: { what: string; item: Partial<AutopilotItem>; decision: string }[] = [
+  { what: 'agreed and in time', item: {}, decision: 'prepare' },
+  { what: 'a channel nobody agreed to', item: { channels: ['instagram'] }, decision: 'consent' },
+  { what: 'YouTube alone', item: { channels: ['youtube'] }, decision: 'youtube-only' },
+  { what: 'two minutes to go', item: { slotAt: inMinutes(2) }, decision: 'overdue' },
+  { what: 'in other hands', item: { autopilot: { ...elsewhere, at: inMinutes(-4) } }, decision: 'skip' },
+  {
+    what: 'left behind by others',
+    item: { autopilot: { ...elsewhere, at: inMinutes(-6) } },
+    decision: 'prepare',
+  },
+  { what: 'with a publication', item: { handled: true }, decision: 'recover' },
+]
+for (const { what, item, decision } of decisions) {
+  test(`a draft that is ${what}: ${decision}`, () => {
+    const decided = decideAutopilotItem(anItem(item), { now, runnerId: 'own' })
+    expect('code' in decided ? decided.code : decided.action).toBe(decision)
+  })
+}
+
+const errors: { error: Error; code: string; final: boolean }[] = [
+  { error: new AppError('x', { status: 0, code: 'network' }), code: 'network', final: false },
+  { error: new AppError('x', { status: 409 }), code: 'busy', final: false },
+  { error: new AppError('x', { status: 422 }), code: 'rejected', final: true },
+  { error: new AppError('x', { status: 409, code: 'daily-cap' }), code: 'daily-cap', final: true },
+  { error: new Error('boom'), code: 'error', final: false },
+]
+for (const { error, code, final } of errors) {
+  test(`${JSON.stringify(error)} pauses as ${code}`, () => {
+    expect(classifyAutopilotError(error)).toMatchObject({ code, final })
+  })
+}
+
+function pass(api: Partial<Record<keyof AutopilotApi, unknown>>, item = anItem()) {
+  const report = vi.fn(async (_item: AutopilotItem, body: object) => body)
+  const prepare = vi.fn(async () => ({}))
+  const result = runAutopilotPass({
+    api: {
+      readQueue: async () => [item],
+      report,
+      readPublications: async () => [],
+      createPublication: async () => ({ id: 'p1', status: 'ready', transport: 'desktop', reviewToken: 'r' }),
+      scheduleJob: async () => ({ job: { id: 'j1', state: 'scheduled' } }),
+      ...api,
+    } as unknown as AutopilotApi,
+    desktop: { publishPublication: async () => ({}) } as unknown as PageBridge,
+    runnerId: 'own',
+    now: () => now,
+    prepare,
+  })
+  const reported = () => report.mock.calls.map(([, body]) => (body as { status: string }).status)
+  return { result, reported, prepare }
+}
+
+test('a draft is prepared, reviewed and planned, each step reported before the next', async () => {
+  const { result, reported } = pass({})
+  expect(await result).toMatchObject({ outcome: 'scheduled', jobId: 'j1', publicationId: 'p1' })
+  expect(reported()).toEqual(['preparing', 'prepared', 'scheduled'])
+})
+
+test('a plan that was called off is not reported as planned when the wish is repeated', async () => {
+  const { result, reported } = pass({
+    scheduleJob: async () => ({ job: { id: 'j1', state: 'cancelled' }, repeated: true }),
+  })
+  expect(await result).toMatchObject({ outcome: 'handled' })
+  expect(reported()).toEqual(['preparing', 'prepared', 'handled'])
+})
+
+test('what the user has published by hand is left alone', async () => {
+  const { result, prepare } = pass({
+    readPublications: async () => [{ id: 'p9', draftId: 'd1', status: 'published' }],
+  })
+  expect(await result).toMatchObject({ outcome: 'handled', publicationId: 'p9' })
+  expect(prepare).not.toHaveBeenCalled()
+})

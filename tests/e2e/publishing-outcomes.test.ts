@@ -1,0 +1,131 @@
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { saveDemoDrafts } from '../support/demo-drafts.ts'
+import { addDesktop } from '../support/desktop-in-page.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { chooseText } from '../support/slide-fields.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+let page: Page
+const outcomes: Parameters<typeof addDesktop>[2] = { tiktok: 'published', instagram: 'published' }
+
+beforeAll(async () => {
+  service = await startService()
+  await saveDemoDrafts(service)
+  page = (await openPage(service.url)).page
+  page.setDefaultTimeout(30_000)
+  await addDesktop(page, service, outcomes)
+  await page.reload()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const title = 'Five quiet habits for mornings'
+
+const isHome = () => page.getByText('Find it. Make it yours. Post it.').waitFor()
+
+async function openDraft(title: string): Promise<void> {
+  await page.goto(`${service.url}/#library`)
+  await button(new RegExp(title)).first().click()
+}
+
+async function compose(text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
+  await page.getByRole('textbox', { name: 'Description', exact: true }).fill(text)
+  const ownText = page.getByRole('button', { name: 'Same as above' })
+  if (await ownText.isVisible()) await ownText.click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+}
+
+async function openResult(): Promise<void> {
+  await page.goto(`${service.url}/#published-library`)
+  await page
+    .locator('.sent-row')
+    .first()
+    .getByRole('button', { name: /Check result|View details|Details/ })
+    .first()
+    .click()
+}
+
+test('a refused channel goes on by itself; an unclear one is looked at first, and never picked for a new post', async () => {
+  Object.assign(outcomes, { tiktok: 'unclear', instagram: 'refused' })
+  await openDraft('5 quiet habits')
+  await button(/^Publish/)
+    .last()
+    .click()
+  await compose('No 5 am club, no ice bath. Just five small things that I still do after a whole year.')
+  await button('Send now').click()
+  await isHome()
+
+  await openResult()
+  await page.getByRole('heading', { name: 'Result unclear' }).waitFor()
+  await button('Check on TikTok').waitFor()
+  outcomes.instagram = 'published'
+  await button('Continue on Instagram').click()
+  await page.getByRole('listitem', { name: 'Instagram: Confirmed' }).waitFor()
+
+  await button(/^Send again/).click()
+  const choice = page.getByRole('list', { name: 'Channels for the new attempt' })
+  await expect
+    .poll(() => choice.getByRole('button', { pressed: true }).allInnerTexts())
+    .toEqual([expect.stringContaining('Instagram')])
+  await choice.getByRole('button', { name: /TikTok/ }).click()
+  expect(await button(/^Republish to 2/).isDisabled()).toBe(true)
+  await page.getByRole('checkbox', { name: /^I checked the account/ }).check()
+  expect(await button(/^Republish to 2/).isEnabled()).toBe(true)
+})
+
+test('after an attempt, the edited draft goes out as a new post, and the panel does not turn back meanwhile', async () => {
+  Object.assign(outcomes, { tiktok: 'review', instagram: 'published' })
+  await openDraft('5 quiet habits')
+  await (await chooseText(page, 'Heading')).fill('Six quiet habits')
+  await button(/^Publish/)
+    .last()
+    .click()
+  await page.getByText('This post may already be live.').waitFor()
+  await button('Prepare a new post with the current draft').click()
+  // Coming back to the window reads the publications anew.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await compose('One year later I still do these six small things each morning, and nothing else besides.')
+  await button('Send now').click()
+  await isHome()
+
+  await openResult()
+  await page.getByRole('heading', { name: 'Platform reviewing' }).waitFor()
+  await page.getByText('1 of 2 channels confirmed').waitFor()
+})
+
+test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
+  const asked = Promise.withResolvers<void>()
+  const held = Promise.withResolvers<void>()
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') {
+      asked.resolve()
+      await held.promise
+    }
+    await route.fallback()
+  })
+  await openDraft('A slow Sunday')
+  await button(/^Publish/)
+    .last()
+    .click()
+  await compose('Eight pictures of a Sunday on which nothing happened, and that was the best part of it.')
+  await button('Send now').click()
+  await asked.promise
+  await button('Close').click()
+  await button('Discard').click()
+  held.resolve()
+  await button(/^Publish/)
+    .last()
+    .click()
+  await button('Publish to TikTok + Instagram now').waitFor()
+  const { body } = await service.request('/api/publications')
+  expect(body.publications[0]).toMatchObject({
+    status: 'ready',
+    channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
+  })
+})

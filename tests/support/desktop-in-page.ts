@@ -1,0 +1,93 @@
+import type { Page } from 'playwright'
+import type { DesktopClaim, ProgressEvent } from '../../src/models/publishing/desktop-run.ts'
+import type { RunningService } from './start-service.ts'
+
+const handle = 'loma.mornings'
+/** What the last click on a platform led to. */
+export type Outcome = 'published' | 'refused' | 'review' | 'unclear'
+
+const postAddress: Record<string, string> = {
+  tiktok: `https://www.tiktok.com/@${handle}/photo/7412345678901234567`,
+  instagram: 'https://www.instagram.com/p/Cabc123/',
+}
+
+type Step = Pick<ProgressEvent, 'status' | 'error' | 'receipt'>
+
+function stepsTo(outcome: Outcome, platform: string, profileId: string): Step[] {
+  const url = postAddress[platform]
+  const proof = { confirmed: true, account: handle, profileId, contentMatched: true, url }
+  const sending: Step = { status: 'submitting' }
+  switch (outcome) {
+    case 'refused':
+      return [{ status: 'blocked', error: 'Die Plattform hat nicht alle Slides übernommen.' }]
+    case 'unclear':
+      return [sending, { status: 'uncertain', error: 'Keine Antwort nach dem letzten Klick.' }]
+    case 'review': {
+      const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true, url }
+      const receipt = { ...proof, signal: 'verified-pending-post' as const, verification }
+      return [sending, { status: 'pending-review', receipt }]
+    }
+    case 'published':
+      return [sending, { status: 'published', receipt: { ...proof, signal: 'explicit-success' } }]
+  }
+}
+
+/**
+ * Gives a page the desktop program's side of publishing: two signed-in accounts, and platforms that treat each post
+ * as `outcomes` says at that moment. The service hears of it as from the real program.
+ */
+export async function addDesktop(
+  page: Page,
+  service: RunningService,
+  outcomes: Record<'tiktok' | 'instagram', Outcome>,
+): Promise<void> {
+  await page.exposeFunction('sendPublication', async (request: { publicationId: string }) => {
+    const path = `/api/publications/${request.publicationId}`
+    const started = await service.request(`${path}/desktop-start`, { body: request })
+    if (started.status !== 200) throw new Error(started.body.error)
+    const { desktopToken, workspaceId, channels, accountTargets } = started.body as DesktopClaim
+    for (const platform of channels) {
+      const profileId = accountTargets?.[platform]?.profileId ?? ''
+      for (const step of stepsTo(outcomes[platform], platform, profileId)) {
+        const event = {
+          eventId: `${platform}-${step.status}-${desktopToken}`.slice(0, 100),
+          workspaceId,
+          desktopToken,
+          platform,
+        }
+        const reply = await service.request(`${path}/desktop-progress`, { body: { ...event, ...step } })
+        if (reply.status !== 200) throw new Error(reply.body.error)
+      }
+    }
+    return { status: 'publishing', publicationId: request.publicationId }
+  })
+  await page.addInitScript((account) => {
+    const profiles = (['tiktok', 'instagram'] as const).map((platform) => ({
+      id: `own-${platform}`,
+      platform,
+      workspaceId: 'main',
+      expectedHandle: account,
+    }))
+    const inspect = (profileId: string) => ({
+      profileId,
+      workspaceId: 'main',
+      status: 'connected',
+      handle: account,
+      expectedHandle: account,
+      checkedAt: new Date().toISOString(),
+    })
+    const answer = (value: object) => async () => value
+    Object.assign(window, {
+      vazuvedDesktop: {
+        getAccounts: answer({ profiles: [] }),
+        inspectAccount: answer({}),
+        listAccountProfiles: answer({ profiles }),
+        inspectAccountProfile: async ({ profileId }: { profileId: string }) => inspect(profileId),
+        publishPublication: (request: object) =>
+          (window as unknown as { sendPublication: (request: object) => Promise<object> }).sendPublication(
+            request,
+          ),
+      },
+    })
+  }, handle)
+}
