@@ -119,6 +119,7 @@ export function addLayer(slide: Slide, layer: SlideLayer): Slide {
 export interface StickerPlace {
   /** Width by height. */
   aspect: number
+  width?: number
   drop?: { x: number; y: number } | null
   /** Controls of the platform that the sticker keeps clear of. */
   zones: readonly Frame[]
@@ -127,12 +128,13 @@ export interface StickerPlace {
 export function addSticker(
   slide: Slide,
   item: StickerPayload,
-  { aspect, drop, zones }: StickerPlace,
+  { aspect, width, drop, zones }: StickerPlace,
 ): { slide: Slide; id: string } | null {
   if (slide.layers.length >= MAX_LAYERS) return null
   const id = createLayerId()
   const frame = placeSticker({
     aspect,
+    width,
     drop,
     zones,
     text: referenceTextGeometry(slide),

@@ -61,7 +61,7 @@ type ElementCommands = Pick<
   | 'useClipboard'
 >
 
-async function aspectOf(item: StickerPayload): Promise<number> {
+export async function aspectOf(item: StickerPayload): Promise<number> {
   if (item.kind === 'icon') return 1
   if (item.width > 0 && item.height > 0) return item.width / item.height
   const picture = await loadRenderImage(item.url).catch(() => null)

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
@@ -12,6 +13,7 @@ import { lowerCaseColor } from '../../models/slide/colors.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { spanSwatches } from '../../models/slide/rich-text.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { createEditorSurface } from './assistant-surface.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
 import { createEditorCommands, isCroppable } from './editor-commands.ts'
@@ -21,6 +23,7 @@ import { readPublishChannels, savePublishChannels } from './publish-channels.ts'
 import { readSafeZone } from './safe-zone-choice.ts'
 import { recordSlideVersion } from './slide-versions.ts'
 import { undoLabel } from './undo-label.ts'
+import { useCriticHandoff } from './use-critic-handoff.ts'
 import { useDeckChecks } from './use-deck-checks.ts'
 import { useDesignAutofix } from './use-design-autofix.ts'
 
@@ -93,7 +96,7 @@ export function useEditorOf(
   })
 
   const newestHistory = useRef(history)
-  const [{ deck, commands, update }] = useState(() => {
+  const [{ deck, commands, surface, update }] = useState(() => {
     const host: EditorHost = {
       props: () => newest.current.props,
       state: () => newest.current.state,
@@ -105,7 +108,12 @@ export function useEditorOf(
       viewport: () => viewport.current,
     }
     const opened = createOpenDeck(host)
-    return { deck: opened, commands: createEditorCommands(host, opened), update: host.update }
+    return {
+      deck: opened,
+      commands: createEditorCommands(host, opened),
+      surface: createEditorSurface(host, opened),
+      update: host.update,
+    }
   })
   useLayoutEffect(() => {
     newest.current.props = props
@@ -152,6 +160,9 @@ export function useEditorOf(
       }),
     [commands],
   )
+
+  useEffect(() => registerAgentSurface('editor', surface), [surface])
+  useCriticHandoff(draftId, () => commands.openTab('more'))
 
   const slide = slides[Math.min(slideIndex, slides.length - 1)]!
   const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null

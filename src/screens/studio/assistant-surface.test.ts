@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { createEditorSurface } from './assistant-surface.ts'
+import type { EditorState } from './editor-state.ts'
+import { createOpenDeck, type EditorHost } from './open-deck.ts'
+
+function openEditor(titles: string[]) {
+  let slides: Slide[] = titles.map((title) => ({ ...createManualSlide(), title, design: {} }))
+  let slideIndex = 0
+  const props = () =>
+    ({
+      slides,
+      slideIndex,
+      draftId: 'draft',
+      setSlides: (change: (current: Slide[]) => Slide[]) => {
+        slides = change(slides)
+      },
+      setSlideIndex: (index: number) => {
+        slideIndex = index
+      },
+    }) as unknown as StudioEditorProps
+  const host = {
+    props,
+    state: () => ({ publishChannels: [] as string[] }) as unknown as EditorState,
+    update: () => {},
+    history: () => ({ endGesture: () => {} }),
+  } as unknown as EditorHost
+  const surface = createEditorSurface(host, createOpenDeck(host))
+  return {
+    surface,
+    titles: () => slides.map(({ title }) => title),
+    at: () => slideIndex,
+    slides: () => slides,
+  }
+}
+
+test('texts keep the colours of the words that stay, and an emptied one is hidden', async () => {
+  const { surface, titles, slides, at } = openEditor(['Eins', 'Ein [[#ffd84d|goldener]] Tag'])
+  const changes = [
+    { slide: 2, title: '  Der  goldener Morgen ', body: ' ' },
+    { slide: 9, title: 'x' },
+  ]
+  expect(await surface.apply('editor.setTexts', { changes })).toEqual({ changed: 1 })
+  expect(titles()).toEqual(['Eins', 'Der [[#ffd84d|goldener]] Morgen'])
+  expect(slides()[1]?.design).toMatchObject({ titleVisible: true, bodyVisible: false })
+  expect(at()).toBe(1)
+})
+
+test.each([
+  ['first', 1, ['Neu', 'Eins', 'Zwei']],
+  ['last', 'end', ['Eins', 'Zwei', 'Neu']],
+])('a slide is added as the %s', async (_, position, expected) => {
+  const { surface, titles } = openEditor(['Eins', 'Zwei'])
+  const answer = await surface.apply('editor.addSlide', { position, title: ' Neu ', logo: true })
+  expect(answer).toEqual({ slide: expected.indexOf('Neu') + 1, missingLogo: true })
+  expect(titles()).toEqual(expected)
+})
+
+test.each([
+  ['editor.goToSlide', { slide: 3 }, 'Slide 3 gibt es nicht.'],
+  ['editor.setTexts', { changes: [{ slide: 1 }] }, 'Keine Textänderung erkannt.'],
+  ['editor.removeSlide', { slide: 1 }, 'Die letzte Slide bleibt.'],
+  ['editor.replaceImage', { slide: 1, prompt: ' ' }, 'Beschreib das Bild.'],
+  ['toString', {}, 'Diese Änderung kann ich im Editor nicht ausführen.'],
+])('%s says why it can’t', async (command, args, message) => {
+  const { surface, titles } = openEditor(['Eins'])
+  await expect(surface.apply(command, args)).rejects.toThrow(message)
+  expect(titles()).toEqual(['Eins'])
+})

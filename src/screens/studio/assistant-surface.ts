@@ -1,0 +1,139 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { t } from '../../locales/translate.ts'
+import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { clamp } from '../../models/core/numbers.ts'
+import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-operations.ts'
+import { carryColors } from '../../models/slide/rich-text.ts'
+import { safeZoneRects } from '../../models/slide/safe-zones.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { measureContext } from '../../render/page-fonts.ts'
+import { addSticker, showPhoto, withTexts } from './deck-operations.ts'
+import { aspectOf } from './element-commands.ts'
+import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { checkedPlatform } from './use-deck-checks.ts'
+
+const IMAGE_TIMEOUT_MS = 240_000
+const CAPTION_LENGTH = 3000
+const LOGO_WIDTH = 0.26
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
+
+/** New words for a slide. What ends empty is hidden. */
+function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Slide {
+  const patch: Partial<Slide> = {}
+  const design = slide.design && { ...slide.design }
+  for (const role of ['title', 'body'] as const) {
+    const text = texts[role]
+    if (!isText(text)) continue
+    patch[role] = carryColors(slide[role], text.replace(/\s+/g, ' ').trim())
+    if (design) design[`${role}Visible`] = plainText(patch[role]).trim() !== ''
+  }
+  return withTexts({ ...slide, design }, patch, measureContext())
+}
+
+/** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
+export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSurface {
+  /** From a one-based number. */
+  const indexOf = (number: unknown): number => {
+    const index = Number(number) - 1
+    if (!deck.slides()[index]) throw new AppError(t('Slide {n} gibt es nicht.', { n: String(number ?? '') }))
+    return index
+  }
+
+  const commands: Record<string, (args: JsonRecord, report: (text: string) => void) => unknown> = {
+    'editor.goToSlide'({ slide }) {
+      deck.goTo(indexOf(slide))
+      return { slide: Number(slide) }
+    },
+    'editor.setCaption'({ text }) {
+      host.props().setCaption((isText(text) ? text : '').slice(0, CAPTION_LENGTH))
+      return { caption: true }
+    },
+    'editor.setTexts'({ changes }) {
+      const accepted = recordsOf(changes).filter(
+        ({ slide, title, body }) => deck.slides()[Number(slide) - 1] && (isText(title) || isText(body)),
+      )
+      if (!accepted[0]) throw new AppError('Keine Textänderung erkannt.')
+      deck.seal()
+      deck.changeSlides((slides) =>
+        slides.map((slide, index) => {
+          const change = accepted.find((entry) => Number(entry.slide) - 1 === index)
+          return change ? rewritten(slide, change) : slide
+        }),
+      )
+      deck.goTo(Number(accepted[0].slide) - 1)
+      return { changed: accepted.length }
+    },
+    'editor.removeSlide'({ slide }) {
+      const index = indexOf(slide)
+      if (deck.slides().length < 2) throw new AppError('Die letzte Slide bleibt.')
+      deck.seal()
+      deck.changeSlides((slides) => removeSlideAt(slides, index))
+      deck.goTo(Math.min(index, deck.slides().length - 1))
+      return { removed: Number(slide) }
+    },
+    async 'editor.replaceImage'({ slide, prompt }, report) {
+      const index = indexOf(slide)
+      if (!trimmed(prompt)) throw new AppError('Beschreib das Bild.')
+      const keys = createSlideKeys()
+      const wanted = keys.follow(deck.slides())[index]!
+      // The picture belongs to its slide, wherever that goes until it is there.
+      const endFollowing = deck.follow(keys.follow)
+      deck.goTo(index)
+      report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
+      const failure = 'Das Bild konnte nicht erstellt werden.'
+      try {
+        const body = { prompt: trimmed(prompt) }
+        const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure }
+        const { url } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
+        const now = keys.follow(deck.slides()).indexOf(wanted)
+        if (!url || now < 0) throw new AppError(failure)
+        deck.seal()
+        deck.changeSlide((current) => showPhoto({ ...current, image: url }), now)
+        return { slide: now + 1, image: url }
+      } finally {
+        endFollowing()
+      }
+    },
+    async 'editor.addSlide'({ position, title, body, logo, logoUrl }, report) {
+      const count = deck.slides().length
+      if (count >= EDITOR_MAX_SLIDES)
+        throw new AppError(t('Mehr als {n} Slides gehen nicht.', { n: EDITOR_MAX_SLIDES }))
+      const index = Number.isInteger(position) ? clamp(Number(position) - 1, 0, count) : count
+      const template = deck.slides()[Math.max(0, index - 1)]
+      const blank = { ...createManualSlide(template), image: template?.image ?? '' }
+      let slide = rewritten(blank, { title: trimmed(title), body: trimmed(body) })
+      const address = trimmed(logoUrl)
+      if (logo === true && address) {
+        report(t('Setze dein Logo …'))
+        const item = { kind: 'image', url: address, width: 0, height: 0, name: '' } as const
+        const aspect = await aspectOf(item)
+        const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
+        slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
+      }
+      deck.seal()
+      deck.changeSlides((slides) => slides.toSpliced(index, 0, slide))
+      deck.goTo(index)
+      return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
+    },
+  }
+
+  return {
+    snapshot: () => ({
+      draftId: host.props().draftId,
+      slide: deck.index() + 1,
+      count: deck.slides().length,
+      maxSlides: EDITOR_MAX_SLIDES,
+    }),
+    async apply(command, args, report = () => {}) {
+      const run = Object.hasOwn(commands, command) ? commands[command] : undefined
+      if (!run) throw new AppError('Diese Änderung kann ich im Editor nicht ausführen.')
+      return run(args, report)
+    },
+  }
+}
