@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
 import { type PlatformPages, startPlatformPages } from '../support/platform-pages.ts'
 import { isAnyRunning, openAgain, type RunningProgram, startProgram } from '../support/start-program.ts'
@@ -19,6 +19,14 @@ beforeAll(async () => {
   )
   program = await startProgram({ switches: platforms.switches })
   await program.opened()
+  // The setup greets someone new; while it is open, the menu's commands wait.
+  const skipSetup = () =>
+    inPage(`(() => {
+      const skip = document.querySelector('.setup-back')
+      skip?.click()
+      return skip !== null
+    })()`)
+  await vi.waitFor(async () => expect(await skipSetup()).toBe(true), 15_000)
 })
 afterAll(async () => {
   await program.end()

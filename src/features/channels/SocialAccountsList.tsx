@@ -135,6 +135,8 @@ function PlatformRow({
           },
       ]
     : []
+  // Being signed out needs no further words.
+  const problem = !isChecking && check?.status !== 'login-required' && check?.error
   const remove = profile &&
     on.onRemove &&
     !profile.legacy && {
@@ -182,6 +184,7 @@ function PlatformRow({
         />
       }
     >
+      {problem && <p className="account-problem">{t(problem)}</p>}
       {isTikTok && profile && <WarmupLine profile={profile} onWarmup={on.onWarmup} />}
       {children}
     </AccountRow>

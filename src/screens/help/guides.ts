@@ -54,7 +54,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
         text: 'Tippe direkt auf einen Text, um ihn zu ändern. Der Design-Check oben zeigt, ob etwas abgeschnitten oder zu lang ist.',
       },
       {
-        title: 'Veröffentlichen',
+        title: 'Beitrag veröffentlichen',
         text: 'Klicke auf „Veröffentlichen“, wähle deine Kanäle und bestätige die Rechte. Fertig.',
       },
     ],
