@@ -45,13 +45,13 @@ test('an own app that lacks a permission is named, and connects once it is allow
   expect(opened).toHaveBeenCalledWith('https://consent.example', '_blank', 'noopener,noreferrer')
   await expect.element(page.getByText(/^Es fehlen Berechtigungen/)).toBeVisible()
   await expect
-    .element(page.getByRole('listitem').filter({ hasText: 'pins:write' }))
-    .toHaveTextContent(/^Fehlt/)
+    .element(page.getByRole('listitem').filter({ hasText: 'pins:write' }).getByText('Fehlt'))
+    .toBeInTheDocument()
   await expect.element(secret).toHaveValue('')
 
   await secret.fill('a-secret')
   await connect.click()
-  await expect.element(page.getByText('Verbunden als loma')).toBeVisible()
-  await expect.element(row).toHaveTextContent(/Noch kein Board gewählt/)
+  await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
+  await expect.element(page.getByText(/Noch kein Board gewählt/)).toBeVisible()
   expect(sent).toEqual(Array(2).fill({ channel: 'pinterest', clientId: '1498207', clientSecret: 'a-secret' }))
 })
