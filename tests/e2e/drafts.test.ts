@@ -71,6 +71,7 @@ test('what was written, replaced or removed shows at once and can be undone', as
   await (await chooseText(page, 'Text')).fill('A plan for the first week')
   await slides.nth(1).click()
   await page.getByRole('button', { name: 'Image', exact: true }).last().click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
   await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
   await page.getByText('Image saved').waitFor()
   await expect.poll(async () => (await design())?.[0].design.bodyVisible).toBe(true)

@@ -62,6 +62,7 @@ test('an idea becomes a finished note without any AI, with room for a photo belo
   for (const { title, body } of await slides()) expect([title, body]).not.toContain('')
 
   await page.getByRole('button', { name: 'Image', exact: true }).last().click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
   await page.locator('input[type=file]').setInputFiles('public/ui/starter/food-1.jpg')
   await expect.poll(async () => (await slides())[0].design.imagePlacement).toBe('bottom')
   expect(complaints).toEqual([])
