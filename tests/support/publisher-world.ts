@@ -68,10 +68,13 @@ export class PublisherWorld {
   /** Requests that a slow network still carries. */
   private readonly delayed: (() => unknown)[] = []
   private captions = 0
+  /** Whether the desktop program keeps losing its own record of what it sent. */
+  private readonly isMoved: boolean
 
   constructor({ seed, data, prepared }: WorldOptions) {
     this.random = randomFrom(seed)
     this.faults = Math.floor(this.random() * 14)
+    this.isMoved = this.chance(0.5)
     this.data = data
     this.store = openDocumentStore({ file: ':memory:' })
     this.store.put('draft', aDraft())
@@ -435,8 +438,9 @@ export class PublisherWorld {
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
   private async wait(): Promise<void> {
     this.clock += 20 * minute
-    // The person may close the program and open it again.
+    // The person may close the program and open it again, also on another Mac: the service alone must suffice.
     if (this.chance(0.4)) this.confirmed.clear()
+    if (this.isMoved) this.attempts.clear()
     if (this.fault(0.05, 'the clock is set back')) this.clock -= 60 * minute
     for (const post of this.posts) {
       if (post.visible === 'arriving') post.visible = this.chance(0.5) ? 'public' : 'never'
