@@ -240,6 +240,10 @@ export class PublisherWorld {
     if (this.delayed.length && this.chance(0.12)) await this.deliverDelayed()
     if (this.fault(0.03, 'the service restarts')) this.publisher = this.startService()
     if (this.fault(0.04, 'the desktop program dies')) throw new Killed()
+    if (this.fault(0.04, 'the power fails')) {
+      this.publisher = this.startService()
+      throw new Killed()
+    }
     if (this.chance(0.06)) await this.meddle()
   }
 
