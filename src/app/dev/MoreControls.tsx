@@ -7,6 +7,7 @@ import { Chip } from '../../kit/Chip.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Fold } from '../../kit/Fold.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { PillChecks, Pills } from '../../kit/Pills.tsx'
@@ -17,6 +18,7 @@ import { Switch } from '../../kit/Switch.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { LinkButton, OutsideLink } from '../../kit/TextLink.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { makeStatus } from '../../models/status/status.ts'
 import { DevPart } from './DevPart.tsx'
@@ -235,6 +237,9 @@ function Consent() {
       <Checkbox checked={checked} disabled onChange={setChecked}>
         Can’t be changed now
       </Checkbox>
+      <Fold title="Choose models yourself" meta="Optional">
+        <LinkButton>Continue</LinkButton> <OutsideLink href="https://example.com">Privacy</OutsideLink>
+      </Fold>
     </>
   )
 }
