@@ -23,6 +23,7 @@ import { isUntouchedBundledExample } from './drafts/example-drafts.ts'
 import { createDrafts } from './drafts/index.ts'
 import { createMedia } from './media/index.ts'
 import { createMobile } from './mobile/index.ts'
+import { offlineAutomationTexts } from './planning/automations/offline-texts.ts'
 import { createPlanning } from './planning/index.ts'
 import { createPostCopy } from './publishing/copy/index.ts'
 import { socialCopyTask } from './publishing/copy/social-copy-task.ts'
@@ -77,6 +78,11 @@ export function compose(core: ServiceCore) {
     store,
     starterDraft: (request) => decks.starterDraft(request),
     workspaceFor: brands.workspaceFor,
+    generate: (request, options) => ai.generateSelected(request, options),
+    compose: (request) => decks.compose(request),
+    legible: (slides) => decks.legible(slides),
+    startIdeaCreation: (request) => creation.startIdeaCreation(request),
+    collection: collections.owned,
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.history().find((short) => short.publicationId === publicationId),
   })
@@ -108,7 +114,7 @@ export function compose(core: ServiceCore) {
         'social-copy': socialCopyTask,
       },
       // Local answers for tests and demonstrations, asked from top to bottom before any provider.
-      offline: [offlineRemixAnswers, offlineCreatorPlan, offlineStoryboardAnswers],
+      offline: [offlineRemixAnswers, offlineAutomationTexts, offlineCreatorPlan, offlineStoryboardAnswers],
     },
   })
   const postCopy = createPostCopy({

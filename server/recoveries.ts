@@ -36,11 +36,12 @@ export function startUpRepairs(
 /** Work that domains take up again once requests are answered, in this order. */
 export function recoveriesAfterListening(
   _core: ServiceCore,
-  { creation, mobile, postCopy, stickers }: Domains,
+  { creation, mobile, planning, postCopy, stickers }: Domains,
 ): Recovery[] {
   return [
     { failure: 'Mobile access startup failed:', run: mobile.resume },
     { failure: 'Creations not taken up again:', run: creation.recover },
+    { failure: 'Automations not taken up again:', run: planning.recover },
     { failure: 'Post texts not taken up again:', run: postCopy.resume },
     { failure: 'Sticker queue startup failed:', run: stickers.recover },
   ]

@@ -5,7 +5,11 @@ import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
-import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import {
+  type CreatorOptions,
+  creatorStyleHasNoImages,
+  normalizeCreatorOptions,
+} from '../../src/models/creator/creator-looks.ts'
 import { normalizeHookStyle, variantTitle } from '../../src/models/creator/series.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
@@ -278,7 +282,7 @@ export interface AutomationCreation {
   idea: string
   language: string
   slideCount: number
-  creatorOptions?: JsonRecord
+  creatorOptions?: CreatorOptions
   automation: NonNullable<CreationJob['automation']>
 }
 

@@ -5,6 +5,7 @@ import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
+import { type ComposeDeck, createDeckComposer } from './deck-composer.ts'
 import { createIdeaPlanner } from './plan-create.ts'
 import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
@@ -40,6 +41,7 @@ export interface Decks {
   /** Makes texts readable on the photos they stand on. */
   legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
   starterDraft: BuildStarterDraft
+  compose: ComposeDeck
   routes: RouteHandler[]
 }
 
@@ -76,11 +78,13 @@ export function createDecks({
       photoBytes: async (address) => (localImage(address) ? media.read(basename(address)) : null),
     })
   const starterDraft = createStarterDrafts({ media: starterMedia, now })
+  const compose = createDeckComposer({ store, generate, starterPhoto: starterMedia.photo, legible })
   return {
     formats,
     storyboards,
     legible,
     starterDraft,
+    compose,
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
       createStarterRoute({
@@ -92,14 +96,7 @@ export function createDecks({
       createStudioRoutes({
         store,
         writeSlides: createStudioGeneration({ store, generate, collections }),
-        draftFromTemplate: createTemplateDrafts({
-          store,
-          generate,
-          starterPhoto: starterMedia.photo,
-          legible,
-          collections,
-          now,
-        }),
+        draftFromTemplate: createTemplateDrafts({ store, compose, collections, now }),
         ...others,
       }),
     ],

@@ -4,6 +4,7 @@ import { formatFromSlides } from '../../src/models/decks/slide-format.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
+import { createDeckComposer } from './deck-composer.ts'
 import { createTemplateDrafts } from './template-drafts.ts'
 
 const workspace = { id: 'main', brand: 'Marke', benefit: 'Nutzen' } as Workspace
@@ -32,9 +33,12 @@ function setUp(designs: SlideDesign[]) {
   )
   const make = createTemplateDrafts({
     store,
-    generate,
-    starterPhoto: async (file) => `/media/${file}`,
-    legible: async (given) => [...given],
+    compose: createDeckComposer({
+      store,
+      generate,
+      starterPhoto: async (file) => `/media/${file}`,
+      legible: async (given) => [...given],
+    }),
     collections: {
       owned(id) {
         if (id !== 'ic-empty') throw new Error('Sammlung nicht gefunden.')

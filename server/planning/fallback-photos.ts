@@ -22,11 +22,13 @@ interface FallbackPhotosRequest {
   count: number
 }
 
+export type FallbackPhotos = (request: FallbackPhotosRequest) => Promise<string[]>
+
 const photoAddress = /^\/media\/[\w.-]+\.(?:png|jpe?g|webp)$/i
 const relatedTemplates = 4
 
 /** Photos that stand in where no image could be made. */
-export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOptions) {
+export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOptions): FallbackPhotos {
   function ownPhotos(workspaceId: string): string[] {
     return store
       .cachedList('asset')
@@ -56,7 +58,7 @@ export function createFallbackPhotos({ store, starterDraft }: FallbackPhotosOpti
     return [...photos]
   }
 
-  return async (request: FallbackPhotosRequest): Promise<string[]> => {
+  return async (request) => {
     const { source, workspaceId, count } = request
     if (source === 'own') return ownPhotos(workspaceId)
     return (await starterPhotos(request)).slice(0, Math.max(2 * count, count + 4))

@@ -1,27 +1,39 @@
-import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { createFallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import { type Automations, type AutomationsOptions, createAutomations } from './automations/index.ts'
+import { createFallbackPhotos, type FallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
 import { createScheduleClaims } from './schedule-claims.ts'
 import { createScheduleRoutes } from './schedule-routes.ts'
 import { createScheduler, type SchedulerOptions } from './scheduler.ts'
 
-interface PlanningOptions extends FallbackPhotosOptions, Pick<SchedulerOptions, 'publisher' | 'shortOf'> {
+interface PlanningOptions
+  extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos'>,
+    Pick<FallbackPhotosOptions, 'starterDraft'>,
+    Pick<SchedulerOptions, 'publisher' | 'shortOf'> {
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
 }
 
+export interface Planning extends Omit<Automations, 'routes'> {
+  photos: { fallbackPhotos: FallbackPhotos }
+  routes: RouteHandler[]
+}
+
 /** Times, planned posts and automations. */
-export function createPlanning({ workspaceFor, publisher, shortOf, ...photos }: PlanningOptions) {
-  const scheduler = createScheduler({ store: photos.store, publisher, shortOf })
+export function createPlanning({ publisher, shortOf, starterDraft, ...options }: PlanningOptions): Planning {
+  const { store, workspaceFor } = options
+  const scheduler = createScheduler({ store, publisher, shortOf })
   const claims = createScheduleClaims(scheduler)
+  const fallbackPhotos = createFallbackPhotos({ store, starterDraft })
+  const { routes, ...automations } = createAutomations({
+    ...options,
+    rhythmsOf: scheduler.rhythmsOf,
+    fallbackPhotos,
+  })
   return {
-    cancelRun: (): JsonRecord | null => null,
-    schedulePass: (): void => {},
-    processPass: async (): Promise<void> => {},
-    photos: {
-      fallbackPhotos: createFallbackPhotos(photos),
-    },
-    routes: [createScheduleRoutes({ scheduler, claims, workspaceFor })],
+    ...automations,
+    photos: { fallbackPhotos },
+    routes: [createScheduleRoutes({ scheduler, claims, workspaceFor }), routes],
   }
 }

@@ -30,7 +30,7 @@ export interface AutopilotItem {
   accounts?: AccountsByChannel | null
   consent?: { channels?: readonly string[]; accounts?: ConsentAccounts } | null
   /** What became of it so far. */
-  autopilot?: (AutopilotOutcome & { runnerId?: string; at?: string; publicationId?: string | null }) | null
+  autopilotRun?: (AutopilotOutcome & { runnerId?: string; at?: string; publicationId?: string | null }) | null
   /** The draft already has a publication. */
   handled?: boolean
 }

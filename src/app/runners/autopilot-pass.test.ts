@@ -22,10 +22,10 @@ const decisions: { what: string; item: Partial<AutopilotItem>; decision: string 
   { what: 'a channel nobody agreed to', item: { channels: ['instagram'] }, decision: 'consent' },
   { what: 'YouTube alone', item: { channels: ['youtube'] }, decision: 'youtube-only' },
   { what: 'two minutes to go', item: { slotAt: inMinutes(2) }, decision: 'overdue' },
-  { what: 'in other hands', item: { autopilot: { ...elsewhere, at: inMinutes(-4) } }, decision: 'skip' },
+  { what: 'in other hands', item: { autopilotRun: { ...elsewhere, at: inMinutes(-4) } }, decision: 'skip' },
   {
     what: 'left behind by others',
-    item: { autopilot: { ...elsewhere, at: inMinutes(-6) } },
+    item: { autopilotRun: { ...elsewhere, at: inMinutes(-6) } },
     decision: 'prepare',
   },
   { what: 'with a publication', item: { handled: true }, decision: 'recover' },

@@ -36,7 +36,7 @@ export function decideAutopilotItem(
   item: AutopilotItem,
   { now, runnerId }: { now: number; runnerId: string },
 ): AutopilotDecision {
-  const { channels, consent, autopilot, slotAt, handled } = item
+  const { channels, consent, autopilotRun: autopilot, slotAt, handled } = item
   const agreed = consent?.channels
   if (!Array.isArray(agreed) || channels.some((channel) => !agreed.includes(channel))) {
     return { action: 'pause', code: 'consent' }
@@ -192,7 +192,7 @@ function planRun(
   }
 
   function isOwn({ id }: ListedPublication): boolean {
-    const { status = '', publicationId } = item.autopilot ?? {}
+    const { status = '', publicationId } = item.autopilotRun ?? {}
     return publicationId === id || (['preparing', 'prepared'].includes(status) && !publicationId)
   }
 

@@ -121,9 +121,11 @@ interface NewDeck {
   /** In the order of the slides; they start over where there are fewer. */
   photos: readonly string[]
   language: string
+  /** The words of one more slide at the end. */
+  closing?: string
 }
 
-export function templateSlides({ look, texts, photos, language }: NewDeck): Slide[] {
+export function templateSlides({ look, texts, photos, language, closing }: NewDeck): Slide[] {
   const { titleOnly, limits } = look
   const short = budgetDeckText(
     texts.map(({ title, body }) => ({ title: lineOf(title), body: titleOnly ? '' : lineOf(body) })),
@@ -141,6 +143,16 @@ export function templateSlides({ look, texts, photos, language }: NewDeck): Slid
       layers: [],
     }
   })
+  if (closing) {
+    slides.push({
+      title: clipTextSpans(lineOf(closing), 150, 150),
+      body: '',
+      image: photos[slides.length % photos.length] ?? '',
+      imagePrompt: '',
+      design: { ...look.slides.at(-1)?.design, titleVisible: true, bodyVisible: false },
+      layers: [],
+    })
+  }
   return unifyTextStyles(slides).map((slide, index) =>
     index === 0 && look.fillsCover && slide.design?.titleVisible !== false
       ? withBalancedLines(withCoverTitle(slide))

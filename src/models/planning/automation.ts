@@ -1,4 +1,3 @@
-import type { JsonRecord } from '../core/json.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
 import type { ContentLanguage } from '../language/content-language.ts'
 
@@ -103,12 +102,53 @@ export function autopilotActive(
 
 export type RunState = 'queued' | 'generating' | 'ready' | 'failed' | 'skipped' | 'cancelled'
 
+/** What became of a ready draft that its automation may plan by itself. */
+export type AutopilotRecord = {
+  status: 'preparing' | 'prepared' | 'scheduled' | 'paused' | 'handled'
+  at: string
+  firstAt: string
+  runnerId: string | null
+  /** Preparations begun so far. */
+  attempts: number
+  publicationId?: string | null
+  jobId?: string | null
+  code: string | null
+  /** German. */
+  reason: string | null
+  channel: AutomationChannel | null
+  /** Only the user can go on from here. */
+  final: boolean
+  retryAt: string | null
+}
+
+/** A remark on a finished draft: something went another way than asked for. */
+export type RunNotice = { code: 'collection-empty' } | { code: 'image-limit'; kind: 'rate' | 'plan' }
+
 /** One draft of an automation on its way. */
-export type AutomationRun = JsonRecord & {
+export type AutomationRun = {
   id: string
   automationId: string
   workspaceId: string
+  /** When the draft is due; for a test run the moment it was asked for. */
+  slotAt: string
+  trigger: 'schedule' | 'catch-up' | 'manual'
   state: RunState
+  /** Why it was skipped or cancelled. */
+  reason: string | null
+  attempts: number
+  retryAt?: string | null
+  startedAt?: string
+  error?: { code: string; message: string; at: string } | null
+  topic?: string
+  /** The creation that makes its draft. */
+  pendingJobId?: string | null
+  draftId?: string
+  hook?: string | null
+  notice?: RunNotice | null
+  autopilot?: AutopilotRecord
+  events: { at: string; from: RunState | null; to: RunState; code?: string }[]
+  createdAt: string
+  updatedAt: string
 }
 
 // What people read of a run. German.
@@ -127,6 +167,7 @@ export const SKIP_REASONS: Readonly<Record<string, string>> = Object.freeze({
   'daily-cap': 'Tageslimit erreicht',
   paused: 'Pausiert',
   deleted: 'Gelöscht',
+  'times-changed': 'Zeiten geändert',
 })
 
 export const RUN_ERROR_LABELS: Readonly<Record<string, string>> = Object.freeze({

@@ -1,0 +1,157 @@
+import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import type { SlideFormat } from '../../src/models/decks/slide-format.ts'
+import {
+  lookOfFormat,
+  lookOfSlides,
+  type TemplateLook,
+  templateSlides,
+  templateTextRules,
+} from '../../src/models/decks/template-slides.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { localImage } from '../../src/models/drafts/source-snapshot.ts'
+import type { TemplateReference } from '../../src/models/drafts/template-reference.ts'
+import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
+import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
+import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
+import {
+  STARTER_TEMPLATE_VERSION,
+  STARTER_TEMPLATES,
+  starterTemplateById,
+} from '../../src/models/starter/starter-templates.ts'
+import type { StarterTemplate } from '../../src/models/starter/starter-types.ts'
+import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import type { StarterMedia } from './starter-media.ts'
+
+interface DeckComposerOptions {
+  store: Pick<DocumentStore, 'get'>
+  generate: GenerateSelected
+  starterPhoto: StarterMedia['photo']
+  legible: (slides: readonly Slide[]) => Promise<Slide[]>
+}
+
+export interface DeckRequest {
+  template: TemplateReference | null
+  workspace: Workspace
+  language: ContentLanguage
+  topic: string
+  /** Without the closing slide. */
+  slideCount: number
+  creatorOptions?: CreatorOptions
+  /** What the prompt says beyond the rules of the template. */
+  rules?: string
+  /** The words of one more slide at the end. */
+  closing?: string
+  /** Photos in the order of the slides. The template's family has some that suit it. */
+  photos: (family: () => Promise<string[]>) => readonly string[] | Promise<readonly string[]>
+  signal?: AbortSignal
+}
+
+export interface ComposedDeck {
+  slides: Slide[]
+  /** The first title. */
+  hook: string
+  /** What a draft remembers of its template. */
+  fields: Pick<Draft, 'format' | 'starterTemplate' | 'template'>
+  /** Who wrote the texts. */
+  engine: string | null
+  formatName: string | null
+}
+
+export type ComposeDeck = (request: DeckRequest) => Promise<ComposedDeck>
+
+interface ChosenLook extends TemplateLook {
+  /** Whose family of photos suits the look. */
+  starter: StarterTemplate | null
+  fields: ComposedDeck['fields']
+  formatName: string | null
+}
+
+const textFormat = 'Tipp-Liste'
+const familySize = 4
+
+/** Makes slides of a topic: texts by the AI, look and photos by a template. */
+export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
+  const { store, generate, starterPhoto, legible } = options
+
+  function lookFor({ template, workspace, language }: DeckRequest): ChosenLook {
+    const format = template?.kind === 'format' ? store.get<SlideFormat>('slide-format', template.id) : null
+    if (template && format && !format.deletedAt && belongsToWorkspace(format, workspace.id)) {
+      const { kind, id } = format.source
+      const madeFrom = recordOf(store.get('draft', id)?.starterTemplate)
+      return {
+        ...lookOfFormat(format),
+        starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
+        fields: { format: textFormat, template },
+        formatName: format.name,
+      }
+    }
+    const starter = template?.kind === 'starter' ? starterTemplateById(template.id) : null
+    if (!template || !starter) {
+      throw new AppError('Diese Vorlage ist nicht mehr verfügbar.', { code: 'look-missing' })
+    }
+    return {
+      // Stickers stay behind, so it is the look that does without them.
+      ...lookOfSlides(starterSlides(starter, language, { fitText: false, stickersAvailable: [] })),
+      starter,
+      fields: {
+        format: starterCreatorFormat(starter),
+        starterTemplate: { id: starter.id, version: STARTER_TEMPLATE_VERSION },
+        template,
+      },
+      formatName: null,
+    }
+  }
+
+  /** Photos of the look itself, then of templates on the same subject. */
+  async function familyPhotos({ slides, starter }: ChosenLook): Promise<string[]> {
+    const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
+    const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
+    const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
+    const own = slides.map(({ image }) => localImage(image))
+    return [...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))]
+  }
+
+  return async (request) => {
+    const { workspace, language, topic, slideCount, signal } = request
+    const look = lookFor(request)
+    const found = await request.photos(() => familyPhotos(look))
+    const photos = found.filter(Boolean)
+    if (photos.length === 0) {
+      throw new AppError('Keine eigenen Fotos gefunden. Lade Fotos hoch oder nimm die Startfotos.', {
+        code: 'no-photos',
+      })
+    }
+    const answer = await generate(
+      {
+        task: 'creator-plan',
+        workspaceId: workspace.id,
+        topic,
+        format: textFormat,
+        language,
+        slideCount,
+        brand: clipText(workspace.brand, 100),
+        benefit: clipText(workspace.benefit, 1000),
+        creatorOptions: normalizeCreatorOptions(request.creatorOptions),
+        automationRules: [templateTextRules(look), request.rules].filter(Boolean).join(' '),
+      },
+      { signal },
+    )
+    const texts = recordsOf(answer.slides)
+    const deck = templateSlides({ look, texts, photos, language, closing: request.closing })
+    const slides = await legible(deck)
+    return {
+      slides,
+      hook: clipText(slides[0]?.title || topic, 150),
+      fields: look.fields,
+      engine: textForm(answer.engine) || null,
+      formatName: look.formatName,
+    }
+  }
+}

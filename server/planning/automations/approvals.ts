@@ -1,0 +1,218 @@
+import { clipText } from '../../../src/models/core/clip-text.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import {
+  type Automation,
+  type AutomationRun,
+  autopilotActive,
+  MAX_AUTOMATION_SLIDES,
+  MAX_PER_DAY,
+  MAX_TOPICS,
+  MIN_AUTOMATION_SLIDES,
+  type RunState,
+} from '../../../src/models/planning/automation.ts'
+import type {
+  ApprovalItem,
+  AutomationsState,
+  AutopilotScheduled,
+  ListedAutomation,
+  PublicOutcome,
+} from '../../../src/models/planning/automation-views.ts'
+import { dayKey } from '../../../src/models/planning/time-zones.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import type { AutomationRecords } from './automation-records.ts'
+import type { Runs } from './automation-runs.ts'
+import { DAY_MS, nextSlot } from './automation-slots.ts'
+import type { RunWorker } from './run-worker.ts'
+import { isRepeat } from './topics.ts'
+
+const WINDOW_DAYS = 3
+const LISTED_RUNS = 30
+const LISTED_DRAFTS = 3
+const LISTED_TOPICS = 12
+
+export function publicOutcome({ autopilot }: AutomationRun): PublicOutcome | null {
+  if (!autopilot) return null
+  const { runnerId: _runner, firstAt: _first, ...outcome } = autopilot
+  return { publicationId: null, jobId: null, ...outcome }
+}
+
+/** Nothing that a person or an automation could still plan hides here, and nothing that lies too long ago. */
+export function isReviewable(run: AutomationRun, now: number): run is AutomationRun & { draftId: string } {
+  return run.state === 'ready' && Boolean(run.draftId) && Date.parse(run.slotAt) >= now - WINDOW_DAYS * DAY_MS
+}
+
+const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
+  a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
+
+interface ApprovalsOptions {
+  store: DocumentStore
+  runs: Runs
+  records: AutomationRecords
+  worker: Pick<RunWorker, 'listedTopic' | 'isWorking'>
+  now: () => number
+  /** A draft that is published or planned needs nobody's word any more. */
+  isHandled: (draftId: string, workspaceId: string) => boolean
+}
+
+/** What the plan screen shows of a brand's automations. */
+export function createApprovals({ store, runs, records, worker, now, isHandled }: ApprovalsOptions) {
+  function draftOf({ draftId }: AutomationRun): Draft | null {
+    const draft = draftId ? store.get<Draft>('draft', draftId) : null
+    return draft && !draft.trashedAt ? draft : null
+  }
+
+  const titleOf = (draft: Draft, run: AutomationRun) => clipText(draft.title || run.hook || '', 150)
+  const isAutopilot = (automation: Automation) =>
+    autopilotActive(automation) && automation.status === 'active'
+
+  function approvalsOf(automation: Automation): ApprovalItem[] {
+    const { id, name, workspaceId, channels, autopilot } = automation
+    return runs.ofAutomation(id).flatMap((run): ApprovalItem[] => {
+      if (!isReviewable(run, now()) || isHandled(run.draftId, workspaceId)) return []
+      const draft = draftOf(run)
+      if (!draft) return []
+      const consent = isAutopilot(automation) && run.trigger !== 'manual' ? autopilot : null
+      return [
+        {
+          runId: run.id,
+          automationId: id,
+          automationName: name,
+          workspaceId,
+          slotAt: run.slotAt,
+          overdue: Date.parse(run.slotAt) < now(),
+          channels,
+          draftId: run.draftId,
+          title: titleOf(draft, run),
+          language: draft.language ?? automation.language,
+          total: draft.slides.length,
+          slide: draft.slides[0] ?? null,
+          delivery: consent ? 'autopilot' : 'approval',
+          autopilot: consent && {
+            consentAt: consent.consentAt,
+            consentVersion: consent.consentVersion,
+            channels: consent.channels,
+          },
+          autopilotRun: publicOutcome(run),
+        },
+      ]
+    })
+  }
+
+  function listed(automation: Automation): ListedAutomation {
+    const { history, topics } = automation
+    const own = runs.ofAutomation(automation.id).toSorted(bySlot).reverse()
+    const schedule = records.scheduleOf(automation)
+    const next = automation.status === 'active' ? nextSlot(schedule, now()) : null
+    const reported = own
+      .filter(({ autopilot }) => autopilot)
+      .reduce<AutomationRun | null>(
+        (last, run) =>
+          last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,
+        null,
+      )
+    const outcome = reported && publicOutcome(reported)
+    const latest = own.find(({ state }) => state === 'ready' || state === 'failed')
+    const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
+    const isList = topics.mode === 'list'
+    const used = [...history.topics, ...history.hooks]
+    const count = (state: RunState) => own.filter((run) => run.state === state).length
+    return {
+      ...automation,
+      ...(autopilotActive(automation)
+        ? { delivery: 'autopilot' as const }
+        : { delivery: 'approval' as const, autopilot: null }),
+      history: {
+        topics: history.topics.slice(-LISTED_TOPICS),
+        hooks: history.hooks.slice(-LISTED_TOPICS),
+        used: history.topics.length,
+      },
+      lastAutopilot: reported &&
+        outcome && {
+          runId: reported.id,
+          slotAt: reported.slotAt,
+          title: reported.hook || reported.topic || null,
+          ...outcome,
+        },
+      recentDrafts: drafts.flatMap((run) => {
+        const draft = draftOf(run)
+        if (!draft) return []
+        const { id: draftId, language = null, slides } = draft
+        const title = titleOf(draft, run)
+        return [{ runId: run.id, draftId, title, language, total: slides.length, slide: slides[0] ?? null }]
+      }),
+      lastFailure:
+        latest?.state === 'failed'
+          ? {
+              runId: latest.id,
+              code: latest.error?.code || 'error',
+              message: clipText(latest.error?.message ?? '', 300),
+              at: latest.updatedAt,
+            }
+          : null,
+      nextRunAt: next === null ? null : new Date(next).toISOString(),
+      nextTopic: isList ? worker.listedTopic(automation) : null,
+      slots: {
+        source: schedule.source,
+        times: schedule.times,
+        weekdays: schedule.weekdays,
+        timezone: schedule.timezone,
+      },
+      todayCount: records.countOnDay(automation, dayKey(now(), schedule.timezone)),
+      topicsLeft: isList ? topics.list.filter((topic) => !isRepeat(topic, used)).length : null,
+      runs: own.slice(0, LISTED_RUNS),
+      counts: {
+        queued: count('queued'),
+        generating: count('generating'),
+        ready: count('ready'),
+        failed: count('failed'),
+        skipped: count('skipped'),
+        cancelled: count('cancelled'),
+      },
+    }
+  }
+
+  return {
+    draftOf,
+    isAutopilot,
+    listed,
+
+    /** Finished drafts that wait for their user. */
+    approvals: (workspaceId: string): ApprovalItem[] =>
+      records.ofBrand(workspaceId).flatMap(approvalsOf).sort(bySlot),
+
+    autopilotScheduled: (workspaceId: string): AutopilotScheduled[] =>
+      records
+        .ofBrand(workspaceId)
+        .flatMap(({ id, name }) =>
+          runs
+            .ofAutomation(id)
+            .filter(({ autopilot }) => autopilot?.status === 'scheduled')
+            .filter(({ slotAt }) => Date.parse(slotAt) >= now() - DAY_MS)
+            .map((run) => ({
+              runId: run.id,
+              automationId: id,
+              automationName: name,
+              slotAt: run.slotAt,
+              draftId: run.draftId ?? null,
+              publicationId: run.autopilot?.publicationId ?? null,
+              jobId: run.autopilot?.jobId ?? null,
+            })),
+        )
+        .sort(bySlot),
+
+    state: (workspaceId: string): AutomationsState => ({
+      automations: records
+        .ofBrand(workspaceId)
+        .toSorted((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
+        .map(listed),
+      limits: {
+        perDay: MAX_PER_DAY,
+        slides: [MIN_AUTOMATION_SLIDES, MAX_AUTOMATION_SLIDES],
+        topics: MAX_TOPICS,
+      },
+      working: worker.isWorking(),
+    }),
+  }
+}
+
+export type Approvals = ReturnType<typeof createApprovals>

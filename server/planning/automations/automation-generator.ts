@@ -1,0 +1,308 @@
+import { randomUUID } from 'node:crypto'
+import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
+import type { ImageCollection } from '../../../src/models/collections/image-collection.ts'
+import { clipText } from '../../../src/models/core/clip-text.ts'
+import { isRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
+import { isFiniteNumber } from '../../../src/models/core/numbers.ts'
+import { oneLine, textForm } from '../../../src/models/core/text.ts'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import {
+  creatorStyleHasNoImages,
+  normalizeCreatorOptions,
+} from '../../../src/models/creator/creator-looks.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { fillMissingImages, missingImageIndexes } from '../../../src/models/drafts/pending-images.ts'
+import type { TemplateReference } from '../../../src/models/drafts/template-reference.ts'
+import type { Automation, AutomationRun, RunNotice } from '../../../src/models/planning/automation.ts'
+import type { Slide } from '../../../src/models/slide/slide-types.ts'
+import { belongsToWorkspace, type Workspace } from '../../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import type { FallbackPhotos } from '../fallback-photos.ts'
+import { choosePhotos } from './automation-photos.ts'
+import type { RunFailure } from './automation-runs.ts'
+import { isOffline, offlineIdeas } from './offline-texts.ts'
+
+export interface FinishedDraft {
+  draftId: string
+  hook: string
+  /** Those that count as shown from now on. */
+  photos?: string[]
+  notice?: RunNotice | null
+}
+
+interface DeckRequest {
+  template: TemplateReference | null
+  workspace: Workspace
+  language: Automation['language']
+  topic: string
+  slideCount: number
+  creatorOptions: Automation['creatorOptions']
+  rules?: string
+  closing?: string
+  photos: (family: () => Promise<string[]>) => Promise<string[]>
+}
+
+export interface GeneratorServices {
+  generate: GenerateSelected
+  compose(request: DeckRequest): Promise<{
+    slides: Slide[]
+    hook: string
+    fields: Pick<Draft, 'format' | 'starterTemplate' | 'template'>
+    engine: string | null
+    formatName: string | null
+  }>
+  legible: (slides: readonly Slide[]) => Promise<Slide[]>
+  startIdeaCreation(request: {
+    workspace: Workspace
+    idea: string
+    language: string
+    slideCount: number
+    creatorOptions?: Automation['creatorOptions']
+    automation: NonNullable<CreationJob['automation']>
+  }): Pick<CreationJob, 'id'>
+  /** Refuses a collection that isn't there. */
+  collection: (id: string, workspaceId: string) => Pick<ImageCollection, 'items'>
+}
+
+interface GeneratorOptions extends GeneratorServices {
+  store: DocumentStore
+  fallbackPhotos: FallbackPhotos
+  now: () => string
+}
+
+interface DraftRequest {
+  automation: Automation
+  workspace: Workspace
+  run: AutomationRun
+  topic: string
+  avoidHooks: readonly string[]
+}
+
+const PROMPTED_HOOKS = 20
+const MAX_SEEDS = 24
+const ENDED = ['blocked', 'cancelled', 'failed']
+
+/** Turns one topic into one finished, editable slideshow. */
+export function createAutomationGenerator(options: GeneratorOptions) {
+  const { store, generate, compose, legible, fallbackPhotos, now } = options
+
+  /** Looks take turns, run by run. */
+  function templateOf({ look, history }: Automation): TemplateReference | null {
+    const choices: TemplateReference[] = [
+      ...look.templateIds.map((id) => ({ kind: 'starter' as const, id })),
+      ...look.formatIds.map((id) => ({ kind: 'format' as const, id })),
+    ]
+    return choices[history.looks % Math.max(1, choices.length)] ?? null
+  }
+
+  function collectionOf(id: string, workspaceId: string) {
+    try {
+      return options.collection(id, workspaceId)
+    } catch {
+      return null
+    }
+  }
+
+  /** AI pictures take their time: the creation makes them as it does for an idea. */
+  function handOver({ automation, workspace, run, topic }: DraftRequest): { pendingJobId: string } {
+    const wished = normalizeCreatorOptions(automation.creatorOptions)
+    const creatorOptions = creatorStyleHasNoImages(wished.style)
+      ? { ...wished, style: 'ugc' as const }
+      : wished
+    const { id } = options.startIdeaCreation({
+      workspace,
+      idea: topic,
+      language: automation.language,
+      slideCount: automation.slideCount,
+      creatorOptions,
+      automation: { id: automation.id, runId: run.id, name: automation.name, creatorOptions },
+    })
+    return { pendingJobId: id }
+  }
+
+  async function draft(request: DraftRequest): Promise<FinishedDraft | { pendingJobId: string }> {
+    const { automation, workspace, run, topic, avoidHooks } = request
+    if (automation.images === 'ai' && !isOffline()) return handOver(request)
+    const { cta, slideCount, language, workspaceId } = automation
+    const avoided = avoidHooks.slice(-PROMPTED_HOOKS)
+    const template = templateOf(automation)
+    let choice: Awaited<ReturnType<typeof choosePhotos>> | undefined
+    const { slides, hook, fields, engine, formatName } = await compose({
+      template,
+      workspace,
+      language,
+      topic,
+      slideCount,
+      creatorOptions: automation.creatorOptions,
+      rules: avoided.length
+        ? `Do not reuse or paraphrase these earlier hooks: ${JSON.stringify(avoided)}.`
+        : undefined,
+      closing: cta.enabled ? cta.text : undefined,
+      async photos(family) {
+        choice = await choosePhotos({
+          automation,
+          count: slideCount + (cta.enabled ? 1 : 0),
+          family,
+          ownPhotos: () =>
+            fallbackPhotos({ source: 'own', workspaceId, language, templateId: null, count: 0 }),
+          collection: (id) => collectionOf(id, workspaceId),
+        })
+        return choice.photos
+      },
+    })
+    const at = now()
+    const { id } = store.put<Draft & { createdAt: string }>('draft', {
+      id: randomUUID(),
+      workspaceId,
+      title: hook,
+      caption: hook,
+      language,
+      slides,
+      ...fields,
+      creatorOptions: { ...normalizeCreatorOptions(automation.creatorOptions) },
+      theme: 'photo',
+      brand: clipText(oneLine(workspace.brand), 100),
+      image: '',
+      source: null,
+      sourceImageRightsConfirmed: false,
+      automation: {
+        id: automation.id,
+        runId: run.id,
+        name: automation.name,
+        topic,
+        engine,
+        ...(formatName && template ? { format: { id: template.id, name: formatName } } : {}),
+      },
+      createdAt: at,
+      updatedAt: at,
+    })
+    return { draftId: id, hook, ...choice }
+  }
+
+  const blocked = (message: string): { error: RunFailure } => ({
+    error: { code: 'creation-blocked', message: message.slice(0, 300) },
+  })
+
+  const tagFor = (run: AutomationRun, job: CreationJob) => ({
+    id: run.automationId,
+    runId: run.id,
+    name: job.automation?.name ?? '',
+    topic: run.topic,
+    engine: 'creation',
+  })
+
+  /** Nobody is there to decide about pictures that the AI could not make: photos of the template take their place. */
+  async function fillGaps(
+    run: AutomationRun,
+    job: CreationJob,
+    draft: Draft,
+  ): Promise<FinishedDraft | { error: RunFailure }> {
+    const missing = missingImageIndexes(draft.slides)
+    let { slides } = draft
+    if (missing.length > 0) {
+      const automation = store.get<Automation>('automation', run.automationId)
+      const photos = await fallbackPhotos({
+        source: 'template',
+        workspaceId: draft.workspaceId ?? run.workspaceId,
+        language: draft.language ?? automation?.language ?? 'de',
+        templateId:
+          automation?.look.templateIds[0] ??
+          (textForm(recordOf(draft.starterTemplate).id || recordOf(draft.template).id) || null),
+        count: missing.length,
+      })
+      const filled = fillMissingImages(slides, photos)
+      if (filled.filled.length < missing.length) {
+        const message = 'Bild-Limit erreicht und keine Vorlagenfotos gefunden.'
+        return { error: { code: 'no-photos', message } }
+      }
+      slides = await legible(filled.slides)
+    }
+    store.transaction(() => {
+      const at = now()
+      store.put('draft', {
+        ...draft,
+        slides,
+        automation: draft.automation ?? tagFor(run, job),
+        updatedAt: at,
+      })
+      const imageLimit = { ...job.imageLimit, resolved: 'template' }
+      store.put('adaptation-job', { ...job, status: 'completed', imageLimit, updatedAt: at })
+    })
+    return {
+      draftId: draft.id,
+      hook: slides[0]?.title || run.topic || '',
+      photos: missing.flatMap((index) => slides[index]?.image || []),
+      notice: { code: 'image-limit', kind: job.imageLimit?.kind === 'rate' ? 'rate' : 'plan' },
+    }
+  }
+
+  return {
+    draft,
+
+    async ideas({
+      automation,
+      workspace,
+      avoid,
+    }: {
+      automation: Automation
+      workspace: Workspace
+      avoid: readonly string[]
+    }): Promise<string[]> {
+      const { topics, language, name, history } = automation
+      const theme = topics.theme || workspace.benefit || workspace.brand || ''
+      if (isOffline()) return offlineIdeas(theme, language, history.seq)
+      const answer = await generate({
+        task: 'content-ideas',
+        workspaceId: automation.workspaceId,
+        brand: clipText(workspace.brand || name, 100),
+        benefit: clipText(`${theme}. Avoid these topics: ${avoid.slice(-25).join(' | ')}`, 1000),
+        language,
+        ideaCount: 6,
+      })
+      return recordsOf(answer.ideas).flatMap(({ title }) => clipText(oneLine(title), 160) || [])
+    },
+
+    /** What the brand's strongest captured posts open with, never their words where their meaning is known. */
+    researchTopics(workspaceId: string): string[] {
+      return store
+        .cachedList('post')
+        .filter((post) => belongsToWorkspace(post, workspaceId) && isFiniteNumber(post.views))
+        .toSorted((a, b) => Number(b.views) - Number(a.views))
+        .map((post) => {
+          const [opening] = recordsOf(recordOf(post.blueprint).slides)
+          const meaning = isRecord(opening?.content) ? opening.content.meaning : ''
+          const caption = textForm(post.caption).split(/[\n#]/)[0]
+          return clipText(oneLine(meaning || caption), 160)
+        })
+        .filter((seed) => seed.length >= 8)
+        .slice(0, MAX_SEEDS)
+    },
+
+    /** What became of a draft that the creation makes. Null while it works. */
+    async check(run: AutomationRun): Promise<FinishedDraft | { error: RunFailure } | null> {
+      const job = run.pendingJobId ? store.get<CreationJob>('adaptation-job', run.pendingJobId) : null
+      if (!job) {
+        const message = 'Der Erstellungsauftrag ist nicht mehr vorhanden.'
+        return { error: { code: 'interrupted', message } }
+      }
+      const status: string = job.status
+      const told = job.error || job.events?.at(-1)?.text || 'Erstellung angehalten.'
+      if (ENDED.includes(status)) {
+        const { error } = blocked(told)
+        return { error: status === 'cancelled' ? { ...error, code: 'cancelled' } : error }
+      }
+      if (status !== 'completed' && status !== 'needsReview') return null
+      // Nothing will ever come of it, and no other run starts before this one has ended.
+      if (!job.draftId) return blocked(told)
+      const draft = store.get<Draft>('draft', job.draftId)
+      if (status === 'needsReview') {
+        if (!job.imageLimit) return blocked(told)
+        return draft ? fillGaps(run, job, draft) : blocked('Der Entwurf zur Erstellung fehlt.')
+      }
+      if (draft && !draft.automation) store.put('draft', { ...draft, automation: tagFor(run, job) })
+      return { draftId: job.draftId, hook: draft?.slides[0]?.title || run.topic || '' }
+    },
+  }
+}
+
+export type AutomationGenerator = ReturnType<typeof createAutomationGenerator>

@@ -1,0 +1,221 @@
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import {
+  type Automation,
+  type AutomationSchedule,
+  MAX_PER_DAY,
+} from '../../../src/models/planning/automation.ts'
+import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import { dayKey } from '../../../src/models/planning/time-zones.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import { autopilotConsent, type KnownIds, readAutomation } from './automation-input.ts'
+import type { Runs } from './automation-runs.ts'
+import {
+  type EffectiveSchedule,
+  effectiveSchedule,
+  planSlots,
+  scheduleKey,
+  slotsBetween,
+} from './automation-slots.ts'
+
+const KEPT_SCHEDULES = 12
+/** So far may the note of the last look lag behind, which spares the disk a write at every one. */
+const CHECKED_LAG_MS = 10 * 60_000
+
+interface AutomationRecordsOptions {
+  store: DocumentStore
+  runs: Runs
+  now: () => number
+  rhythmsOf: (workspaceId: string) => PostingRhythm[]
+  /** How far ahead of its time a draft is made. */
+  leadMs: number
+}
+
+/** The brands' automations, and the drafts that they promise. */
+export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }: AutomationRecordsOptions) {
+  const save = (automation: Automation): Automation => store.put('automation', automation)
+
+  const all = () => store.cachedList<Automation>('automation').filter(({ deletedAt }) => !deletedAt)
+
+  function find(id: string): Automation | null {
+    const automation = store.get<Automation>('automation', id)
+    return automation && !automation.deletedAt ? automation : null
+  }
+
+  function owned(id: string, workspaceId: string): Automation {
+    const automation = find(id)
+    if (automation?.workspaceId !== workspaceId) throw new AppError('Automation nicht gefunden.')
+    return automation
+  }
+
+  const scheduleOf = (automation: Automation): EffectiveSchedule =>
+    effectiveSchedule(
+      automation,
+      automation.schedule.source === 'rhythm' ? rhythmsOf(automation.workspaceId) : [],
+    )
+
+  /** Drafts that a local day has, or will have. */
+  function countOnDay(automation: Automation, day: string): number {
+    const { timezone } = scheduleOf(automation)
+    return runs
+      .ofAutomation(automation.id)
+      .filter(({ state }) => state !== 'skipped' && state !== 'cancelled')
+      .filter(({ slotAt }) => dayKey(Date.parse(slotAt), timezone) === day).length
+  }
+
+  function withHistory(
+    { scheduleHistory = [] }: Automation,
+    { times, timezone }: Pick<AutomationSchedule, 'times' | 'timezone'>,
+  ): Automation['scheduleHistory'] {
+    return [...scheduleHistory, { at: runs.time(), times, timezone }].slice(-KEPT_SCHEDULES)
+  }
+
+  /** Nobody waits any more for drafts at times that were given up. Those that are made stay. */
+  function cancelOldTimes(automation: Automation): void {
+    const slots = new Set(slotsBetween(scheduleOf(automation), now(), now() + leadMs))
+    for (const run of runs.ofAutomation(automation.id)) {
+      const slot = Date.parse(run.slotAt)
+      if (run.state !== 'queued' || run.trigger === 'manual' || slot <= now() || slots.has(slot)) continue
+      runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
+    }
+  }
+
+  function passOne(automation: Automation): void {
+    const schedule = scheduleOf(automation)
+    const key = schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
+    const isChanged = key !== automation.scheduleKey && automation.scheduleKey !== undefined
+    const checked = Date.parse(automation.checkedAt ?? automation.createdAt)
+    // Times that were given up are never made up for.
+    const from = isChanged || Number.isNaN(checked) ? now() : checked
+    if (isChanged) cancelOldTimes(automation)
+
+    const taken = new Set(
+      runs
+        .ofAutomation(automation.id)
+        .filter(({ trigger, reason }) => trigger !== 'manual' && reason !== 'times-changed')
+        .map(({ slotAt }) => Date.parse(slotAt)),
+    )
+    const decisions = planSlots(schedule, {
+      from,
+      now: now(),
+      leadMs,
+      catchUp: automation.catchUp,
+      isTaken: (slot) => taken.has(slot),
+      countOnDay: (day) => countOnDay(automation, day),
+      mostPerDay: MAX_PER_DAY,
+    })
+    for (const { slotAt, action, reason } of decisions) {
+      const trigger = reason === 'catch-up' ? 'catch-up' : 'schedule'
+      if (action === 'run') runs.create(automation, { slotAt, trigger })
+      else runs.create(automation, { slotAt, trigger, state: 'skipped', reason })
+    }
+    const checkedAt = now() + leadMs
+    const isNoted = key === automation.scheduleKey && checkedAt - checked < CHECKED_LAG_MS
+    if (isNoted && decisions.length === 0) return
+    save({
+      ...automation,
+      ...(key === undefined ? {} : { scheduleKey: key }),
+      ...(isChanged ? { scheduleHistory: withHistory(automation, schedule) } : {}),
+      checkedAt: new Date(checkedAt).toISOString(),
+    })
+  }
+
+  return {
+    all,
+    ofBrand: (workspaceId: string) => all().filter((automation) => automation.workspaceId === workspaceId),
+    find,
+    owned,
+    save,
+    scheduleOf,
+    countOnDay,
+
+    create(workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
+      const at = runs.time()
+      return save({
+        id: `au-${randomUUID()}`,
+        workspaceId,
+        ...readAutomation(input, { known, at }),
+        status: 'active',
+        pausedReason: null,
+        history: { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
+        checkedAt: at,
+        createdAt: at,
+        updatedAt: at,
+      })
+    },
+
+    update(id: string, workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
+      const previous = owned(id, workspaceId)
+      const at = runs.time()
+      const fields = readAutomation(input, { known, previous, at })
+      const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
+      return store.transaction(() => {
+        const changed = save({
+          ...previous,
+          ...fields,
+          ...(isMoved ? { checkedAt: at, scheduleHistory: withHistory(previous, fields.schedule) } : {}),
+          updatedAt: at,
+        })
+        if (isMoved) cancelOldTimes(changed)
+        return changed
+      })
+    },
+
+    setStatus(id: string, workspaceId: string, status: Automation['status']): Automation {
+      const automation = owned(id, workspaceId)
+      const at = runs.time()
+      const resumes = status === 'active' && automation.status !== 'active'
+      return store.transaction(() => {
+        if (resumes) {
+          for (const run of runs.ofAutomation(id)) {
+            const isToCome =
+              run.state === 'skipped' && run.reason === 'paused' && Date.parse(run.slotAt) > now()
+            if (isToCome) runs.move(run, 'queued', { reason: null })
+          }
+        }
+        return save({
+          ...automation,
+          status,
+          pausedReason: null,
+          ...(resumes ? { checkedAt: at } : {}),
+          updatedAt: at,
+        })
+      })
+    },
+
+    /** Posts that were planned by themselves stay planned when it is switched off. */
+    setAutopilot(id: string, workspaceId: string, input: JsonRecord): Automation {
+      const automation = owned(id, workspaceId)
+      const updatedAt = runs.time()
+      if (input.enabled !== true) {
+        return save({ ...automation, delivery: 'approval', autopilot: null, updatedAt })
+      }
+      if (input.autopilotConsent !== true) {
+        throw new AppError('Bestätige den Autopilot ausdrücklich.', { code: 'consent-required' })
+      }
+      const autopilot = autopilotConsent(automation.channels, input.accounts, updatedAt)
+      return save({ ...automation, delivery: 'autopilot', autopilot, updatedAt })
+    },
+
+    remove(id: string, workspaceId: string): Automation {
+      const automation = owned(id, workspaceId)
+      const at = runs.time()
+      return store.transaction(() => {
+        for (const run of runs.ofAutomation(id)) {
+          if (run.state === 'queued') runs.move(run, 'cancelled', { reason: 'deleted' })
+        }
+        return save({ ...automation, status: 'paused', deletedAt: at, updatedAt: at })
+      })
+    },
+
+    /** Turns the slots that are due, or will be soon, into runs. Looking twice changes nothing. */
+    schedulePass(): void {
+      for (const automation of all()) {
+        if (automation.status === 'active') store.transaction(() => passOne(automation))
+      }
+    },
+  }
+}
+
+export type AutomationRecords = ReturnType<typeof createAutomationRecords>

@@ -1,0 +1,135 @@
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { type Workspace, workspaceFromRequest } from '../../../src/models/workspace/workspaces.ts'
+import { body, json } from '../../core/reply.ts'
+import type { RouteHandler } from '../../core/request-road.ts'
+import { type Approvals, publicOutcome } from './approvals.ts'
+import type { KnownIds } from './automation-input.ts'
+import type { AutomationRecords } from './automation-records.ts'
+import type { Runs } from './automation-runs.ts'
+import type { AutopilotReports } from './autopilot-reports.ts'
+import type { RunWorker } from './run-worker.ts'
+
+interface AutomationRoutesOptions {
+  records: AutomationRecords
+  runs: Runs
+  worker: RunWorker
+  approvals: Approvals
+  reports: AutopilotReports
+  workspaceFor: (id: unknown) => Workspace
+  knownIds: (workspaceId: string) => KnownIds
+  log?: (line: string) => void
+}
+
+const BASE = '/api/automations'
+const MAX_BODY_BYTES = 65_536
+const RUN_ACTION = /^\/runs\/([\w:.%-]+)\/(retry|autopilot)$/
+const ACTION = /^\/([\w-]+)\/(update|pause|resume|autopilot|delete|run)$/
+const CONFLICTS: readonly unknown[] = [
+  'daily-cap',
+  'already-running',
+  'autopilot-off',
+  'autopilot-busy',
+  'autopilot-final',
+  'attempts-exhausted',
+  'not-ready',
+]
+
+/** Ids of runs contain colons. */
+function decoded(id: string): string {
+  try {
+    return decodeURIComponent(id)
+  } catch {
+    return ''
+  }
+}
+
+export function createAutomationRoutes({
+  records,
+  runs,
+  worker,
+  approvals,
+  reports,
+  workspaceFor,
+  knownIds,
+  log = console.error,
+}: AutomationRoutesOptions): RouteHandler {
+  function read(path: string, workspaceId: () => string, runner: string): unknown {
+    switch (path) {
+      case '':
+        return approvals.state(workspaceId())
+      case '/approvals': {
+        const brand = workspaceId()
+        return {
+          approvals: approvals.approvals(brand),
+          autopilotScheduled: approvals.autopilotScheduled(brand),
+        }
+      }
+      // For every brand: whoever prepares the drafts doesn't ask for one.
+      case '/autopilot':
+        return { items: reports.queue(runner) }
+      default:
+        return undefined
+    }
+  }
+
+  function changeRun(id: string, action: string, workspaceId: string, input: JsonRecord): unknown {
+    if (action === 'retry') return runs.retry(id, workspaceId)
+    const run = reports.report(id, workspaceId, input)
+    return { runId: run.id, autopilot: publicOutcome(run) }
+  }
+
+  function change(id: string, action: string, workspaceId: string, input: JsonRecord): unknown {
+    switch (action) {
+      case 'update':
+        return approvals.listed(records.update(id, workspaceId, input, knownIds(workspaceId)))
+      case 'pause':
+        return approvals.listed(records.setStatus(id, workspaceId, 'paused'))
+      case 'resume':
+        return approvals.listed(records.setStatus(id, workspaceId, 'active'))
+      case 'autopilot':
+        return approvals.listed(records.setAutopilot(id, workspaceId, input))
+      case 'delete':
+        records.remove(id, workspaceId)
+        return { deleted: true }
+      default:
+        return { run: worker.runNow(id, workspaceId) }
+    }
+  }
+
+  return async (request, response, { path, url }) => {
+    if (path !== BASE && !path.startsWith(`${BASE}/`)) return false
+    const rest = path.slice(BASE.length)
+    if (request.method === 'GET') {
+      const runner = (url.searchParams.get('runner') ?? '').slice(0, 80)
+      const answer = read(rest, () => workspaceFor(workspaceFromRequest(request, {})).id, runner)
+      if (answer === undefined) return false
+      json(response, 200, answer)
+      return true
+    }
+    const [, runId = '', runAction] = RUN_ACTION.exec(rest) ?? []
+    const [, id = '', action] = ACTION.exec(rest) ?? []
+    if (request.method !== 'POST' || !(rest === '' || runAction || action)) return false
+    const input = await body(request, MAX_BODY_BYTES)
+    const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
+    try {
+      if (runAction) {
+        json(response, 200, changeRun(decoded(runId), runAction, workspaceId, input))
+      } else if (action) {
+        json(response, action === 'run' ? 202 : 200, change(id, action, workspaceId, input))
+      } else {
+        const created = records.create(workspaceId, input, knownIds(workspaceId))
+        json(response, 201, approvals.listed(created))
+      }
+    } catch (error) {
+      const code = error instanceof AppError ? error.code : undefined
+      json(response, CONFLICTS.includes(code) ? 409 : 400, { error: messageOf(error), code: code ?? null })
+      return true
+    }
+    if (action === 'run') {
+      // Somebody waits for it, so it doesn't wait for the next look.
+      worker.processPass().catch((error) => log(`Automation run failed: ${messageOf(error)}`))
+    }
+    return true
+  }
+}

@@ -1,0 +1,168 @@
+import { randomUUID } from 'node:crypto'
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+
+const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
+  queued: ['generating', 'skipped', 'cancelled'],
+  generating: ['ready', 'failed', 'queued', 'cancelled'],
+  failed: ['queued', 'cancelled'],
+  ready: [],
+  // Only while their time is still to come.
+  skipped: ['queued'],
+  cancelled: ['queued'],
+}
+/** These may pass by themselves. */
+const TRANSIENT_CODES: readonly string[] = [
+  'network',
+  'timeout',
+  'rate-limited',
+  'provider-busy',
+  'creation-busy',
+  'interrupted',
+  'service-unavailable',
+]
+const MAX_ATTEMPTS = 3
+const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
+const KEPT_EVENTS = 20
+
+const codesByMessage: readonly [RegExp, string][] = [
+  [/timeout|timed out/i, 'timeout'],
+  [/ECONN|network|fetch failed|ENOTFOUND/i, 'network'],
+  [/\b429\b|rate[ _-]?limit|too many requests/i, 'rate-limited'],
+  [/\b401\b|\b403\b|api key|unauthor/i, 'ai-key'],
+  [/läuft bereits|already running|busy/i, 'creation-busy'],
+]
+
+export interface RunFailure {
+  code: string
+  message: string
+}
+
+export function failureOf(error: unknown): RunFailure {
+  const message = (messageOf(error) || textForm(error)).slice(0, 300)
+  const code = (error as { code?: unknown } | null)?.code
+  if (typeof code === 'string' && code) return { code, message }
+  return { code: codesByMessage.find(([form]) => form.test(message))?.[1] ?? 'error', message }
+}
+
+interface NewRun {
+  slotAt: number
+  trigger: AutomationRun['trigger']
+  state?: 'queued' | 'skipped'
+  reason?: string | null
+}
+
+interface RunsOptions {
+  store: DocumentStore
+  now: () => number
+}
+
+/** The promised drafts of all automations, and the one way in which they change. */
+export function createRuns({ store, now }: RunsOptions) {
+  const time = () => new Date(now()).toISOString()
+  const get = (id: string) => store.get<AutomationRun>('automation-run', id)
+  const all = () => store.cachedList<AutomationRun>('automation-run')
+  const ofAutomation = (id: string) => all().filter(({ automationId }) => automationId === id)
+
+  function move(run: AutomationRun, to: RunState, patch: Partial<AutomationRun> = {}): AutomationRun {
+    const from = run.state
+    if (!TRANSITIONS[from].includes(to)) {
+      throw new AppError(`Ungültiger Wechsel: ${from} → ${to}`, { code: 'invalid-transition' })
+    }
+    const at = time()
+    const code = patch.error?.code
+    const events = [...run.events, { at, from, to, ...(code ? { code } : {}) }].slice(-KEPT_EVENTS)
+    return store.put('automation-run', { ...run, ...patch, state: to, events, updatedAt: at })
+  }
+
+  /** One per slot: asked for again, the run is there already. */
+  function create(automation: Automation, { slotAt, trigger, state = 'queued', reason = null }: NewRun) {
+    const id =
+      trigger === 'manual'
+        ? `${automation.id}:m${slotAt}-${randomUUID().slice(0, 8)}`
+        : `${automation.id}:${slotAt}`
+    const known = get(id)
+    if (known) {
+      // The times were changed and changed back.
+      const isWantedAgain = known.reason === 'times-changed' && known.state === 'cancelled'
+      return isWantedAgain && state === 'queued' ? move(known, 'queued', { reason: null }) : known
+    }
+    const at = time()
+    return store.put<AutomationRun>('automation-run', {
+      id,
+      automationId: automation.id,
+      workspaceId: automation.workspaceId,
+      slotAt: new Date(slotAt).toISOString(),
+      trigger,
+      state,
+      reason,
+      attempts: 0,
+      events: [{ at, from: null, to: state, ...(reason ? { code: reason } : {}) }],
+      createdAt: at,
+      updatedAt: at,
+    })
+  }
+
+  function owned(id: string, workspaceId: string): AutomationRun {
+    const run = get(id)
+    if (run?.workspaceId !== workspaceId) throw new AppError('Lauf nicht gefunden.')
+    return run
+  }
+
+  return {
+    get,
+    all,
+    ofAutomation,
+    owned,
+    create,
+    move,
+    time,
+
+    /** Like a change of state, for what the run learns meanwhile. */
+    note: (run: AutomationRun, patch: Partial<AutomationRun>): AutomationRun =>
+      store.put('automation-run', { ...run, ...patch, updatedAt: time() }),
+
+    failOrRetry(id: string, failure: RunFailure): AutomationRun | null {
+      const run = get(id)
+      if (run?.state !== 'generating') return run
+      const error = { ...failure, at: time() }
+      const backoff = RETRY_BACKOFF_MS[Math.max(run.attempts, 1) - 1]
+      if (!TRANSIENT_CODES.includes(failure.code) || run.attempts >= MAX_ATTEMPTS || !backoff) {
+        return move(run, 'failed', { error, pendingJobId: null })
+      }
+      const retryAt = new Date(now() + backoff).toISOString()
+      return move(run, 'queued', { error, retryAt, pendingJobId: null })
+    },
+
+    /** The user asks again: it is due at once, and has all its tries. */
+    retry(id: string, workspaceId: string): AutomationRun {
+      const run = owned(id, workspaceId)
+      if (run.state !== 'failed') {
+        throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
+      }
+      return move(run, 'queued', { retryAt: null, error: null, attempts: 0 })
+    },
+
+    /** A draft that comes later stays an ordinary draft. */
+    cancel(id: string, workspaceId: string): AutomationRun {
+      const run = owned(id, workspaceId)
+      if (run.state !== 'queued' && run.state !== 'generating') return run
+      return move(run, 'cancelled', { reason: 'user', retryAt: null })
+    },
+
+    /** Their work ended with the service. Those in a creation of their own go on there. */
+    recover(): void {
+      for (const { id, state, pendingJobId } of [...all()]) {
+        if (state !== 'generating' || pendingJobId) continue
+        this.failOrRetry(id, {
+          code: 'interrupted',
+          message: 'Radarez wurde während der Erstellung beendet.',
+        })
+      }
+    },
+  }
+}
+
+export type Runs = ReturnType<typeof createRuns>

@@ -1,0 +1,258 @@
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
+import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import type { Slide } from '../../../src/models/slide/slide-types.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
+import { createAutomations } from './index.ts'
+
+const hour = 3_600_000
+const slide = (title: string, image = '/media/a.jpg') =>
+  ({ title, body: '', image, imagePrompt: '', design: null, layers: [] }) as Slide
+
+let store: CoreStore
+let clock: number
+let rhythms: PostingRhythm[]
+let door: Server
+let server: ReturnType<typeof createAutomations>
+const compose = vi.fn()
+const generate = vi.fn()
+
+beforeEach(async () => {
+  clock = Date.parse('2026-03-02T06:00:00Z')
+  rhythms = []
+  store = openDocumentStore({ file: ':memory:' })
+  compose.mockReset().mockImplementation(async ({ topic, photos }) => {
+    await photos(async () => ['/media/1.jpg', '/media/2.jpg', '/media/3.jpg'])
+    return {
+      slides: [slide(`Über ${topic}`)],
+      hook: `Über ${topic}`,
+      fields: {},
+      engine: 'test',
+      formatName: null,
+    }
+  })
+  server = start()
+  door = createServer((request, response) => {
+    const url = new URL(request.url ?? '', 'http://localhost')
+    void server.routes(request, response, { path: url.pathname, url } as never)
+  })
+  await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve))
+})
+afterEach(() => {
+  door.close()
+  store.close()
+})
+
+function start(leadMs = 24 * hour) {
+  return createAutomations({
+    store,
+    now: () => clock,
+    leadMs,
+    workspaceFor: (id) => ({ id: String(id || 'main'), brand: 'Marke' }) as Workspace,
+    rhythmsOf: () => rhythms,
+    fallbackPhotos: async () => ['/media/new.jpg'],
+    generate,
+    compose,
+    legible: async (slides) => [...slides],
+    startIdeaCreation: () => store.put('adaptation-job', { id: 'job', status: 'running' }),
+    collection: () => ({ items: [] }),
+  })
+}
+
+const base = {
+  name: 'Tipps',
+  channels: ['tiktok'],
+  topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
+  look: { templateIds: ['any-template'] },
+  schedule: { times: ['09:00', '18:00'], timezone: 'Europe/Berlin' },
+}
+
+/** Speaks to the routes as the interface does. */
+async function ask(method: 'GET' | 'POST', path: string, input?: JsonRecord) {
+  const address = `http://127.0.0.1:${(door.address() as AddressInfo).port}/api/automations${path}`
+  const answer = await fetch(address, {
+    method,
+    body: method === 'POST' ? JSON.stringify(input ?? {}) : undefined,
+  })
+  return { status: answer.status, body: (await answer.json()) as JsonRecord }
+}
+
+const stored = (id: unknown) => store.get<Automation>('automation', String(id))!
+const runsOf = () =>
+  store.list<AutomationRun>('automation-run').sort((a, b) => (a.slotAt < b.slotAt ? -1 : 1))
+/** A saved automation whose templates nobody asks about. */
+function saveAutomation(fields: JsonRecord = {}): Automation {
+  const at = new Date(clock).toISOString()
+  const times = { weekdays: [0, 1, 2, 3, 4, 5, 6], ...base.schedule }
+  return store.put('automation', {
+    id: 'au-1',
+    workspaceId: 'main',
+    ...base,
+    look: { templateIds: ['any-template'], formatIds: [] },
+    images: 'starter',
+    slideCount: 5,
+    language: 'de',
+    cta: { enabled: false, text: '' },
+    catchUp: 'skip',
+    delivery: 'approval',
+    autopilot: null,
+    status: 'active',
+    history: { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
+    checkedAt: at,
+    createdAt: at,
+    updatedAt: at,
+    ...fields,
+    schedule: { ...times, ...(fields.schedule as object) },
+  } as unknown as Automation)
+}
+
+test('every slot of a day gets one draft, each about something else', async () => {
+  saveAutomation()
+  server.schedulePass()
+  server.schedulePass()
+  expect(runsOf().map(({ slotAt }) => slotAt)).toEqual([
+    '2026-03-02T08:00:00.000Z',
+    '2026-03-02T17:00:00.000Z',
+  ])
+  await server.processPass()
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['ready', 'Kaffee kochen'],
+    ['ready', 'Früh aufstehen'],
+  ])
+  const { approvals } = (await ask('GET', '/approvals')).body as { approvals: JsonRecord[] }
+  expect(approvals).toMatchObject([{ title: 'Über Kaffee kochen', delivery: 'approval' }, {}])
+  store.put('publication', { id: 'p', draftId: approvals[0]?.draftId, workspaceId: 'main', status: 'ready' })
+  expect((await ask('GET', '/approvals')).body.approvals).toHaveLength(1)
+})
+
+test('nothing is made up for when the program was closed, but for the one post that may be', () => {
+  server = start(0)
+  saveAutomation({ catchUp: 'latest' })
+  clock += 25 * hour
+  server.schedulePass()
+  expect(runsOf().map(({ state, reason, trigger }) => [state, reason, trigger])).toEqual([
+    ['skipped', 'app-closed', 'schedule'],
+    ['queued', null, 'catch-up'],
+  ])
+})
+
+test('changed times take the place of the old ones, and a pause forgets nothing that is still to come', async () => {
+  saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  const times = { ...base, look: { templateIds: [] }, images: 'ai' }
+  const moved = { ...times, schedule: { ...base.schedule, times: ['09:00', '20:00'] } }
+  expect((await ask('POST', '/au-1/update', moved)).status).toBe(200)
+  server.schedulePass()
+  const states = () => runsOf().map(({ slotAt, state, reason }) => [slotAt.slice(11, 16), state, reason])
+  expect(states()).toEqual([
+    ['08:00', 'ready', null],
+    ['17:00', 'cancelled', 'times-changed'],
+    ['19:00', 'queued', null],
+  ])
+  await ask('POST', '/au-1/pause')
+  await server.processPass()
+  expect(states().at(-1)).toEqual(['19:00', 'skipped', 'paused'])
+  await ask('POST', '/au-1/resume')
+  expect(states().at(-1)).toEqual(['19:00', 'queued', null])
+})
+
+test('a lost connection is tried again three times, a refusal is not', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValue(new Error('fetch failed'))
+  for (const minutes of [0, 2, 5]) {
+    clock += minutes * 60_000
+    await server.processPass()
+  }
+  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 3, error: { code: 'network' } }])
+  const [run] = runsOf()
+  compose.mockRejectedValue(new Error('generate refused'))
+  expect((await ask('POST', `/runs/${encodeURIComponent(run!.id)}/retry`)).status).toBe(200)
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 1, error: { code: 'error' } }])
+})
+
+const endings = [
+  { job: { status: 'completed' }, run: { state: 'failed', error: { code: 'creation-blocked' } } },
+  {
+    job: { status: 'needsReview', draftId: 'd' },
+    run: { state: 'failed', error: { code: 'creation-blocked' } },
+  },
+  { job: { status: 'completed', draftId: 'd' }, run: { state: 'ready', hook: 'Eins' } },
+  {
+    job: { status: 'needsReview', draftId: 'd', imageLimit: { kind: 'rate' } },
+    run: { state: 'ready', notice: { code: 'image-limit', kind: 'rate' } },
+  },
+]
+test.for(endings)('a creation that ends as $job.status never holds up the others', async ({ job, run }) => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: [slide('Eins'), slide('Zwei', '')] })
+  server.schedulePass()
+  await server.processPass()
+  expect(await server.processPass()).toBeNull()
+  store.put('adaptation-job', { id: 'job', ...job })
+  await server.processPass()
+  expect(runsOf()).toMatchObject([run])
+  const filled = store.get<{ slides: Slide[] }>('draft', 'd')?.slides[1]?.image
+  expect(filled).toBe(job.imageLimit ? '/media/new.jpg' : '')
+})
+
+test('an automation plans by itself only with a consent that covers its channels', async () => {
+  const input = { ...base, look: {}, images: 'ai' }
+  const { body } = await ask('POST', '', { ...input, delivery: 'autopilot', autopilotConsent: true })
+  expect(body).toMatchObject({ delivery: 'autopilot' })
+  await ask('POST', `/${body.id}/update`, { ...input, name: 'Neu' })
+  expect(stored(body.id)).toMatchObject({ name: 'Neu', delivery: 'autopilot' })
+  await ask('POST', `/${body.id}/update`, { ...input, channels: ['tiktok', 'youtube'] })
+  expect(stored(body.id)).toMatchObject({ delivery: 'approval', autopilot: null })
+  expect(await ask('POST', `/${body.id}/autopilot`, { enabled: true })).toMatchObject({
+    status: 400,
+    body: { code: 'consent-required' },
+  })
+})
+
+test('a draft is prepared by one window at a time, and its end is final', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const queue = async (runner: string) =>
+    ((await ask('GET', `/autopilot?runner=${runner}`)).body as { items: JsonRecord[] }).items
+  const [item] = await queue('a')
+  const report = (input: JsonRecord) =>
+    ask('POST', `/runs/${encodeURIComponent(String(item?.runId))}/autopilot`, input)
+  expect((await report({ status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  expect(await queue('b')).toEqual([])
+  expect(await report({ status: 'preparing', runnerId: 'b' })).toMatchObject({
+    status: 409,
+    body: { code: 'autopilot-busy' },
+  })
+  // Work under way may still be finished after the consent was taken back.
+  await ask('POST', '/au-1/autopilot', { enabled: false })
+  const scheduled = { status: 'scheduled', runnerId: 'a', publicationId: 'p', jobId: 'j' }
+  expect((await report(scheduled)).status).toBe(200)
+  expect(await report({ status: 'paused' })).toMatchObject({ body: { code: 'autopilot-final' } })
+  expect((await ask('GET', '/approvals')).body.autopilotScheduled).toMatchObject([{ jobId: 'j' }])
+})
+
+test('posting times that an automation follows move its drafts, over the clock change, too', () => {
+  const rhythm = { workspaceId: 'main', channel: 'tiktok', weekdays: [0, 1, 6], timezone: 'Europe/Berlin' }
+  rhythms = [{ ...rhythm, times: ['08:30'], enabled: true } as PostingRhythm]
+  clock = Date.parse('2026-03-28T06:00:00Z')
+  saveAutomation({ schedule: { source: 'rhythm', times: [], weekdays: [] } })
+  for (let hours = 0; hours < 48; hours += 6) {
+    server.schedulePass()
+    clock += 6 * hour
+  }
+  expect(runsOf().map(({ slotAt }) => slotAt)).toEqual([
+    '2026-03-28T07:30:00.000Z',
+    '2026-03-29T06:30:00.000Z',
+    '2026-03-30T06:30:00.000Z',
+  ])
+})

@@ -1,0 +1,171 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { clipText } from '../../../src/models/core/clip-text.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { clamp, isFiniteNumber } from '../../../src/models/core/numbers.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import {
+  AUTOMATION_CHANNELS,
+  type AutomationRun,
+  type AutopilotRecord,
+} from '../../../src/models/planning/automation.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import { type Approvals, isReviewable } from './approvals.ts'
+import type { AutomationRecords } from './automation-records.ts'
+import type { Runs } from './automation-runs.ts'
+
+const STATUSES = ['preparing', 'prepared', 'scheduled', 'paused', 'handled'] as const
+const MAX_ATTEMPTS = 4
+const MINUTE_MS = 60_000
+/** So long a draft belongs to the runner that prepares it. */
+const LEASE_MS = 5 * MINUTE_MS
+const RETRY_MS = 15 * MINUTE_MS
+const FINAL_CODES: readonly string[] = ['overdue', 'attempts', 'consent', 'youtube-only']
+
+interface AutopilotReportsOptions {
+  runs: Runs
+  records: AutomationRecords
+  approvals: Pick<Approvals, 'draftOf' | 'isAutopilot'>
+  workspaceFor: (id: string) => Workspace
+  isHandled: (draftId: string, workspaceId: string) => boolean
+  now: () => number
+}
+
+const isClosed = (outcome?: AutopilotRecord) =>
+  outcome?.status === 'scheduled' || outcome?.status === 'handled' || outcome?.final === true
+const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
+
+/** The drafts that the interface may plan by itself, and what it says became of them. */
+export function createAutopilotReports({
+  runs,
+  records,
+  approvals,
+  workspaceFor,
+  isHandled,
+  now,
+}: AutopilotReportsOptions) {
+  /** Another window is at it. */
+  const isLeased = (outcome: AutopilotRecord | undefined, runnerId: string | null) =>
+    outcome?.status === 'preparing' &&
+    Boolean(outcome.runnerId && runnerId && outcome.runnerId !== runnerId) &&
+    now() - Date.parse(outcome.at) < LEASE_MS
+
+  function isOffered({ trigger, autopilot }: AutomationRun, runnerId: string): boolean {
+    const waits = autopilot?.status === 'paused' && Date.parse(autopilot.retryAt ?? '') > now()
+    return trigger !== 'manual' && !isClosed(autopilot) && !waits && !isLeased(autopilot, runnerId)
+  }
+
+  function queue(runnerId: string): JsonRecord[] {
+    const items = records
+      .all()
+      .filter(approvals.isAutopilot)
+      .flatMap((automation) => {
+        const { id, name, workspaceId, channels, autopilot: consent } = automation
+        return runs.ofAutomation(id).flatMap((run) => {
+          if (!isReviewable(run, now()) || !isOffered(run, runnerId)) return []
+          const draft = approvals.draftOf(run)
+          if (!draft) return []
+          const handled = isHandled(run.draftId, workspaceId)
+          const { status, publicationId } = run.autopilot ?? {}
+          const isOwnWork = status === 'preparing' || status === 'prepared' || Boolean(publicationId)
+          // Published or planned by hand meanwhile.
+          if (handled && !isOwnWork) return []
+          const workspace = workspaceFor(workspaceId)
+          return [
+            {
+              runId: run.id,
+              automationId: id,
+              automationName: name,
+              workspaceId,
+              slotAt: run.slotAt,
+              channels,
+              consent,
+              autopilotRun: run.autopilot ?? null,
+              handled,
+              draftId: run.draftId,
+              draft,
+              brand: clipText(workspace.brand ?? '', 100),
+              accounts: recordOf(workspace.channels),
+            },
+          ]
+        })
+      })
+    return items.sort((a, b) => (a.slotAt < b.slotAt ? -1 : 1))
+  }
+
+  function report(runId: string, workspaceId: string, input: JsonRecord): AutomationRun {
+    const run = runs.owned(runId, workspaceId)
+    if (run.state !== 'ready' || !run.draftId || run.trigger === 'manual') {
+      throw new AppError('Dieser Lauf hat keinen fertigen Entwurf für einen Termin.', { code: 'not-ready' })
+    }
+    const automation = records.owned(run.automationId, workspaceId)
+    const status = STATUSES.find((each) => each === input.status)
+    if (!status) throw new AppError('Unbekannter Autopilot-Status.')
+    const { autopilot: stored } = run
+    if (isClosed(stored)) {
+      if (stored?.status === status && status !== 'paused') return run
+      throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })
+    }
+    const isUnderWay = stored?.status === 'preparing' || stored?.status === 'prepared'
+    const needsConsent =
+      status === 'preparing' || status === 'prepared' || (status === 'scheduled' && !isUnderWay)
+    if (needsConsent && !approvals.isAutopilot(automation)) {
+      throw new AppError('Der Autopilot ist für diese Automation aus.', { code: 'autopilot-off' })
+    }
+
+    const at = runs.time()
+    const runnerId = textForm(input.runnerId).slice(0, 80) || null
+    const outcome: AutopilotRecord = {
+      ...stored,
+      status,
+      at,
+      firstAt: stored?.firstAt ?? at,
+      runnerId: runnerId ?? stored?.runnerId ?? null,
+      attempts: stored?.attempts ?? 0,
+      code: null,
+      reason: null,
+      channel: null,
+      final: false,
+      retryAt: null,
+    }
+    const keep = (more: Partial<AutopilotRecord>) => runs.note(run, { autopilot: { ...outcome, ...more } })
+    const publicationId = idOf(input.publicationId) ?? stored?.publicationId ?? null
+
+    if (status === 'preparing') {
+      if (isLeased(stored, runnerId)) {
+        throw new AppError('Dieser Entwurf wird gerade vorbereitet.', { code: 'autopilot-busy' })
+      }
+      if (outcome.attempts >= MAX_ATTEMPTS) {
+        const reason = 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen'
+        keep({ status: 'paused', code: 'attempts', reason, final: true })
+        throw new AppError(reason, { code: 'attempts-exhausted' })
+      }
+      return keep({ attempts: outcome.attempts + 1 })
+    }
+    if (status === 'prepared') {
+      if (!publicationId) throw new AppError('Veröffentlichung fehlt.')
+      return keep({ publicationId })
+    }
+    if (status === 'scheduled') {
+      const jobId = idOf(input.jobId)
+      if (!publicationId || !jobId) throw new AppError('Termin fehlt.')
+      return keep({ publicationId, jobId })
+    }
+    const code = textForm(input.code)
+    const known = /^[a-z][a-z-]{0,39}$/.test(code) ? code : 'error'
+    const told = {
+      code: known,
+      reason: clipText(textForm(input.reason), 200) || null,
+      channel: AUTOMATION_CHANNELS.find((each) => each === input.channel) ?? null,
+    }
+    if (status === 'handled') return keep({ publicationId, ...told })
+    const final = input.final === true || FINAL_CODES.includes(known)
+    const wait = isFiniteNumber(input.retryInMs)
+      ? clamp(input.retryInMs, MINUTE_MS, 60 * MINUTE_MS)
+      : RETRY_MS
+    return keep({ ...told, final, retryAt: final ? null : new Date(now() + wait).toISOString() })
+  }
+
+  return { queue, report }
+}
+
+export type AutopilotReports = ReturnType<typeof createAutopilotReports>

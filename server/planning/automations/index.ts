@@ -1,0 +1,84 @@
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
+import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
+import { belongsToWorkspace, type Workspace } from '../../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import type { RouteHandler } from '../../core/request-road.ts'
+import type { FallbackPhotos } from '../fallback-photos.ts'
+import { createApprovals } from './approvals.ts'
+import { createAutomationGenerator, type GeneratorServices } from './automation-generator.ts'
+import type { KnownIds } from './automation-input.ts'
+import { createAutomationRecords } from './automation-records.ts'
+import { createAutomationRoutes } from './automation-routes.ts'
+import { createRuns } from './automation-runs.ts'
+import { DAY_MS } from './automation-slots.ts'
+import { createAutopilotReports } from './autopilot-reports.ts'
+import { createRunWorker } from './run-worker.ts'
+
+const UNDONE: readonly unknown[] = ['failed', 'cancelled', 'discarded']
+const templates: ReadonlySet<string> = new Set(STARTER_TEMPLATES.map(({ id }) => id))
+
+export interface AutomationsOptions extends GeneratorServices {
+  store: DocumentStore
+  workspaceFor: (id: unknown) => Workspace
+  rhythmsOf: (workspaceId: string) => PostingRhythm[]
+  fallbackPhotos: FallbackPhotos
+  now?: () => number
+  leadMs?: number
+}
+
+export interface Automations {
+  schedulePass(): void
+  processPass(): Promise<unknown>
+  recover(): void
+  cancelRun(id: string, workspaceId: string): JsonRecord
+  routes: RouteHandler
+}
+
+/** Recipes of a brand that turn its subjects into drafts, week after week. They never post anything. */
+export function createAutomations({
+  store,
+  workspaceFor,
+  rhythmsOf,
+  now = Date.now,
+  leadMs = DAY_MS,
+  ...services
+}: AutomationsOptions): Automations {
+  const runs = createRuns({ store, now })
+  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs })
+  const generator = createAutomationGenerator({ store, now: runs.time, ...services })
+  const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
+
+  const isHandled = (draftId: string, workspaceId: string) =>
+    store
+      .cachedList<StoredPublication>('publication')
+      .some(
+        (publication) =>
+          publication.draftId === draftId &&
+          belongsToWorkspace(publication, workspaceId) &&
+          !publication.trashedAt &&
+          !UNDONE.includes(publication.status),
+      )
+  const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
+  const reports = createAutopilotReports({ runs, records, approvals, workspaceFor, isHandled, now })
+
+  function knownIds(workspaceId: string): KnownIds {
+    const idsOf = (kind: string): ReadonlySet<string> =>
+      new Set(
+        store
+          .cachedList(kind)
+          .filter((each) => !each.deletedAt && belongsToWorkspace(each, workspaceId))
+          .map(({ id }) => String(id)),
+      )
+    return { templates, formats: idsOf('slide-format'), collections: idsOf('image-collection') }
+  }
+
+  return {
+    schedulePass: records.schedulePass,
+    processPass: worker.processPass,
+    recover: () => runs.recover(),
+    cancelRun: runs.cancel,
+    routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
+  }
+}

@@ -1,0 +1,153 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { type Automation, type AutomationRun, MAX_PER_DAY } from '../../../src/models/planning/automation.ts'
+import { dayKey } from '../../../src/models/planning/time-zones.ts'
+import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
+import type { AutomationRecords } from './automation-records.ts'
+import { failureOf, type Runs } from './automation-runs.ts'
+import { byLastUse, pickTopic } from './topics.ts'
+
+const KEPT_HISTORY = 120
+const AVOIDED = 40
+
+interface RunWorkerOptions {
+  runs: Runs
+  records: AutomationRecords
+  generator: AutomationGenerator
+  workspaceFor: (id: string) => Workspace
+  now: () => number
+}
+
+/** Makes the promised drafts, one at a time for all brands. */
+export function createRunWorker({ runs, records, generator, workspaceFor, now }: RunWorkerOptions) {
+  let isWorking = false
+
+  const usedBy = ({ history }: Automation) => [...history.topics, ...history.hooks]
+
+  function listedTopic(automation: Automation): string | null {
+    const { topics, history } = automation
+    return pickTopic(byLastUse(topics.list, history.topics), usedBy(automation))
+  }
+
+  async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
+    const { mode } = automation.topics
+    if (mode === 'list') return listedTopic(automation)
+    const used = usedBy(automation)
+    const researched = mode === 'research' ? generator.researchTopics(automation.workspaceId) : []
+    const topic = pickTopic(researched, used)
+    if (topic) return topic
+    return pickTopic(await generator.ideas({ automation, workspace, avoid: used.slice(-AVOIDED) }), used)
+  }
+
+  function finish(id: string, { draftId, hook, photos = [], notice }: FinishedDraft): AutomationRun | null {
+    const run = runs.get(id)
+    if (run?.state !== 'generating') return run
+    const automation = records.find(run.automationId)
+    if (automation) {
+      const { history } = automation
+      const seq = history.seq + 1
+      const added = (list: readonly string[], text?: string | null) =>
+        [...list, ...(text ? [text] : [])].slice(-KEPT_HISTORY)
+      const shown = photos.map((photo, place) => [photo, seq * 1000 + place])
+      records.save({
+        ...automation,
+        lastDraftAt: runs.time(),
+        history: {
+          topics: added(history.topics, run.topic),
+          hooks: added(history.hooks, hook),
+          photos: { ...history.photos, ...Object.fromEntries(shown) },
+          seq,
+          looks: history.looks + 1,
+        },
+      })
+    }
+    const done = { draftId, hook: hook || null, error: null, pendingJobId: null, notice: notice ?? null }
+    return runs.move(run, 'ready', done)
+  }
+
+  /** A creation that makes a draft for a run goes on by itself. */
+  function follow(run: AutomationRun): Promise<AutomationRun | null> {
+    return generator.check(run).then(
+      (outcome) => {
+        if (!outcome) return null
+        return 'error' in outcome ? runs.failOrRetry(run.id, outcome.error) : finish(run.id, outcome)
+      },
+      (error) => runs.failOrRetry(run.id, failureOf(error)),
+    )
+  }
+
+  async function make(run: AutomationRun, automation: Automation): Promise<AutomationRun | null> {
+    try {
+      const workspace = workspaceFor(automation.workspaceId)
+      const topic = run.topic || (await chooseTopic(automation, workspace))
+      if (!topic) {
+        throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })
+      }
+      const current = runs.get(run.id)
+      if (current?.state !== 'generating') return current
+      const begun = runs.note(current, { topic })
+      const made = await generator.draft({
+        automation,
+        workspace,
+        run: begun,
+        topic,
+        avoidHooks: automation.history.hooks.slice(-AVOIDED),
+      })
+      if (!('pendingJobId' in made)) return finish(run.id, made)
+      const waiting = runs.get(run.id)
+      return waiting && runs.note(waiting, { pendingJobId: made.pendingJobId })
+    } catch (error) {
+      return runs.failOrRetry(run.id, failureOf(error))
+    }
+  }
+
+  async function work(): Promise<AutomationRun | null> {
+    const handedOver = runs.all().find(({ state, pendingJobId }) => state === 'generating' && pendingJobId)
+    if (handedOver) return follow(handedOver)
+    const [due] = runs
+      .all()
+      .filter(({ state, retryAt }) => state === 'queued' && !(Date.parse(retryAt ?? '') > now()))
+      .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
+    if (!due) return null
+    const automation = records.find(due.automationId)
+    if (!automation) return runs.move(due, 'cancelled', { reason: 'deleted' })
+    if (automation.status !== 'active' && due.trigger !== 'manual') {
+      return runs.move(due, 'skipped', { reason: 'paused' })
+    }
+    const begun = { attempts: due.attempts + 1, startedAt: runs.time() }
+    return make(runs.move(due, 'generating', begun), automation)
+  }
+
+  return {
+    isWorking: () => isWorking,
+    listedTopic,
+
+    /** The run that it changed. Null beside another pass: making drafts is costly. */
+    async processPass(): Promise<AutomationRun | null> {
+      if (isWorking) return null
+      isWorking = true
+      try {
+        return await work()
+      } finally {
+        isWorking = false
+      }
+    },
+
+    /** A test run, also of a paused automation. */
+    runNow(id: string, workspaceId: string): AutomationRun {
+      const automation = records.owned(id, workspaceId)
+      const isOpen = ({ trigger, state }: AutomationRun) =>
+        trigger === 'manual' && (state === 'queued' || state === 'generating')
+      if (runs.ofAutomation(id).some(isOpen)) {
+        throw new AppError('Ein Probelauf läuft schon.', { code: 'already-running' })
+      }
+      const today = dayKey(now(), records.scheduleOf(automation).timezone)
+      if (records.countOnDay(automation, today) >= MAX_PER_DAY) {
+        throw new AppError(`Heute wurden schon ${MAX_PER_DAY} Entwürfe erstellt.`, { code: 'daily-cap' })
+      }
+      return runs.create(automation, { slotAt: now(), trigger: 'manual' })
+    },
+  }
+}
+
+export type RunWorker = ReturnType<typeof createRunWorker>

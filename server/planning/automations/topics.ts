@@ -1,0 +1,59 @@
+import { clipText } from '../../../src/models/core/clip-text.ts'
+import { oneLine, textForm } from '../../../src/models/core/text.ts'
+
+// Keeps an automation from telling the same thing twice.
+
+/** From here on two topics are the same. */
+const SIMILAR = 0.6
+
+const STOP_WORDS = new Set(
+  (
+    'the a an and or of to in for on with your you my i is are be this that these those wie die der das und oder ' +
+    'ein eine einen mit für von zu im ist sind dein deine mein meine ich du was wir'
+  )
+    .split(' ')
+    .map(normalizeTopic),
+)
+
+/** The form in which topics are compared: "7 Tipps" and "10 Tipps" are one. */
+export function normalizeTopic(topic: unknown): string {
+  const plain = textForm(topic)
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/\d+/g, '#')
+  const latin = oneLine(plain.replace(/[^a-z#\s]/g, ' '))
+  // A topic in another script would be empty, and so equal to every other one.
+  return /[a-z]/.test(latin) ? latin : oneLine(plain.replace(/[^\p{L}\p{M}#\s]/gu, ' '))
+}
+
+function wordsOf(topic: string): Set<string> {
+  return new Set(
+    normalizeTopic(topic)
+      .split(' ')
+      .filter((word) => word && word !== '#' && !STOP_WORDS.has(word)),
+  )
+}
+
+export function isRepeat(candidate: string, used: readonly string[]): boolean {
+  const words = wordsOf(candidate)
+  return used.some((each) => {
+    const others = wordsOf(each)
+    if (words.size === 0 || others.size === 0) return normalizeTopic(candidate) === normalizeTopic(each)
+    const shared = [...words].filter((word) => others.has(word)).length
+    return shared / (words.size + others.size - shared) >= SIMILAR
+  })
+}
+
+/** The first topic that wasn't there yet. */
+export function pickTopic(candidates: readonly string[], used: readonly string[]): string | null {
+  const topics = candidates.map((topic) => clipText(oneLine(topic), 160))
+  return topics.find((topic) => topic && !isRepeat(topic, used)) ?? null
+}
+
+/** Topics never used first, then those used longest ago. */
+export function byLastUse(topics: readonly string[], history: readonly string[]): string[] {
+  const used = history.map(normalizeTopic)
+  const place = (topic: string) => used.lastIndexOf(normalizeTopic(topic))
+  return [...topics].sort((a, b) => place(a) - place(b))
+}
