@@ -12,6 +12,8 @@ const notShown = [
   'server/assistant/offline-turn.ts',
   'server/writing/offline-texts.ts',
   'server/brand-website/stub-brand-profile.ts',
+  'server/planning/automations/offline-texts.ts',
+  'server/planning/automations/topics.ts',
   'server/remix/keyword-plan.ts',
   'server/remix/remix-stub.ts',
   'src/app/dev/',

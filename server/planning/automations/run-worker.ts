@@ -143,7 +143,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       }
       const today = dayKey(now(), records.scheduleOf(automation).timezone)
       if (records.countOnDay(automation, today) >= MAX_PER_DAY) {
-        throw new AppError(`Heute wurden schon ${MAX_PER_DAY} Entwürfe erstellt.`, { code: 'daily-cap' })
+        throw new AppError('Heute wurden schon 6 Entwürfe erstellt.', { code: 'daily-cap' })
       }
       return runs.create(automation, { slotAt: now(), trigger: 'manual' })
     },
