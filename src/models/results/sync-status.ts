@@ -1,0 +1,121 @@
+import type { StatusState } from '../status/status-types.ts'
+import type { ConnectionStatus, PlatformInfo, PlatformInfos, ResultPlatform } from './result-types.ts'
+import { storedStatus } from './results-model.ts'
+
+// How fresh each platform's numbers are, and what to do when they aren't.
+
+export type ChannelSyncStatus = ConnectionStatus | 'running' | 'sandbox' | 'scope-missing'
+
+interface StatusLook {
+  chip: StatusState
+  label: string
+  tone: 'ok' | 'run' | 'warn' | 'idle' | 'err'
+  action?: 'settings' | 'retry'
+}
+
+export const CHANNEL_STATUS: Readonly<Record<ChannelSyncStatus, StatusLook>> = {
+  ok: { chip: 'succeeded', label: '{platform} · aktuell', tone: 'ok' },
+  running: { chip: 'running', label: '{platform} · wird synchronisiert …', tone: 'run' },
+  reauth: { chip: 'needs-you', label: '{platform} · neu verbinden', tone: 'warn', action: 'settings' },
+  'not-connected': {
+    chip: 'cancelled',
+    label: '{platform} · nicht verbunden',
+    tone: 'idle',
+    action: 'settings',
+  },
+  'rate-limited': { chip: 'waiting', label: '{platform} · Limit erreicht', tone: 'warn' },
+  error: { chip: 'failed', label: '{platform} · Fehler', tone: 'err', action: 'retry' },
+  'account-mismatch': {
+    chip: 'needs-you',
+    label: '{platform} · anderes Konto',
+    tone: 'warn',
+    action: 'settings',
+  },
+  'never-synced': { chip: 'waiting', label: '{platform} · noch nicht synchronisiert', tone: 'idle' },
+  sandbox: { chip: 'needs-you', label: '{platform}-Zahlen: Testmodus', tone: 'warn', action: 'settings' },
+  'scope-missing': {
+    chip: 'needs-you',
+    label: '{platform} · Berechtigung fehlt',
+    tone: 'warn',
+    action: 'settings',
+  },
+}
+
+const SYNC_FAILED = '{platform} konnte nicht synchronisiert werden.'
+
+export const SYNC_CODE_MESSAGES: Readonly<Record<string, string>> = {
+  'not-connected': '{platform} ist nicht verbunden.',
+  reauth: '{platform}: Bitte unter Einstellungen › Kanäle neu verbinden.',
+  'rate-limited': '{platform} hat das Abfragelimit erreicht. Versuche es später erneut.',
+  'insights-rate-limited': '{platform}: Limit erreicht – einige Insights fehlen noch.',
+  'insights-partial': '{platform}: Für einige Beiträge liefert die Plattform keine Insights.',
+  timeout: '{platform} hat nicht rechtzeitig geantwortet.',
+  'account-mismatch': '{platform}: Der Zugang gehört zu einem anderen Konto. Bitte neu verbinden.',
+  'account-unknown': '{platform}: Konto konnte nicht erkannt werden. Bitte neu verbinden.',
+  'not-configured': '{platform}: Kennzahlen sind in dieser Version nicht verfügbar.',
+  http: '{platform} ist gerade nicht erreichbar.',
+  'provider-error': '{platform} hat einen Fehler gemeldet.',
+  network: 'Keine Verbindung zur App.',
+  'sync-failed': SYNC_FAILED,
+  sandbox:
+    '{platform}: Die Kennzahlen-Verbindung läuft im Testmodus. Die Plattform liefert dort nur Zahlen freigeschalteter Testkonten – neu verbinden ändert daran nichts.',
+  'scope-missing':
+    '{platform}: Beim Verbinden wurde nicht jede nötige Berechtigung erteilt. Verbinde das Konto neu und erlaube alle Kennzahlen.',
+}
+
+/** A sync that runs, or has just ended on this screen. */
+export interface LiveSync {
+  channel?: ResultPlatform
+  status: ChannelSyncStatus
+  code?: string | null
+  saved?: number | null
+  partial?: boolean
+}
+
+export interface ChannelSync {
+  status: ChannelSyncStatus
+  code: string | null
+  saved: number | null
+  partial?: boolean
+  /** What the platform said, where the status names the cause behind it. */
+  raw?: ChannelSyncStatus
+}
+
+/** Why a connection has no numbers, when more is known than that it failed. */
+export function statusCause(status: ChannelSyncStatus, info: PlatformInfo = {}): ChannelSyncStatus {
+  if (status === 'running' || status === 'not-connected') return status
+  if (info.sandbox && (status === 'reauth' || status === 'error' || status === 'never-synced')) {
+    return 'sandbox'
+  }
+  if (info.scopeMissing?.length && status !== 'rate-limited') return 'scope-missing'
+  return status
+}
+
+export function channelStatus({
+  channel,
+  platforms = {},
+  live = {},
+}: {
+  channel: ResultPlatform
+  platforms?: PlatformInfos
+  live?: Partial<Record<ResultPlatform, LiveSync>>
+}): ChannelSync {
+  const current = live[channel]
+  const info = platforms[channel]
+  if (current?.status === 'running') return { status: 'running', code: null, saved: null }
+  if (!current && !info) return { status: 'never-synced', code: null, saved: null }
+  const status = current ? current.status : storedStatus(info!)
+  const { code, saved, partial } = current ?? info?.sync ?? {}
+  const known = { code: code || null, saved: saved ?? null, partial: Boolean(partial) }
+  const cause = statusCause(status, info)
+  return cause === status ? { status, ...known } : { ...known, status: cause, code: cause, raw: status }
+}
+
+export function syncMessageKey(code: unknown): string {
+  return SYNC_CODE_MESSAGES[String(code)] ?? SYNC_FAILED
+}
+
+export function syncNoticeKey(result: Partial<LiveSync> = {}, platforms: PlatformInfos = {}): string {
+  const cause = statusCause(result.status ?? 'error', result.channel && platforms[result.channel])
+  return syncMessageKey(cause === 'sandbox' || cause === 'scope-missing' ? cause : result.code)
+}
