@@ -51,6 +51,12 @@ describe('who is let in', () => {
     { name: 'a foreign page', headers: { Origin: 'https://evil.example' }, status: 403 },
     { name: 'a page without an origin of its own', headers: { Origin: 'null' }, status: 403 },
     { name: 'a picture on a foreign page', headers: { 'Sec-Fetch-Site': 'cross-site' }, status: 403 },
+    {
+      name: 'a picture on a foreign page that hides the path',
+      path: '//x/api/state',
+      headers: { 'Sec-Fetch-Site': 'cross-site' },
+      status: 403,
+    },
     { name: 'the interface', headers: { Origin: local }, status: 200 },
     {
       name: 'the interface under its other address',

@@ -80,7 +80,7 @@ export function createRequestRoad({
       }
       allowOrigin(response, origin, 'Content-Type')
     } else if (
-      isForeign(request, fromLocalOrigin) &&
+      isForeign(request, path, fromLocalOrigin) &&
       !(bridge && (!origin || extensionOrigin.test(origin)))
     ) {
       return json(response, 403, { error: 'Externe Herkunft nicht erlaubt.' })
@@ -118,11 +118,10 @@ export function createRequestRoad({
 }
 
 /** A page can ask without naming itself, as for a picture; then its browser says where it comes from. */
-function isForeign({ headers, url }: IncomingMessage, fromLocalOrigin: boolean): boolean {
+function isForeign({ headers }: IncomingMessage, path: string, fromLocalOrigin: boolean): boolean {
   if (fromLocalOrigin) return false
   return (
-    headers.origin !== undefined ||
-    (headers['sec-fetch-site'] === 'cross-site' && url?.startsWith('/api/') === true)
+    headers.origin !== undefined || (headers['sec-fetch-site'] === 'cross-site' && path.startsWith('/api/'))
   )
 }
 

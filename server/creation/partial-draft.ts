@@ -3,6 +3,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import type { SlideRole } from '../../src/models/references/breakdown-taxonomy.ts'
+import { textIndexAt } from '../../src/models/remix/deck-texts.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { draftFields, withTexts } from './image-step/draft-composition.ts'
 import type { StickerTools } from './remix-services.ts'
@@ -33,7 +34,8 @@ export function partialRemixDraft(
   )
   const slides = Array.from({ length: count }, (_, index) => {
     const { sourcePath: _original, ...slide }: JsonRecord = { ...(prepared[index] ?? written[index]) }
-    const role = job.remixRoles?.[index]
+    const textIndex = textIndexAt(job, index)
+    const role = textIndex === null || written[textIndex] ? undefined : job.remixRoles?.[textIndex]
     return {
       ...slide,
       title: textForm(slide.title) || (role && PARTIAL_ROLE_TITLES[role]) || '',
