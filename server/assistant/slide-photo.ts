@@ -6,7 +6,7 @@ import { imageTypeOf } from '../core/image-type.ts'
 
 export interface SlidePhotoOptions {
   store: Pick<DocumentStore, 'put'>
-  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  media: { write(name: string, bytes: Buffer, record: () => void): Promise<unknown> }
   generateImage: (request: {
     prompt: string
     workspaceId: string
@@ -31,8 +31,9 @@ export function createSlidePhotos({ store, media, generateImage, now }: SlidePho
     if (!type) throw new AppError('Ungültige Bilddatei.')
     const id = randomUUID()
     const url = `/media/${id}.${type}`
-    await media.write(`${id}.${type}`, bytes)
-    store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })
+    await media.write(`${id}.${type}`, bytes, () => {
+      store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })
+    })
     await rm(path, { force: true })
     return { url, assetId: id }
   }

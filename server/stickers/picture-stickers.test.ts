@@ -20,7 +20,12 @@ const saved = new Map<string, Buffer>()
 beforeEach(async () => {
   data = await mkdtemp(join(tmpdir(), 'radarez-pictures-'))
   store = openDocumentStore({ file: ':memory:' })
-  const media = { write: async (name: string, bytes: Buffer) => saved.set(name, bytes) }
+  const media = {
+    async write(name: string, bytes: Buffer, record: () => void) {
+      record()
+      saved.set(name, bytes)
+    },
+  }
   stickers = createPictureStickers({
     cutout: createCutoutProgram({ root, data }),
     importAsset: createStickerImport({ data, store, media, now: () => '2026-12-01T10:00:00.000Z' }),

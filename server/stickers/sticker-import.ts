@@ -38,7 +38,7 @@ export type ImportStickerAsset = (
 interface StickerImportOptions {
   data: string
   store: Pick<DocumentStore, 'put' | 'transaction'>
-  media: { write(name: string, bytes: Buffer): Promise<unknown> }
+  media: { write(name: string, bytes: Buffer, record: () => void): Promise<unknown> }
   now: () => string
 }
 
@@ -50,7 +50,6 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
     const id = randomUUID()
     const url = `/media/${id}.png`
     const createdAt = now()
-    await media.write(`${id}.png`, bytes)
     const receipt = {
       version: 1,
       createdAt,
@@ -83,10 +82,12 @@ export function createStickerImport({ data, store, media, now }: StickerImportOp
       workspaceId,
       createdAt,
     }
-    return store.transaction(() => {
-      store.put('asset', asset)
-      alongside?.(asset)
-      return asset
-    })
+    await media.write(`${id}.png`, bytes, () =>
+      store.transaction(() => {
+        store.put('asset', asset)
+        alongside?.(asset)
+      }),
+    )
+    return asset
   }
 }
