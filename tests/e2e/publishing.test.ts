@@ -112,7 +112,7 @@ test('a reviewed slideshow reaches both accounts while its user goes on working,
     },
   })
   expect([tiktok.posts.length, instagram.posts.length]).toEqual([1, 1])
-  expect(await call('isPublicationActive')).toBe(false)
+  await expect.poll(() => call('isPublicationActive')).toBe(false)
 }, 180_000)
 
 /** Presses what a person would find by its words. */
