@@ -212,7 +212,7 @@ function Pair({
       </div>
       <div className="compare-row">
         <span>
-          {n} · <span data-hook={role === 'hook' || undefined}>{role ? t(ROLE_LABELS[role]) : ''}</span>
+          {n} · <span data-hook={role === 'hook' || undefined}>{t(ROLE_LABELS[role ?? 'value'])}</span>
         </span>
         {canEdit && written[index] && (
           <IconButton

@@ -9,6 +9,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { previewFiles } from '../../models/references/reference-media.ts'
 import type { RemixDetails } from '../../models/remix/remix-details.ts'
 import { slideList } from '../../models/remix/remix-labels.ts'
+import { remixSampleRoles } from '../../models/remix/remix-preview.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { remixSampleSlide } from './remix-sample-slide.ts'
 
@@ -106,7 +107,7 @@ export function useComparison({
     draft,
     originals,
     positions,
-    roles: remix?.roles?.length ? remix.roles : (remix?.breakdown?.roles ?? []),
+    roles: remixSampleRoles(count, remix?.roles?.length ? remix.roles : remix?.breakdown?.roles),
     flags,
     hasRetried: texts.similarity?.retried ?? false,
     written,
