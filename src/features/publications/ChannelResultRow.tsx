@@ -69,8 +69,14 @@ export function ChannelResultRow({
     }
   }
   if (canResume && onResumeChannel) {
-    const run = () => onResumeChannel(channel)
-    steps.unshift({ label: t('Auf {v0} fortsetzen', { v0: name }), look: 'primary', run })
+    const resume: Step = {
+      label: t('Auf {v0} fortsetzen', { v0: name }),
+      look: 'primary',
+      run: () => onResumeChannel(channel),
+    }
+    // Without its sign-in, the channel would only stop again.
+    if (status?.action === 'reconnect') steps.push({ ...resume, look: 'neutral' })
+    else steps.unshift(resume)
   } else if (isSocial && projection.status === 'Noch nicht gestartet' && onEdit) {
     steps.push({ label: t('Im Entwurf prüfen'), run: onEdit })
   }

@@ -17,6 +17,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
+import { isRefusedRoute } from './panel-requests.ts'
 
 const formatLabels: Readonly<Record<string, string>> = {
   carousel: 'Karussell',
@@ -94,9 +95,8 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         setTest(stub)
       },
       (failure: unknown) => {
-        // A service without these channels has nothing to offer here.
-        const isAbsent = failure instanceof AppError && failure.status === 404
-        if (mounted.current && !isAbsent) setConnections({})
+        // Without these channels, or on a phone, there is nothing to offer.
+        if (mounted.current && !isRefusedRoute(failure)) setConnections({})
       },
     )
     return () => {

@@ -119,13 +119,15 @@ export function useCompose(options: ComposeOptions): Compose {
   useEffect(() => {
     if (!open) return
     let current = true
-    panelRequest<{ rightsRemembered?: boolean }>('publish-preferences')
-      .catch(() => ({ rightsRemembered: false }))
-      .then(({ rightsRemembered }) => {
+    panelRequest<{ rightsRemembered?: boolean }>('publish-preferences').then(
+      ({ rightsRemembered }) => {
         if (!current) return
         const remembered = rightsRemembered === true
         setPreferences({ rememberLoaded: true, remembered, remember: remembered })
-      })
+      },
+      // What can't be read here can't be remembered either, as on a phone.
+      () => {},
+    )
     return () => {
       current = false
     }
