@@ -127,6 +127,7 @@ export function createStoryboardSession({
       update({ error: messageOf(error) || 'Das hat nicht geklappt.' })
     } finally {
       update({ busy: '', busyCard: '' })
+      if (state.saving === 'pending') scheduleSave()
     }
   }
 
@@ -179,13 +180,10 @@ export function createStoryboardSession({
         const answer = await regenerateStoryboardCard(current.id, index)
         const written = answer?.slides.find((card) => card.id === id)
         if (!answer || !written) return
-        const isEdited = state.cards !== cards
         update({
           record: answer,
           cards: state.cards.map((card) => (card.id === id ? written : card)),
-          saving: isEdited ? 'pending' : 'saved',
         })
-        if (isEdited) timer = setTimeout(() => void flush(), SAVE_PAUSE_MS)
       }),
 
     build: () =>

@@ -1,0 +1,76 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import { createStoryboardSession } from './storyboard-state.ts'
+
+const card = (id: string, title: string) =>
+  ({ id, title, role: 'body', body: '', imageIdea: '' }) as PublicCard
+const brief = { topic: 'Slow mornings', slideCount: 3 } as PublicStoryboard['brief']
+
+/** The service with one storyboard; `refuse` lets it fail. */
+function openStoryboard() {
+  let stored = {
+    id: 'board',
+    brief,
+    slides: [card('a', 'One'), card('b', 'Two'), card('c', 'Three')],
+  } as PublicStoryboard
+  const service = { refuse: false, beforeRewrite: () => {}, paths: [] as string[] }
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
+    service.paths.push(address.pathname)
+    if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
+    const { slides, index } = JSON.parse(String(body))
+    if (slides) stored = { ...stored, slides }
+    if (address.pathname.endsWith('/card')) {
+      const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
+      stored = { ...stored, slides: rewritten }
+      service.beforeRewrite()
+    }
+    return Response.json({ storyboard: stored })
+  })
+  const onBuild = vi.fn(async () => {})
+  const session = createStoryboardSession({ kind: 'create', brief, record: stored, options: {}, onBuild })
+  const retitle = (id: string, title: string) =>
+    session.edit((cards) => cards.map((each) => (each.id === id ? { ...each, title } : each)))
+  const titles = () => session.getState().cards.map(({ title }) => title)
+  const storedTitles = () => stored.slides.map(({ title }) => title)
+  return { service, session, onBuild, retitle, titles, storedTitles }
+}
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('only what is saved is built', async () => {
+  const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
+  retitle('a', 'First')
+  service.refuse = true
+  await session.build()
+  expect(onBuild).not.toHaveBeenCalled()
+  expect(service.paths).toEqual(['/api/storyboards/board'])
+  expect(session.getState()).toMatchObject({ busy: '', saving: 'failed', error: 'Der Speicher ist voll.' })
+
+  service.refuse = false
+  await session.build()
+  expect(onBuild).toHaveBeenCalledOnce()
+  expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
+})
+
+test('writing a card again leaves the others alone, also what is typed into them meanwhile', async () => {
+  const { service, session, retitle, titles, storedTitles } = openStoryboard()
+  retitle('a', 'First')
+  service.beforeRewrite = () => retitle('c', 'Last')
+  await session.rewriteCard('b')
+  expect(titles()).toEqual(['First', 'New', 'Last'])
+  await vi.runAllTimersAsync()
+  expect(storedTitles()).toEqual(['First', 'New', 'Last'])
+  expect(session.getState().saving).toBe('saved')
+})
+
+test('leaving the screen saves what was just typed', async () => {
+  const { session, retitle, storedTitles } = openStoryboard()
+  retitle('a', 'First')
+  session.leave()
+  await vi.runAllTimersAsync()
+  expect(storedTitles()[0]).toBe('First')
+})
