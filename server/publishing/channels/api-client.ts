@@ -1,0 +1,243 @@
+import { createHash } from 'node:crypto'
+import { messageOf } from '../../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { type ErrorEntry, NotSentError } from './contract.ts'
+
+// Every request to Bluesky, Pinterest and LinkedIn: one attempt, never redirected to another host, and in a test
+// run written down in place of being sent.
+
+export type FetchImpl = (url: string, init: RequestInit) => Promise<Response>
+
+export interface ApiAnswer {
+  status: number
+  /** A header of the answer, or null. */
+  headers: (name: string) => string | null
+  json: JsonRecord
+}
+
+interface Placeholder {
+  status?: number
+  headers?: Readonly<Record<string, string>>
+  json?: JsonRecord
+}
+
+type BodyKind = 'json' | 'form' | 'bytes'
+
+interface RequestDescription {
+  method?: 'GET' | 'POST' | 'PUT'
+  url: string
+  headers?: Readonly<Record<string, string>>
+  body?: unknown
+  bodyKind?: BodyKind
+  /** The one request that creates the post. */
+  final?: boolean
+  accept?: 'json' | 'none'
+}
+
+export interface PlanEntry {
+  step: string
+  method: string
+  url: string
+  headers: Record<string, string>
+  body: unknown
+  final: boolean
+}
+
+interface ApiClientOptions {
+  channel: string
+  fetchImpl?: FetchImpl
+  dryRun?: boolean
+  /** What a test run answers to the steps before the final one. */
+  placeholders?: Readonly<Record<string, Placeholder>>
+  timeoutMs?: number
+}
+
+export interface ApiClient {
+  request(step: string, description: RequestDescription): Promise<ApiAnswer>
+  plan(): PlanEntry[]
+}
+
+const DRY_RUN = 'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.'
+const SECRET_KEYS: ReadonlySet<string> = new Set([
+  'password',
+  'client_secret',
+  'refresh_token',
+  'access_token',
+  'code',
+  'code_verifier',
+  'accessjwt',
+  'refreshjwt',
+  'apppassword',
+])
+
+/** How a channel reads the end of a test run. */
+export const dryRunEntry: ErrorEntry = {
+  code: 'dry-run',
+  kind: 'retry-safe',
+  message: DRY_RUN,
+  match: (raw, text) => (isRecord(raw) && raw.code === 'dry-run') || text.startsWith('Testlauf'),
+}
+
+interface ApiErrorFacts {
+  channel: string
+  step: string
+  status?: number
+  platformCode?: string
+  network?: boolean
+}
+
+/** Carries nothing of the request, so it may be logged and stored. */
+export class ApiError extends Error {
+  readonly channel: string
+  readonly step: string
+  /** 0 when no answer came. */
+  readonly status: number
+  readonly platformCode: string
+  readonly network: boolean
+  readonly code: string
+
+  constructor(
+    message: string,
+    { channel, step, status = 0, platformCode = '', network = false }: ApiErrorFacts,
+  ) {
+    super(message)
+    this.name = 'ApiError'
+    this.channel = channel
+    this.step = step
+    this.status = status
+    this.platformCode = platformCode
+    this.network = network
+    this.code = network ? `${channel}-network` : `${channel}-http-${status}`
+  }
+}
+
+/** A client of one operation. */
+export function createApiClient({
+  channel,
+  fetchImpl = fetch,
+  dryRun = false,
+  placeholders = {},
+  timeoutMs = 60_000,
+}: ApiClientOptions): ApiClient {
+  const entries: PlanEntry[] = []
+  const plan = () => structuredClone(entries)
+
+  async function exchange(step: string, url: string, init: RequestInit, readsBody: boolean) {
+    const limit = new AbortController()
+    const startTimer = () => setTimeout(() => limit.abort(), timeoutMs).unref()
+    let timer = startTimer()
+    try {
+      const response = await fetchImpl(url, { ...init, redirect: 'error', signal: limit.signal })
+      clearTimeout(timer)
+      timer = startTimer()
+      // The status is known, so a body that breaks off counts as an empty one.
+      const text = readsBody ? await response.text().catch(() => '') : ''
+      if (!readsBody) void response.body?.cancel().catch(() => {})
+      return { response, text }
+    } catch {
+      const reason = limit.signal.aborted ? 'timeout' : 'fetch failed'
+      throw new ApiError(`${channel} ${step}: network error (${reason})`, { channel, step, network: true })
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  async function request(step: string, description: RequestDescription): Promise<ApiAnswer> {
+    const { method = 'GET', url, body, bodyKind = 'json', final = false, accept = 'json' } = description
+    const headers = withContentType({ ...description.headers }, body, bodyKind)
+    entries.push({
+      step,
+      method,
+      url,
+      headers: redactHeaders(headers),
+      body: redactBody(body, bodyKind),
+      final,
+    })
+    if (dryRun) {
+      if (final) throw Object.assign(new NotSentError(DRY_RUN, { code: 'dry-run' }), { plan: plan() })
+      const { status = 200, headers: given = {}, json = {} } = placeholders[step] ?? {}
+      return { status, headers: (name) => given[name.toLowerCase()] ?? null, json }
+    }
+    const init = { method, headers, body: encodedBody(body, bodyKind) }
+    const { response, text } = await exchange(step, url, init, accept !== 'none')
+    const json = parsed(text)
+    const { status } = response
+    if (status < 200 || status > 299) {
+      const platformCode = platformCodeOf(json, text)
+      const message = `${channel} ${step} ${status} ${platformCode}`.trimEnd()
+      throw new ApiError(message, { channel, step, status, platformCode })
+    }
+    return { status, headers: (name) => response.headers.get(name), json: recordOf(json) }
+  }
+
+  return { request, plan }
+}
+
+function withContentType(headers: Record<string, string>, body: unknown, kind: BodyKind) {
+  const isSet = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type')
+  if (isSet || kind === 'bytes' || body === undefined || body === null) return headers
+  const type = kind === 'json' ? 'application/json' : 'application/x-www-form-urlencoded'
+  return { ...headers, 'Content-Type': type }
+}
+
+function encodedBody(body: unknown, kind: BodyKind): RequestInit['body'] {
+  if (body === undefined || body === null) return undefined
+  if (kind === 'bytes') return body as Uint8Array<ArrayBuffer>
+  return kind === 'form' ? String(body) : JSON.stringify(body)
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function platformCodeOf(json: unknown, text: string): string {
+  if (!isRecord(json)) return text.slice(0, 80)
+  const { error, code, serviceErrorCode, message } = json
+  const first = [error, code, serviceErrorCode, message].find(Boolean) ?? ''
+  return (isRecord(first) ? JSON.stringify(first) : String(first)).slice(0, 120)
+}
+
+export function redactHeaders(headers: Readonly<Record<string, string>>): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => {
+      if (name.toLowerCase() !== 'authorization') return [name, value]
+      const scheme = /^\w+(?= )/.exec(value)?.[0]
+      return [name, scheme ? `${scheme} ***` : '***']
+    }),
+  )
+}
+
+export function redactBody(body: unknown, kind: BodyKind): unknown {
+  if (body === undefined || body === null) return null
+  if (kind === 'bytes') {
+    const bytes = body as Uint8Array
+    return { bytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+  }
+  return redacted(kind === 'form' ? Object.fromEntries(new URLSearchParams(String(body))) : body)
+}
+
+function redacted(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(redacted)
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, field]) => {
+      if (SECRET_KEYS.has(name.toLowerCase())) return [name, '***']
+      if (name === 'data' && typeof field === 'string' && field.length > 64) {
+        return [name, `<base64 ${Math.floor((field.length * 3) / 4)} bytes>`]
+      }
+      return [name, redacted(field)]
+    }),
+  )
+}
+
+/** Whatever goes wrong before the final request, nothing was posted. */
+export function beforeSend(error: unknown): NotSentError {
+  if (error instanceof NotSentError) return error
+  const { code, status, platformCode, step } = (error ?? {}) as Partial<ApiError>
+  const notSent = new NotSentError(messageOf(error), { code: code || 'not-sent', cause: error })
+  return Object.assign(notSent, { status, platformCode, step })
+}
