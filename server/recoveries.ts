@@ -18,6 +18,7 @@ export function startUpRepairs(
 ): Recovery[] {
   return [
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
+    { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import type { ServiceCore } from '../core/service-core.ts'
+import { createApiChannelRoutes, createApiChannelServices } from './channels/api-channel-routes.ts'
 import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
 import { enqueueVideoSafely, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationRoutes } from './publication-routes.ts'
@@ -19,6 +20,7 @@ interface PublishingOptions {
 /** Turns a reviewed draft into posts: every platform gets each of them once, or we say that we don't know. */
 export function createPublishing({ core, workspaceFor, holdCopy, video = withoutVideo }: PublishingOptions) {
   const { data, store, now } = core
+  const apiChannels = createApiChannelServices({ store, dataRoot: data })
   const publisher = createPublisher({ data, store, now, video, holdCopy })
   return {
     publisher,
@@ -27,6 +29,7 @@ export function createPublishing({ core, workspaceFor, holdCopy, video = without
     history: () => withShorts(publisher.history(), video.history()),
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
+    recoverChannelPosts: apiChannels.posts.recover,
     /** Shows an upload image only while it is the approved one. */
     uploadImages: {
       optimizationVersion: MEDIA_OPTIMIZATION_VERSION,
@@ -39,6 +42,9 @@ export function createPublishing({ core, workspaceFor, holdCopy, video = without
       resolveChannel: video.resolveChannel,
     },
     warmPublicationMusic: (input: JsonRecord) => warmPublicationMusic(video, input),
-    routes: [createPublicationRoutes({ store, publisher, video, now, workspaceFor })],
+    routes: [
+      createPublicationRoutes({ store, publisher, video, now, workspaceFor }),
+      createApiChannelRoutes({ services: apiChannels, workspaceFor }),
+    ],
   }
 }

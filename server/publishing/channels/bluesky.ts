@@ -86,8 +86,7 @@ const BLUESKY_ERRORS: readonly ErrorEntry[] = [
     code: 'rate-limit',
     kind: 'retry-safe',
     match: /RateLimitExceeded|bluesky-http-429/i,
-    message:
-      'Bluesky bremst gerade zu viele Anfragen. Es wurde nichts gesendet. Versuche es später erneut.',
+    message: 'Bluesky bremst gerade zu viele Anfragen. Es wurde nichts gesendet. Versuche es später erneut.',
   },
   {
     code: 'image-too-large',
@@ -360,7 +359,8 @@ export const bluesky = defineChannel({
     const uris = posts.map(({ postId }) => textForm(postId)).filter((uri) => postUriForm.test(uri))
     const counts: JsonRecord = {}
     if (uris.length) {
-      const query = new URLSearchParams(uris.slice(0, MAX_MEASURED_POSTS).map((uri) => ['uris', uri]))
+      const query = new URLSearchParams()
+      for (const uri of uris.slice(0, MAX_MEASURED_POSTS)) query.append('uris', uri)
       const { json } = await client.request('getPosts', {
         url: xrpc(BLUESKY_PUBLIC_APPVIEW, 'app.bsky.feed.getPosts', query),
       })
@@ -377,11 +377,7 @@ export const bluesky = defineChannel({
     const profile = actor
       ? await client
           .request('getProfile', {
-            url: xrpc(
-              BLUESKY_PUBLIC_APPVIEW,
-              'app.bsky.actor.getProfile',
-              new URLSearchParams({ actor }),
-            ),
+            url: xrpc(BLUESKY_PUBLIC_APPVIEW, 'app.bsky.actor.getProfile', new URLSearchParams({ actor })),
           })
           .catch(() => null)
       : null

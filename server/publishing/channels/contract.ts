@@ -6,6 +6,7 @@ import {
   type ChannelCapabilities,
 } from '../../../src/models/publishing/channel-capabilities.ts'
 import type { ChannelId, ChannelStatus } from '../../../src/models/publishing/publication-types.ts'
+import type { OwnAppSignIn } from './own-app-sign-in.ts'
 
 // What every channel offers, and the one way to send through it. Whatever happens in between, a send ends in one of
 // four outcomes, and only a proven "nothing left this computer" may ever be tried again.
@@ -94,7 +95,7 @@ export interface ChannelAdapter {
   recentPosts?(request: ChannelRequest): Promise<unknown>
   interpretRecord?(record: ChannelRequest): SendResult | null
   /** How people sign in with an app of their own. */
-  readonly oauth?: object
+  readonly oauth?: OwnAppSignIn
   listBoards?(request: ChannelRequest): Promise<unknown>
 }
 

@@ -87,9 +87,5 @@ export function slidesToPdf(slides: readonly Uint8Array[], { title = 'Slides' } 
 
 /** What can stand in a PDF's text without an encoding of its own. */
 function plainTitle(title: string): string {
-  return (
-    title
-      .replace(/[^\x20-\x7e]|[()\\]/g, '')
-      .slice(0, 120) || 'Slides'
-  )
+  return title.replace(/[^\x20-\x7e]|[()\\]/g, '').slice(0, 120) || 'Slides'
 }

@@ -3,13 +3,16 @@ import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
 } from '../../../src/models/publishing/channel-capabilities.ts'
+import { bluesky } from './bluesky.ts'
 import { type ChannelAdapter, type ClassifiedError, classifyError } from './contract.ts'
 import { instagram } from './instagram.ts'
+import { linkedin } from './linkedin.ts'
+import { pinterest } from './pinterest.ts'
 import { tiktok } from './tiktok.ts'
 import { youtube } from './youtube.ts'
 
 /** Every channel that can be posted to: to add one, write its file and its line here. */
-const adapters: readonly ChannelAdapter[] = [instagram, tiktok, youtube]
+const adapters: readonly ChannelAdapter[] = [instagram, tiktok, youtube, bluesky, pinterest, linkedin]
 
 export function channelAdapter(id: unknown): ChannelAdapter | null {
   return adapters.find((adapter) => adapter.id === id) ?? null

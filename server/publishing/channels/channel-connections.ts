@@ -1,0 +1,400 @@
+import { randomBytes } from 'node:crypto'
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import { type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import {
+  API_CHANNELS,
+  type ApiChannelId,
+  CHANNEL_CAPABILITIES,
+} from '../../../src/models/publishing/channel-capabilities.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import { CHANNELS_KEYCHAIN_SERVICE, createKeychain, type Keychain } from '../../core/secure-credentials.ts'
+import { ApiError, type FetchImpl } from './api-client.ts'
+import { type ChannelAdapter, classifyError, NotSentError } from './contract.ts'
+import { type AppKeys, type OwnAppSignIn, requestToken } from './own-app-sign-in.ts'
+import { channelAdapter } from './registry.ts'
+import { createSignInFlows, redirectUriFor, type SignInFlow } from './sign-in-flows.ts'
+
+const CONNECTION_KIND = 'api-channel-connection'
+/** A token this close to its end may not outlive the send. */
+const RENEWAL_MARGIN_MS = 60_000
+const BLUESKY_APP_PASSWORDS = 'https://bsky.app/settings/app-passwords'
+const boardIdForm = /^\d{1,30}$/
+
+/** Never holds a secret: those lie in the keychain, under `credentialId`. */
+interface Connection {
+  id: string
+  workspaceId: string
+  channel: ApiChannelId
+  status: 'connected' | 'reauth' | 'disconnected'
+  accountId: string
+  handle: string
+  displayName: string
+  scopes: string[]
+  missingScopes: string[]
+  credentialId: string | null
+  connectedAt: string
+  clientIdHint?: string
+  expiresAt?: number | null
+  refreshable?: boolean
+  boardId?: string
+  boardName?: string
+  service?: string
+  disconnectedAt?: string
+}
+
+/** What a send needs of a connection. */
+export interface SendAccess {
+  account: { accountId: string; handle: string }
+  credentials?: JsonRecord
+  token?: { accessToken: string; expiresAt: number | null }
+  board?: string
+}
+
+interface ConnectionsOptions {
+  store: Pick<DocumentStore, 'get' | 'put'>
+  keychain?: (account: string) => Keychain
+  fetchImpl?: FetchImpl
+  /** In milliseconds since 1970. */
+  now?: () => number
+  flowLimitMs?: number
+  ports?: Readonly<Record<string, number>>
+}
+
+export type ChannelConnections = ReturnType<typeof createApiChannelConnections>
+
+/** The accounts of Bluesky, Pinterest and LinkedIn that each brand has connected with credentials of its own. */
+export function createApiChannelConnections({
+  store,
+  keychain = (account) => createKeychain({ service: CHANNELS_KEYCHAIN_SERVICE, account }),
+  fetchImpl,
+  now = Date.now,
+  flowLimitMs,
+  ports,
+}: ConnectionsOptions) {
+  const flows = createSignInFlows({ now, limitMs: flowLimitMs, ports, complete: completeSignIn })
+  const renewals = new Map<string, Promise<JsonRecord>>()
+  const idOf = (workspaceId: string, channel: string) => `${workspaceId}:${channel}`
+  const find = (workspaceId: string, channel: string) =>
+    store.get<Connection>(CONNECTION_KIND, idOf(workspaceId, channel))
+
+  function publicState(workspaceId: string, channel: ApiChannelId): JsonRecord {
+    const { label, auth } = CHANNEL_CAPABILITIES[channel]
+    const { oauth } = adapterOf(channel)
+    const common = {
+      channel,
+      label,
+      auth,
+      developerPortal: oauth?.developerPortal ?? BLUESKY_APP_PASSWORDS,
+      scopesNeeded: oauth?.scopes ?? [],
+      ...(oauth ? { redirectUri: redirectUriFor(channel, ports) } : {}),
+    }
+    const connection = find(workspaceId, channel)
+    if (!connection || connection.status === 'disconnected') return { ...common, status: 'not-connected' }
+    const { expiresAt = null, refreshable, status } = connection
+    const hasExpired = Boolean(oauth && expiresAt && expiresAt <= now() && !refreshable)
+    return {
+      ...common,
+      status: hasExpired ? 'reauth' : status,
+      accountId: textForm(connection.accountId),
+      handle: textForm(connection.handle),
+      displayName: textForm(connection.displayName),
+      scopes: listOf(connection.scopes),
+      missingScopes: listOf(connection.missingScopes),
+      expiresAt,
+      connectedAt: connection.connectedAt ?? null,
+      clientIdHint: textForm(connection.clientIdHint),
+      ...(channel === 'pinterest'
+        ? { boardId: textForm(connection.boardId), boardName: textForm(connection.boardName) }
+        : {}),
+      ...(channel === 'bluesky' ? { service: textForm(connection.service) } : {}),
+    }
+  }
+
+  /** Stores the new credential first: whatever fails, the earlier connection still works. */
+  async function connect(
+    { workspaceId, channel }: { workspaceId: string; channel: ApiChannelId },
+    credential: JsonRecord,
+    fields: (previous: Connection | null) => Partial<Connection>,
+  ): Promise<void> {
+    const credentialId = `${channel}-${randomBytes(12).toString('base64url')}`
+    await keychain(credentialId).set(JSON.stringify(credential))
+    const previous = find(workspaceId, channel)
+    store.put(CONNECTION_KIND, {
+      id: idOf(workspaceId, channel),
+      workspaceId,
+      channel,
+      status: 'connected',
+      missingScopes: [],
+      credentialId,
+      connectedAt: new Date(now()).toISOString(),
+      ...fields(previous),
+    })
+    if (previous?.credentialId) await forget(previous.credentialId)
+  }
+
+  const forget = (credentialId: string) =>
+    keychain(credentialId)
+      .remove()
+      .catch(() => false)
+
+  async function connectBluesky(input: JsonRecord & { workspaceId: string }): Promise<JsonRecord> {
+    const { workspaceId, identifier, appPassword, service } = input
+    const adapter = adapterOf('bluesky')
+    const account = recordOf(
+      await adapter
+        .connect({ credentials: { identifier, appPassword, service }, fetchImpl })
+        .catch((error) => {
+          throw signInError(adapter, error)
+        }),
+    )
+    const credential = {
+      identifier: textForm(identifier).trim().replace(/^@/, '').toLowerCase(),
+      appPassword: textForm(appPassword).trim(),
+      service: account.service,
+    }
+    const handle = textForm(account.handle)
+    await connect({ workspaceId, channel: 'bluesky' }, credential, () => ({
+      accountId: textForm(account.accountId),
+      handle,
+      displayName: handle,
+      service: textForm(account.service),
+      scopes: listOf(account.scopes).map(textForm),
+    }))
+    return publicState(workspaceId, 'bluesky')
+  }
+
+  async function begin(input: JsonRecord & { workspaceId: string }) {
+    const { workspaceId } = input
+    const channel = apiChannel(input.channel)
+    const { oauth } = adapterOf(channel)
+    if (!oauth) throw new AppError('Dieser Kanal nutzt keine App-Anmeldung.', { code: 'no-oauth' })
+    let app: AppKeys = {
+      clientId: textForm(input.clientId).trim(),
+      clientSecret: textForm(input.clientSecret).trim(),
+    }
+    const credentialId = find(workspaceId, channel)?.credentialId
+    if (!app.clientId && !app.clientSecret && credentialId) {
+      app = keysOf(await readCredential(credentialId))
+    }
+    if (!/^[\w.-]{4,120}$/.test(app.clientId)) {
+      throw new AppError('Die Client-ID fehlt oder ist ungültig.', { code: 'client-id' })
+    }
+    if (!/^[\x21-\x7e]{6,200}$/.test(app.clientSecret)) {
+      throw new AppError('Das Client-Secret fehlt oder ist ungültig.', { code: 'client-secret' })
+    }
+    return flows.begin({ workspaceId, channel, app, oauth })
+  }
+
+  /** Turns the code of a sign-in into a connection, or names the permissions that the user left out. */
+  async function completeSignIn(
+    { workspaceId, channel, redirectUri, oauth }: SignInFlow,
+    app: AppKeys,
+    code: string,
+  ): Promise<{ missingScopes: string[]; scopes: string[] } | null> {
+    const adapter = adapterOf(channel)
+    const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri }
+    const answer = await requestToken(oauth, { channel, app, grant, fetchImpl })
+    const accessToken = textForm(answer.access_token)
+    if (!accessToken) throw new Error(`${channel} token: no access token`)
+    const { ok, missing, granted } = adapter.checkScopes({ granted: answer.scope })
+    if (!ok) return { missingScopes: missing, scopes: granted }
+    const account = recordOf(await adapter.connect({ accessToken, fetchImpl }))
+    const accountId = textForm(account.accountId)
+    const expiresAt = expiryOf(answer)
+    const refreshToken = textForm(answer.refresh_token)
+    const credential = {
+      ...app,
+      access_token: accessToken,
+      ...(refreshToken ? { refresh_token: refreshToken } : {}),
+      expires_at: expiresAt,
+    }
+    await connect({ workspaceId, channel }, credential, (previous) => ({
+      accountId,
+      handle: textForm(account.handle),
+      displayName: textForm(account.displayName),
+      scopes: granted,
+      clientIdHint: `…${app.clientId.slice(-4)}`,
+      expiresAt,
+      refreshable: Boolean(refreshToken) && oauth.refresh !== false,
+      ...(previous?.accountId === accountId && previous.boardId
+        ? { boardId: previous.boardId, boardName: previous.boardName }
+        : {}),
+    }))
+    return null
+  }
+
+  function expiryOf({ expires_in: seconds }: JsonRecord): number | null {
+    return Number(seconds) > 0 ? now() + Number(seconds) * 1000 : null
+  }
+
+  async function readCredential(credentialId: string): Promise<JsonRecord> {
+    try {
+      return recordOf(JSON.parse((await keychain(credentialId).get()) || '{}'))
+    } catch (cause) {
+      if (recordOf(cause).code !== 'keychain-interaction-required') throw cause
+      throw new AppError(messageOf(cause), { code: 'reauth', cause })
+    }
+  }
+
+  async function access(workspaceId: string, channelId: unknown): Promise<SendAccess> {
+    const channel = apiChannel(channelId)
+    const { label } = CHANNEL_CAPABILITIES[channel]
+    const connection = find(workspaceId, channel)
+    if (connection?.status !== 'connected' || !connection.credentialId) {
+      throw new AppError(`${label} ist nicht verbunden. Verbinde den Kanal in Einstellungen › Kanäle.`, {
+        code: 'not-connected',
+      })
+    }
+    const { credentialId, accountId, handle } = connection
+    const account = { accountId, handle }
+    const { oauth } = adapterOf(channel)
+    // Whoever comes while a token is renewed waits for the new one: the old refresh token may be spent.
+    const credential = await (renewals.get(credentialId) ?? readCredential(credentialId))
+    if (!oauth) {
+      const { identifier, appPassword, service } = credential
+      return { account, credentials: { identifier, appPassword, service } }
+    }
+    const current = hasEnded(credential) ? await renewOnce(connection, credentialId, oauth) : credential
+    return {
+      account,
+      token: {
+        accessToken: textForm(current.access_token),
+        expiresAt: Number(current.expires_at) || null,
+      },
+      ...(channel === 'pinterest' ? { board: textForm(connection.boardId) } : {}),
+    }
+  }
+
+  const hasEnded = ({ expires_at: end }: JsonRecord) =>
+    Boolean(end) && Number(end) <= now() + RENEWAL_MARGIN_MS
+
+  function renewOnce(connection: Connection, credentialId: string, oauth: OwnAppSignIn) {
+    const running = renewals.get(credentialId)
+    if (running) return running
+    const renewal = renew(connection, credentialId, oauth).finally(() => renewals.delete(credentialId))
+    renewals.set(credentialId, renewal)
+    return renewal
+  }
+
+  async function renew(
+    { workspaceId, channel }: Connection,
+    credentialId: string,
+    oauth: OwnAppSignIn,
+  ): Promise<JsonRecord> {
+    const { label } = CHANNEL_CAPABILITIES[channel]
+    /** The user may have connected anew or disconnected in the meantime. */
+    const update = (fields: Partial<Connection>) => {
+      const latest = find(workspaceId, channel)
+      const isSame = latest?.credentialId === credentialId
+      if (isSame) store.put(CONNECTION_KIND, { ...latest, ...fields })
+      return isSame
+    }
+    // Read again: another caller may have renewed it since.
+    const credential = await readCredential(credentialId)
+    if (!hasEnded(credential)) return credential
+    const refreshToken = textForm(credential.refresh_token)
+    if (!refreshToken || oauth.refresh === false) {
+      update({ status: 'reauth' })
+      throw new AppError(`Die ${label}-Anmeldung ist abgelaufen. Verbinde ${label} neu.`, { code: 'reauth' })
+    }
+    const failed = (cause?: unknown) =>
+      new AppError(`Die ${label}-Anmeldung ließ sich nicht erneuern. Verbinde ${label} neu.`, {
+        code: 'reauth',
+        cause,
+      })
+    const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
+    const answer = await requestToken(oauth, { channel, app: keysOf(credential), grant, fetchImpl }).catch(
+      (error) => {
+        if (error instanceof ApiError && [400, 401].includes(error.status)) update({ status: 'reauth' })
+        throw failed(error)
+      },
+    )
+    if (!answer.access_token) throw failed()
+    const renewed = {
+      ...credential,
+      access_token: answer.access_token,
+      refresh_token: textForm(answer.refresh_token) || refreshToken,
+      expires_at: expiryOf(answer),
+    }
+    await keychain(credentialId).set(JSON.stringify(renewed))
+    if (!update({ expiresAt: renewed.expires_at })) {
+      await forget(credentialId)
+      throw failed()
+    }
+    return renewed
+  }
+
+  async function boards(workspaceId: string): Promise<unknown> {
+    const { token } = await access(workspaceId, 'pinterest')
+    return adapterOf('pinterest').listBoards?.({ token, fetchImpl })
+  }
+
+  function setBoard(input: JsonRecord & { workspaceId: string }): JsonRecord {
+    const { workspaceId } = input
+    const connection = find(workspaceId, 'pinterest')
+    if (connection?.status !== 'connected') {
+      throw new AppError('Pinterest ist nicht verbunden.', { code: 'not-connected' })
+    }
+    const boardId = textForm(input.boardId)
+    if (!boardIdForm.test(boardId)) throw new AppError('Wähle ein Pinterest-Board.', { code: 'board' })
+    store.put(CONNECTION_KIND, {
+      ...connection,
+      boardId,
+      boardName: textForm(input.boardName).slice(0, 120),
+    })
+    return publicState(workspaceId, 'pinterest')
+  }
+
+  async function disconnect(workspaceId: string, channelId: unknown): Promise<JsonRecord> {
+    const channel = apiChannel(channelId)
+    const connection = find(workspaceId, channel)
+    if (connection) {
+      store.put(CONNECTION_KIND, {
+        ...connection,
+        status: 'disconnected',
+        credentialId: null,
+        disconnectedAt: new Date(now()).toISOString(),
+      })
+      if (connection.credentialId) await forget(connection.credentialId)
+    }
+    return publicState(workspaceId, channel)
+  }
+
+  return {
+    state: (workspaceId: string) =>
+      Object.fromEntries(API_CHANNELS.map((channel) => [channel, publicState(workspaceId, channel)])),
+    connectBluesky,
+    begin,
+    flowStatus: flows.status,
+    cancel: flows.cancel,
+    access,
+    boards,
+    setBoard,
+    disconnect,
+  }
+}
+
+export function apiChannel(value: unknown): ApiChannelId {
+  const channel = API_CHANNELS.find((id) => id === value)
+  if (!channel) throw new AppError('Unbekannter Kanal.', { code: 'unknown-channel' })
+  return channel
+}
+
+export function adapterOf(channel: ApiChannelId): ChannelAdapter {
+  const adapter = channelAdapter(channel)
+  if (!adapter) throw new AppError('Unbekannter Kanal.', { code: 'unknown-channel' })
+  return adapter
+}
+
+const keysOf = ({ clientId, clientSecret }: JsonRecord): AppKeys => ({
+  clientId: textForm(clientId),
+  clientSecret: textForm(clientSecret),
+})
+
+/** Our own refusals say what to change; the platform's are looked up. */
+function signInError(adapter: ChannelAdapter, error: unknown): AppError {
+  if (error instanceof NotSentError) return new AppError(error.message, { code: error.code, cause: error })
+  const { message, code } = classifyError(adapter, error)
+  return new AppError(message, { code, cause: error })
+}

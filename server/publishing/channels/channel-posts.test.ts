@@ -1,0 +1,235 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
+import { openDocumentStore } from '../../core/document-store.ts'
+import { createMemoryKeychain } from './api-channel-stub.ts'
+import { createApiChannelConnections } from './channel-connections.ts'
+import { createApiChannelPosts } from './channel-posts.ts'
+
+let folder: string
+let store: ReturnType<typeof openDocumentStore>
+let platforms: Awaited<ReturnType<typeof startApiPlatforms>>
+let connections: ReturnType<typeof createApiChannelConnections>
+let keychain: ReturnType<typeof createMemoryKeychain>
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'radarez-channel-posts-'))
+  store = openDocumentStore({ file: join(folder, 'library.db') })
+  platforms = await startApiPlatforms()
+  keychain = createMemoryKeychain()
+  connections = createApiChannelConnections({ store, keychain, fetchImpl: platforms.fetchImpl })
+  for (const workspaceId of ['main', 'acme']) await connect(workspaceId)
+})
+afterEach(async () => {
+  store.close()
+  await platforms.stop()
+  await rm(folder, { recursive: true })
+})
+
+async function connect(workspaceId: string) {
+  await connections.connectBluesky({
+    workspaceId,
+    identifier: '@Anna.bsky.social',
+    appPassword: APP_PASSWORD,
+  })
+  const tokens = { pinterest: 'pin-1', linkedin: 'li-token' }
+  const accounts = { pinterest: '77', linkedin: 'member-1' }
+  for (const channel of ['pinterest', 'linkedin'] as const) {
+    const credentialId = `${channel}-${workspaceId}`
+    await keychain(credentialId).set(JSON.stringify({ access_token: tokens[channel] }))
+    store.put('api-channel-connection', {
+      id: `${workspaceId}:${channel}`,
+      workspaceId,
+      channel,
+      status: 'connected',
+      accountId: accounts[channel],
+      handle: channel === 'pinterest' ? 'Shop' : '',
+      credentialId,
+      boardId: '5',
+    })
+  }
+}
+
+const service = () =>
+  createApiChannelPosts({
+    store,
+    connections,
+    dataRoot: folder,
+    fetchImpl: platforms.fetchImpl,
+    sleep: async () => {},
+  })
+
+async function slide(color: string): Promise<string> {
+  const png = await sharp({ create: { width: 1080, height: 1920, channels: 3, background: color } })
+    .png()
+    .toBuffer()
+  return `data:image/png;base64,${png.toString('base64')}`
+}
+const slides = await Promise.all(['#b3372c', '#cfc4b2'].map(slide))
+const others = await Promise.all(['#123456', '#654321'].map(slide))
+
+const aPost = (fields: object = {}) => ({
+  workspaceId: 'main',
+  channel: 'bluesky',
+  images: slides,
+  caption: 'Grüße #herbst',
+  confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+  rightsConfirmed: true,
+  requestId: randomUUID(),
+  ...fields,
+})
+
+const channels = [
+  {
+    channel: 'bluesky',
+    final: 'createRecord',
+    url: /^https:\/\/bsky\.app\/profile\/did:plc:\w+\/post\/\w{13}$/,
+  },
+  { channel: 'pinterest', final: '/pins', url: /^https:\/\/www\.pinterest\.com\/pin\/\d+\/$/ },
+  {
+    channel: 'linkedin',
+    final: '/rest/posts',
+    url: /^https:\/\/www\.linkedin\.com\/feed\/update\/urn:li:share:\d+\/$/,
+  },
+]
+
+for (const { channel, final, url } of channels) {
+  test(`${channel}: a post goes out once, whoever asks again`, async () => {
+    const posts = service()
+    const input = aPost({ channel })
+    const sent = await posts.start(input)
+    expect(sent).toMatchObject({
+      status: 'published',
+      sent: true,
+      receipt: { url: expect.stringMatching(url) },
+    })
+    expect(await posts.start(input)).toEqual(sent)
+    const duplicate = { code: 'duplicate', details: { existingId: sent.id } }
+    await expect(posts.start(aPost({ channel }))).rejects.toMatchObject(duplicate)
+    // Another brand on the same account.
+    await expect(posts.start(aPost({ channel, workspaceId: 'acme' }))).rejects.toMatchObject(duplicate)
+    expect(platforms.posts).toHaveLength(1)
+
+    posts.reportDeleted(sent.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
+    expect((await posts.start(aPost({ channel }))).status).toBe('published')
+    expect(platforms.posts).toHaveLength(2)
+  })
+
+  const troubles: { name: string; trouble: Disturbance; status: string; out: number }[] = [
+    {
+      name: 'a refusal',
+      trouble: { status: 400, body: { code: 1, message: 'no' } },
+      status: 'blocked',
+      out: 0,
+    },
+    { name: 'an expired sign-in', trouble: { status: 401 }, status: 'blocked', out: 0 },
+    { name: 'a rate limit', trouble: { status: 429 }, status: 'blocked', out: 0 },
+    { name: 'a timeout of the platform', trouble: { status: 408 }, status: 'uncertain', out: 0 },
+    { name: 'a broken server', trouble: { status: 502, body: '<html>' }, status: 'uncertain', out: 0 },
+    {
+      name: 'a redirect',
+      trouble: { status: 302, headers: { location: '/x' } },
+      status: 'uncertain',
+      out: 0,
+    },
+    { name: 'a line cut before the answer', trouble: 'cut-after', status: 'uncertain', out: 1 },
+  ]
+  test.for(troubles)(`${channel}: after $name the post is $status`, async ({ trouble, status, out }) => {
+    platforms.disturb(final, trouble)
+    const posts = service()
+    const input = aPost({ channel })
+    expect(await posts.start(input)).toMatchObject({ status, sent: status !== 'blocked' })
+    platforms.calm()
+    expect((await posts.start(input)).status).toBe(status)
+    const again = posts.start(aPost({ channel }))
+    if (status === 'blocked') expect((await again).status).toBe('published')
+    else await expect(again).rejects.toMatchObject({ code: 'duplicate' })
+    expect(platforms.posts).toHaveLength(status === 'blocked' ? 1 : out)
+  })
+
+  test(`${channel}: a test run writes down every request and sends no post`, async () => {
+    const before = platforms.calls.length
+    const post = await service().start(aPost({ channel, dryRun: true, confirm: '' }))
+    expect(post).toMatchObject({ status: 'dry-run' })
+    expect((post.plan as object[]).at(-1)).toMatchObject({
+      final: true,
+      headers: { Authorization: 'Bearer ***' },
+    })
+    expect(JSON.stringify(post)).not.toMatch(/abcd-efgh|li-token|pin-1/)
+    expect(platforms.calls).toHaveLength(before)
+  })
+}
+
+test('two clicks at once make one post', async () => {
+  const posts = service()
+  const results = await Promise.allSettled([
+    posts.start(aPost()),
+    posts.start(aPost({ workspaceId: 'acme' })),
+  ])
+  expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(platforms.posts).toHaveLength(1)
+})
+
+test('the same draft, drawn with other bytes, is not sent again until it shows something else', async () => {
+  const posts = service()
+  const draft = { id: 'walk', workspaceId: 'main', slides: [{ text: 'Eins' }] }
+  store.put('draft', draft)
+  await posts.start(aPost({ draftId: 'walk' }))
+  const redrawn = () => posts.start(aPost({ draftId: 'walk', images: others }))
+  await expect(redrawn()).rejects.toMatchObject({ code: 'duplicate' })
+  store.put('draft', { ...draft, slides: [{ text: 'Zwei' }] })
+  expect((await redrawn()).status).toBe('published')
+})
+
+test('a post that was being sent when the service ended is unclear and never sent again', async () => {
+  const { id } = await service().start(aPost())
+  store.put('channel-post', { ...store.get('channel-post', id), id, status: 'sending' })
+  const posts = service()
+  posts.recover()
+  expect(posts.history('main')).toMatchObject([{ status: 'uncertain', error: { code: 'interrupted' } }])
+  await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
+})
+
+test('another account behind the same sign-in gets nothing', async () => {
+  platforms.state.did = 'did:plc:zzzzzzzzzzzzzzzzzzzzzzzz'
+  platforms.state.pinterestUser = 'other'
+  platforms.state.member = 'member-2'
+  for (const channel of ['bluesky', 'linkedin']) {
+    const post = await service().start(aPost({ channel }))
+    expect(post).toMatchObject({ status: 'blocked', sent: false, error: { code: 'wrong-account' } })
+  }
+  expect(platforms.posts).toEqual([])
+})
+
+test('LinkedIn gets the slides as one PDF, kept with the post', async () => {
+  const { id, files } = await service().start(aPost({ channel: 'linkedin', caption: 'Sale (50%) #deal #' }))
+  const [{ body } = { body: null }] = platforms.posts
+  expect(body).toMatchObject({
+    commentary: 'Sale \\(50%\\) #deal \\#',
+    content: { media: { title: 'Slides' } },
+  })
+  const kept = join(folder, 'channel-posts', id)
+  expect(await readdir(kept)).toEqual(['slide-1.jpg', 'slide-2.jpg', 'slides.pdf'])
+  expect(await readFile(join(kept, 'slides.pdf'))).toEqual(platforms.upload(body.content.media.id))
+  expect(files).toHaveLength(3)
+})
+
+test('only a post that the platform does not know counts as deleted', async () => {
+  const posts = service()
+  const { id } = await posts.start(aPost())
+  const answers = [
+    { trouble: { status: 400, body: { error: 'RecordNotFound' } }, state: 'missing' },
+    { trouble: { status: 404 }, state: 'missing' },
+    // A deactivated account.
+    { trouble: { status: 400, body: { error: 'InvalidRequest' } }, state: 'unknown' },
+    { trouble: 'cut-before' as const, state: 'unknown' },
+  ]
+  for (const { trouble, state } of answers) {
+    platforms.disturb('getRecord', trouble)
+    expect(await posts.check(id, 'main')).toEqual({ id, state })
+  }
+})

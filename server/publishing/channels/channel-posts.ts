@@ -1,0 +1,368 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { AppError } from '../../../src/models/core/app-error.ts'
+import { type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
+import { sha256Hex } from '../../../src/models/core/sha256.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import { drawnContentHash } from '../../../src/models/drafts/drawn-content.ts'
+import {
+  API_CHANNELS,
+  type ApiChannelId,
+  CHANNEL_CAPABILITIES,
+} from '../../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../../src/models/publishing/confirmations.ts'
+import { belongsToWorkspace } from '../../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../../core/document-store.ts'
+import type { FetchImpl } from './api-client.ts'
+import { adapterOf, type ChannelConnections } from './channel-connections.ts'
+import {
+  type ChannelAdapter,
+  type ChannelRequest,
+  type ContractOutcome,
+  channelStatusFor,
+  classifyError,
+  sendOnce,
+  UNKNOWN_ERROR,
+} from './contract.ts'
+import { readSlides, writeMedia } from './post-slides.ts'
+
+const POST_KIND = 'channel-post'
+const MAX_SLIDES = 35
+/** After these, the same slides may already stand in the account. */
+const BLOCKING: readonly string[] = ['sending', 'published', 'pending-review', 'uncertain']
+const requestIdForm = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
+
+interface ChannelPost {
+  id: string
+  kind: typeof POST_KIND
+  workspaceId: string
+  channel: ApiChannelId
+  format: string
+  draftId: string
+  requestId: string
+  accountId: string
+  handle: string
+  sourceHashes: string[]
+  /** What the draft showed: the same slides drawn elsewhere have other bytes. */
+  drawnHash?: string
+  files: object[]
+  captionHash: string
+  createdAt: string
+  status?: 'sending' | 'published' | 'pending-review' | 'blocked' | 'uncertain' | 'dry-run'
+  sendStartedAt?: string
+  sent?: boolean
+  receipt?: JsonRecord
+  error?: object
+  problems?: string[]
+  followUp?: object
+  plan?: unknown
+  finishedAt?: string
+  interruptedAt?: string
+  deletionReport?: { reportedAt: string; source: 'user' }
+}
+
+type PostInput = JsonRecord & { workspaceId: string }
+
+interface ChannelPostsOptions {
+  store: Pick<DocumentStore, 'get' | 'list' | 'put'>
+  connections: Pick<ChannelConnections, 'access'>
+  dataRoot: string
+  fetchImpl?: FetchImpl
+  now?: () => Date
+  sleep?: (ms: number) => Promise<unknown>
+}
+
+const invalid = (message: string) => new AppError(message, { code: 'invalid' })
+
+/** Posts to Bluesky, Pinterest and LinkedIn. Each record is sent once at most, and nothing here sends one again. */
+export function createApiChannelPosts({
+  store,
+  connections,
+  dataRoot,
+  fetchImpl,
+  now = () => new Date(),
+  sleep,
+}: ChannelPostsOptions) {
+  /** Accounts that are being posted to, whichever brand asked. */
+  const busyAccounts = new Set<string>()
+  const posts = () => store.list<ChannelPost>(POST_KIND)
+  const time = () => now().toISOString()
+
+  async function start(input: PostInput): Promise<ChannelPost> {
+    const { workspaceId, images } = input
+    const channel = API_CHANNELS.find((id) => id === input.channel)
+    if (!channel) throw invalid('Unbekannter Kanal.')
+    const isConfirmed = input.confirm === CONFIRMATIONS.publish && input.rightsConfirmed === true
+    if (input.dryRun !== true && !isConfirmed) {
+      throw invalid('Bitte Inhalte, Bildrechte und das Konto bestätigen.')
+    }
+    const requestId = textForm(input.requestId)
+    if (!requestIdForm.test(requestId)) throw invalid('requestId muss eine gültige UUID sein.')
+    const earlier = findRequest(requestId, workspaceId, channel)
+    if (earlier) return earlier
+    if (!Array.isArray(images) || images.length === 0 || images.length > MAX_SLIDES) {
+      throw invalid('Es fehlen die gerenderten Slides.')
+    }
+    const access = await connections.access(workspaceId, channel)
+    const lock = `${channel}:${access.account.accountId}`
+    if (busyAccounts.has(lock)) {
+      throw new AppError('Für dieses Konto läuft bereits ein Versand. Warte auf das Ergebnis.', {
+        code: 'busy',
+      })
+    }
+    busyAccounts.add(lock)
+    try {
+      // The same click may have been sent and finished while we waited for the access.
+      return (
+        findRequest(requestId, workspaceId, channel) ??
+        (await attempt(input, { channel, requestId, images, access }))
+      )
+    } finally {
+      busyAccounts.delete(lock)
+    }
+  }
+
+  function findRequest(requestId: string, workspaceId: string, channel: ApiChannelId) {
+    const post = posts().find((each) => each.requestId === requestId)
+    if (post && (post.channel !== channel || post.workspaceId !== workspaceId)) {
+      throw invalid('Diese requestId wurde bereits für einen anderen Kanal verwendet.')
+    }
+    return post
+  }
+
+  async function attempt(
+    input: PostInput,
+    {
+      channel,
+      requestId,
+      images,
+      access,
+    }: {
+      channel: ApiChannelId
+      requestId: string
+      images: unknown[]
+      access: Awaited<ReturnType<ChannelConnections['access']>>
+    },
+  ): Promise<ChannelPost> {
+    const { workspaceId } = input
+    const { account } = access
+    const dryRun = input.dryRun === true
+    const adapter = adapterOf(channel)
+    const { defaultFormat, images: size } = CHANNEL_CAPABILITIES[channel]
+    const format = textForm(input.format) || defaultFormat
+    const caption = textForm(input.caption).trim()
+    const draftId = textForm(input.draftId)
+    const draft = draftId ? store.get('draft', draftId) : null
+    const id = randomUUID()
+
+    const slides = await readSlides(images, channel)
+    const content = {
+      channel,
+      accountId: account.accountId,
+      draftId,
+      sourceHashes: slides.map(({ hash }) => hash),
+      ...(draft && belongsToWorkspace(draft, workspaceId) ? { drawnHash: drawnContentHash(draft) } : {}),
+    }
+    if (!dryRun) refuseDuplicate(content)
+    const sources = slides.map(({ bytes }) => bytes)
+    const folder = join(dataRoot, 'channel-posts', id)
+    const { jpegs, pdf, files } = await writeMedia(folder, sources, { channel, format })
+
+    const altTexts = listOf(input.altTexts).map(textForm)
+    const request: ChannelRequest = {
+      ...access,
+      format,
+      media: jpegs.map((bytes, index) => ({
+        bytes,
+        mime: 'image/jpeg',
+        width: size.width,
+        height: size.height,
+        alt: altTexts[index] ?? '',
+      })),
+      pdf,
+      caption,
+      title: textForm(input.title).trim(),
+      link: textForm(input.link),
+      altText: altTexts[0] ?? '',
+      imageCount: jpegs.length,
+      fetchImpl,
+      dryRun,
+      ...(sleep ? { sleep } : {}),
+    }
+    const post: ChannelPost = {
+      id,
+      kind: POST_KIND,
+      workspaceId,
+      format,
+      requestId,
+      handle: account.handle,
+      ...content,
+      files,
+      captionHash: sha256Hex(caption),
+      createdAt: time(),
+    }
+    return dryRun ? rehearse(adapter, request, post) : send(adapter, request, post)
+  }
+
+  function refuseDuplicate({
+    channel,
+    accountId,
+    draftId,
+    sourceHashes,
+    drawnHash,
+  }: Pick<ChannelPost, 'channel' | 'accountId' | 'draftId' | 'sourceHashes' | 'drawnHash'>): void {
+    const showsTheSame = (post: ChannelPost) =>
+      post.sourceHashes.join() === sourceHashes.join() ||
+      (drawnHash !== undefined && post.draftId === draftId && post.drawnHash === drawnHash)
+    const earlier = posts().find(
+      (post) =>
+        post.channel === channel &&
+        post.accountId === accountId &&
+        BLOCKING.includes(post.status ?? '') &&
+        !post.deletionReport &&
+        showsTheSame(post),
+    )
+    if (!earlier) return
+    const { label } = CHANNEL_CAPABILITIES[channel]
+    throw new AppError(
+      earlier.status === 'published'
+        ? `Diese Slides sind auf ${label} bereits veröffentlicht. Kein doppelter Versand.`
+        : `Für diese Slides gibt es auf ${label} schon einen Versuch mit ungeklärtem Ausgang. Prüfe zuerst dein Konto.`,
+      { code: 'duplicate', details: { existingId: earlier.id } },
+    )
+  }
+
+  /** Builds every request and sends none. */
+  async function rehearse(
+    adapter: ChannelAdapter,
+    request: ChannelRequest,
+    post: ChannelPost,
+  ): Promise<ChannelPost> {
+    const keep = (result: Partial<ChannelPost>) =>
+      store.put<ChannelPost>(POST_KIND, { ...post, status: 'dry-run', ...result })
+    const problems = await adapter.validate(request)
+    if (problems.length) return keep({ problems })
+    try {
+      await adapter.send(request)
+      return keep({ plan: [{ error: 'adapter did not stop' }] })
+    } catch (error) {
+      const { code, plan = [] } = recordOf(error)
+      return keep(code === 'dry-run' ? { plan } : { plan, error: classifyError(adapter, error) })
+    }
+  }
+
+  async function send(
+    adapter: ChannelAdapter,
+    request: ChannelRequest,
+    post: ChannelPost,
+  ): Promise<ChannelPost> {
+    const result = await sendOnce({
+      adapter,
+      request,
+      // Stored before the first byte leaves: after a crash, this is the only sign that a post may be out.
+      intent: {
+        mark: () => store.put<ChannelPost>(POST_KIND, { ...post, status: 'sending', sendStartedAt: time() }),
+      },
+      pollIntervalMs: 0,
+      maxChecks: 1,
+    }).catch(
+      (error): ContractOutcome => ({
+        outcome: 'unknown',
+        sent: true,
+        error: classifyError(adapter, error, { afterSend: true }),
+      }),
+    )
+    const { receipt: proof, error, problems, followUp } = result
+    const isProven = result.outcome === 'accepted' && proof?.confirmation === 'explicit-success'
+    const status = channelStatusFor(result)
+    return store.put<ChannelPost>(POST_KIND, {
+      ...post,
+      ...store.get<ChannelPost>(POST_KIND, post.id),
+      status: status === 'published' && !isProven ? 'uncertain' : status,
+      sent: result.sent,
+      ...(isProven
+        ? {
+            receipt: {
+              url: proof.url,
+              postId: proof.postId ?? null,
+              account: proof.account ?? null,
+              confirmation: proof.confirmation,
+              receivedAt: time(),
+            },
+          }
+        : {}),
+      ...(error ? { error: { code: error.code, kind: error.kind, message: error.message } } : {}),
+      ...(problems ? { problems } : {}),
+      ...(followUp ? { followUp } : {}),
+      finishedAt: time(),
+    })
+  }
+
+  function ownPost(id: string, workspaceId: string): ChannelPost {
+    const post = store.get<ChannelPost>(POST_KIND, id)
+    if (post?.workspaceId === workspaceId) return post
+    throw new AppError('Beitrag nicht gefunden.', { code: 'not-found', status: 404 })
+  }
+
+  return {
+    start,
+
+    /** An ended process is no proof that nothing was posted. */
+    recover(): void {
+      for (const post of posts()) {
+        if (post.status !== 'sending') continue
+        const { kind, message } = UNKNOWN_ERROR
+        store.put<ChannelPost>(POST_KIND, {
+          ...post,
+          status: 'uncertain',
+          error: { code: 'interrupted', kind, message },
+          interruptedAt: time(),
+        })
+      }
+    },
+
+    /** Looks whether a post still stands; reads only. */
+    async check(id: string, workspaceId: string) {
+      const { channel, receipt } = ownPost(id, workspaceId)
+      if (!receipt?.postId) return { id, state: 'unknown' }
+      try {
+        const access = await connections.access(workspaceId, channel)
+        const request = { ...access, fetchImpl }
+        const { state } = await adapterOf(channel).checkStatus(request, { postId: receipt.postId })
+        return { id, state }
+      } catch {
+        return { id, state: 'unknown' }
+      }
+    },
+
+    reportDeleted(id: string, { workspaceId, confirm }: PostInput): ChannelPost {
+      const post = ownPost(id, workspaceId)
+      if (confirm !== CONFIRMATIONS.channelPostDeleted || post.status !== 'published') {
+        throw invalid('Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.')
+      }
+      const deletionReport = { reportedAt: time(), source: 'user' } as const
+      return store.put<ChannelPost>(POST_KIND, { ...post, deletionReport })
+    },
+
+    async metrics(workspaceId: string, channelId: unknown) {
+      const channel = API_CHANNELS.find((id) => id === channelId)
+      if (!channel) throw invalid('Unbekannter Kanal.')
+      if (!CHANNEL_CAPABILITIES[channel].metrics.length) {
+        return { channel, available: false, posts: {}, account: null }
+      }
+      const published = posts()
+        .filter((post) => post.workspaceId === workspaceId && post.channel === channel)
+        .filter(({ status, receipt }) => status === 'published' && receipt?.postId)
+        .map(({ receipt, createdAt }) => ({ postId: receipt?.postId, createdAt }))
+      const access = await connections.access(workspaceId, channel)
+      const request = { ...access, fetchImpl, posts: published, now }
+      const { posts: counts = {}, account = null } = (await adapterOf(channel).metrics(request)) ?? {}
+      return { channel, available: true, checkedAt: time(), posts: counts, account }
+    },
+
+    history: (workspaceId: string) =>
+      posts()
+        .filter((post) => post.workspaceId === workspaceId)
+        .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)),
+  }
+}

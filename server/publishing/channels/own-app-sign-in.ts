@@ -1,0 +1,109 @@
+import { createServer, type Server } from 'node:http'
+import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
+import { createApiClient, type FetchImpl } from './api-client.ts'
+
+// Pinterest and LinkedIn are reached with a developer app of the user's own.
+
+export interface OwnAppSignIn {
+  readonly authorize: string
+  readonly token: string
+  readonly scopes: readonly string[]
+  readonly scopeSeparator: string
+  /** Where the keys of the app travel: in a header or in the form. */
+  readonly tokenAuth: 'basic' | 'body'
+  readonly developerPortal: string
+  /** False where a sign-in can't be renewed. */
+  readonly refresh?: boolean
+}
+
+export interface AppKeys {
+  clientId: string
+  clientSecret: string
+}
+
+export function checkGrantedScopes(needed: readonly string[], granted: unknown) {
+  const given = Array.isArray(granted) ? granted.map(textForm) : textForm(granted).split(/[\s,]+/)
+  const distinct = [...new Set(given.filter(Boolean))]
+  const missing = needed.filter((scope) => !distinct.includes(scope))
+  return { ok: missing.length === 0, missing, granted: distinct }
+}
+
+export function authorizationUrl(
+  { authorize, scopes, scopeSeparator }: OwnAppSignIn,
+  { clientId, redirectUri, state }: { clientId: string; redirectUri: string; state: string },
+): string {
+  const query = new URLSearchParams({
+    client_id: clientId,
+    response_type: 'code',
+    redirect_uri: redirectUri,
+    scope: scopes.join(scopeSeparator),
+    state,
+  })
+  return `${authorize}?${query}`
+}
+
+/** Asks for a token, with the code of a sign-in or to renew one. */
+export async function requestToken(
+  { token, tokenAuth }: OwnAppSignIn,
+  {
+    channel,
+    app: { clientId, clientSecret },
+    grant,
+    fetchImpl,
+  }: { channel: string; app: AppKeys; grant: Record<string, string>; fetchImpl?: FetchImpl },
+): Promise<JsonRecord> {
+  const isBasic = tokenAuth === 'basic'
+  const keys: Record<string, string> = isBasic ? {} : { client_id: clientId, client_secret: clientSecret }
+  const basic = Buffer.from(`${clientId}:${clientSecret}`).toString('base64')
+  const { json } = await createApiClient({ channel, fetchImpl }).request('token', {
+    method: 'POST',
+    url: token,
+    headers: isBasic ? { Authorization: `Basic ${basic}` } : {},
+    body: new URLSearchParams({ ...grant, ...keys }).toString(),
+    bodyKind: 'form',
+  })
+  return json
+}
+
+interface CallbackOptions {
+  port: number
+  path: string
+  /** Whether the sign-in waits for this very state. */
+  isExpected: (state: string) => boolean
+  /** Called after the browser has its answer, for every callback that names a state. */
+  onCallback: (query: URLSearchParams, isExpected: boolean) => void
+}
+
+/** Waits on this computer for the browser to come back from the platform's page. */
+export async function listenForCallback({
+  port,
+  path,
+  isExpected,
+  onCallback,
+}: CallbackOptions): Promise<Server> {
+  const server = createServer((request, response) => {
+    response.setHeader('Connection', 'close')
+    const url = URL.parse(request.url ?? '', 'http://127.0.0.1')
+    if (!url) return response.writeHead(400).end()
+    if (request.method !== 'GET' || url.pathname !== path) return response.writeHead(404).end()
+    const state = url.searchParams.get('state')
+    const matches = state !== null && isExpected(state)
+    const text = matches
+      ? 'You can return to Radarez.'
+      : 'This sign-in could not be verified. Start it again in Radarez.'
+    response.writeHead(matches ? 200 : 400, {
+      'Content-Type': 'text/html; charset=utf-8',
+      'Cache-Control': 'no-store',
+      'Referrer-Policy': 'no-referrer',
+    })
+    response.end(
+      `<!doctype html><html lang="en"><meta charset="utf-8"><title>Radarez</title><p>${text}</p></html>`,
+    )
+    if (state !== null) onCallback(url.searchParams, matches)
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(port, '127.0.0.1', resolve)
+  })
+  return server
+}

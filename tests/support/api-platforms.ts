@@ -1,0 +1,263 @@
+import { createHash } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+import type { FetchImpl } from '../../server/publishing/channels/api-client.ts'
+
+// Bluesky, Pinterest and LinkedIn on this computer. They refuse what the real ones refuse.
+
+export const BLUESKY_DID = 'did:plc:abcdefghijklmnopqrstuvwx'
+export const APP_PASSWORD = 'abcd-efgh-ijkl-mnop'
+export const PINTEREST_SCOPES = 'boards:read,boards:write,pins:read,pins:write,user_accounts:read'
+
+/** What goes wrong with a request: an answer in place of the real one, or a line that breaks. */
+export type Disturbance =
+  | { status: number; body?: object | string; headers?: Record<string, string> }
+  /** Nothing arrives. */
+  | 'cut-before'
+  /** The platform does its work, and its answer is lost. */
+  | 'cut-after'
+  | 'silent-after'
+
+class Refusal extends Error {
+  readonly status: number
+  readonly body: object
+  constructor(status: number, body: object) {
+    super(JSON.stringify(body))
+    this.status = status
+    this.body = body
+  }
+}
+
+interface Call {
+  /** Method, host and path. */
+  name: string
+  query: URLSearchParams
+  request: IncomingMessage
+  bytes: Buffer
+}
+
+interface Answer {
+  status?: number
+  headers?: Record<string, string>
+  body?: object
+}
+
+const isJpeg = (bytes: Buffer) => bytes[0] === 0xff && bytes[1] === 0xd8
+
+export async function startApiPlatforms() {
+  /** Everything that stands in an account. */
+  const posts: { channel: string; body: any }[] = []
+  const calls: string[] = []
+  const disturbances = new Map<string, Disturbance>()
+  const blobs = new Map<string, Buffer>()
+  const assets = new Map<string, { bytes?: Buffer; asked: number }>()
+  const pinterest = { access: 'pin-1', refresh: 'renew-1', scope: PINTEREST_SCOPES, count: 1 }
+  const state = { did: BLUESKY_DID, pinterest, pinterestUser: 'shop', member: 'member-1' }
+
+  const need = (condition: unknown, status: number, body: object) => {
+    if (!condition) throw new Refusal(status, body)
+  }
+  const bearer = ({ request }: Call) => request.headers.authorization?.replace(/^Bearer /, '')
+  const json = ({ request, bytes }: Call) => {
+    need(request.headers['content-type'] === 'application/json', 415, { message: 'JSON expected' })
+    return JSON.parse(bytes.toString())
+  }
+  const blueskySession = (call: Call) => need(bearer(call) === 'jwt', 401, { error: 'InvalidToken' })
+  const pinterestSession = (call: Call) =>
+    need(bearer(call) === pinterest.access, 401, { code: 2, message: 'Authentication failed.' })
+  const linkedinSession = (call: Call) =>
+    need(bearer(call) === 'li-token', 401, { code: 'INVALID_ACCESS_TOKEN', serviceErrorCode: 65600 })
+  const linkedinVersion = (call: Call) => {
+    linkedinSession(call)
+    need(call.request.headers['linkedin-version'] === '202610', 426, { code: 'NONEXISTENT_VERSION' })
+    need(call.request.headers['x-restli-protocol-version'] === '2.0.0', 400, { code: 'BAD_PROTOCOL' })
+  }
+  const asset = (urn: string) => {
+    const found = assets.get(urn)
+    if (!found) throw new Refusal(404, { code: 'NOT_FOUND' })
+    return found
+  }
+
+  const routes: [RegExp, (call: Call, match: string[]) => Answer][] = [
+    [
+      /^POST bsky\.social\/xrpc\/com\.atproto\.server\.createSession$/,
+      (call) => {
+        const { identifier, password } = json(call)
+        const isRight = identifier === 'anna.bsky.social' && password === APP_PASSWORD
+        need(isRight, 401, { error: 'AuthenticationRequired', message: 'Invalid identifier or password' })
+        return { body: { did: state.did, handle: identifier, accessJwt: 'jwt', refreshJwt: 'refresh' } }
+      },
+    ],
+    [
+      /^POST bsky\.social\/xrpc\/com\.atproto\.repo\.uploadBlob$/,
+      (call) => {
+        blueskySession(call)
+        const mimeType = call.request.headers['content-type']
+        need(mimeType === 'image/jpeg' && isJpeg(call.bytes), 400, { error: 'InvalidRequest' })
+        const $link = createHash('sha256').update(call.bytes).digest('hex')
+        blobs.set($link, call.bytes)
+        return { body: { blob: { $type: 'blob', ref: { $link }, mimeType, size: call.bytes.length } } }
+      },
+    ],
+    [
+      /^POST bsky\.social\/xrpc\/com\.atproto\.repo\.createRecord$/,
+      (call) => {
+        blueskySession(call)
+        const body = json(call)
+        const { text, embed, $type, createdAt } = body.record
+        const images: any[] = embed.images
+        const isValid =
+          body.repo === state.did &&
+          $type === body.collection &&
+          !Number.isNaN(Date.parse(createdAt)) &&
+          Buffer.byteLength(text) <= 3000 &&
+          images.length <= 4 &&
+          images.every(({ image, alt }) => typeof alt === 'string' && blobs.has(image.ref.$link))
+        need(isValid, 400, { error: 'InvalidRequest', message: 'Invalid record' })
+        posts.push({ channel: 'bluesky', body })
+        const key = `3k${'a'.repeat(10)}${posts.length + 1}`
+        return { body: { uri: `at://${state.did}/app.bsky.feed.post/${key}`, cid: 'bafy' } }
+      },
+    ],
+    [
+      /^POST api\.pinterest\.com\/v5\/oauth\/token$/,
+      ({ request, bytes }) => {
+        const basic = `Basic ${Buffer.from('app-1234:secret-1').toString('base64')}`
+        need(request.headers.authorization === basic, 401, { code: 2, message: 'Authentication failed.' })
+        const form = new URLSearchParams(bytes.toString())
+        const isRenewal = form.get('grant_type') === 'refresh_token'
+        // Good for one renewal, as a stolen one would be.
+        const isRight = isRenewal
+          ? form.get('refresh_token') === pinterest.refresh
+          : form.get('code') === 'ok'
+        need(isRight, 400, { error: 'invalid_grant' })
+        pinterest.count += 1
+        pinterest.access = `pin-${pinterest.count}`
+        pinterest.refresh = `renew-${pinterest.count}`
+        const { access, refresh, scope } = pinterest
+        return { body: { access_token: access, refresh_token: refresh, expires_in: 3600, scope } }
+      },
+    ],
+    [
+      /^GET api\.pinterest\.com\/v5\/user_account$/,
+      (call) => {
+        pinterestSession(call)
+        return { body: { id: '77', username: state.pinterestUser, business_name: 'Shop' } }
+      },
+    ],
+    [
+      /^POST api\.pinterest\.com\/v5\/pins$/,
+      (call) => {
+        pinterestSession(call)
+        const body = json(call)
+        const { source_type, items = [], data } = body.media_source
+        const pictures =
+          source_type === 'multiple_image_base64' ? items.map((item: any) => item.data) : [data]
+        const isValid =
+          pictures.length <= 5 &&
+          (source_type === 'image_base64' || items.length >= 2) &&
+          pictures.every((picture: string) => isJpeg(Buffer.from(picture, 'base64')))
+        need(isValid, 400, { code: 1, message: 'Invalid request' })
+        need(body.board_id === '5', 404, { code: 40, message: 'Board not found.' })
+        posts.push({ channel: 'pinterest', body })
+        return { status: 201, body: { id: `90${posts.length}`, board_owner: { username: 'shop' } } }
+      },
+    ],
+    [
+      /^GET api\.linkedin\.com\/v2\/userinfo$/,
+      (call) => {
+        linkedinSession(call)
+        return { body: { sub: state.member, name: 'Anna' } }
+      },
+    ],
+    [
+      /^POST api\.linkedin\.com\/rest\/(document|image)s$/,
+      (call, [, kind = '']) => {
+        linkedinVersion(call)
+        const { owner } = json(call).initializeUploadRequest
+        need(owner === `urn:li:person:${state.member}`, 403, { code: 'ACCESS_DENIED' })
+        const urn = `urn:li:${kind}:${assets.size + 1}`
+        assets.set(urn, { asked: 0 })
+        return { body: { value: { uploadUrl: `https://www.linkedin.com/dms-uploads/${urn}`, [kind]: urn } } }
+      },
+    ],
+    [
+      /^PUT www\.linkedin\.com\/dms-uploads\/(.+)$/,
+      (call, [, urn = '']) => {
+        linkedinSession(call)
+        asset(urn).bytes = call.bytes
+        return { status: 201 }
+      },
+    ],
+    [
+      /^GET api\.linkedin\.com\/rest\/(?:document|image)s\/(.+)$/,
+      (call, [, urn = '']) => {
+        linkedinVersion(call)
+        const found = asset(decodeURIComponent(urn))
+        found.asked += 1
+        return { body: { status: found.asked > 1 && found.bytes ? 'AVAILABLE' : 'PROCESSING' } }
+      },
+    ],
+    [
+      /^POST api\.linkedin\.com\/rest\/posts$/,
+      (call) => {
+        linkedinVersion(call)
+        const body = json(call)
+        const { media, multiImage } = body.content
+        const ids: string[] = media ? [media.id] : multiImage.images.map(({ id }: { id: string }) => id)
+        need(
+          ids.every((id) => asset(id).bytes),
+          422,
+          { code: 'UNPROCESSABLE_ENTITY' },
+        )
+        posts.push({ channel: 'linkedin', body })
+        return { status: 201, headers: { 'x-restli-id': `urn:li:share:70${posts.length}` } }
+      },
+    ],
+  ]
+
+  function reply(response: ServerResponse, { status = 200, headers = {}, body }: Answer | any): void {
+    const text = typeof body === 'string' ? body : body ? JSON.stringify(body) : ''
+    response.writeHead(status, headers).end(text)
+  }
+
+  const server = createServer(async (request, response) => {
+    const url = new URL(request.url ?? '', 'http://x')
+    const name = `${request.method} ${url.pathname.slice(1)}`
+    const bytes = await buffer(request)
+    calls.push(name)
+    const [, disturbance] = [...disturbances].find(([part]) => name.endsWith(part)) ?? []
+    if (disturbance === 'cut-before') return request.socket.destroy()
+    if (typeof disturbance === 'object') return reply(response, disturbance)
+    try {
+      const [pattern, answer] = routes.find(([route]) => route.test(name)) ?? []
+      if (!pattern || !answer) throw new Refusal(404, { message: `No such endpoint: ${name}` })
+      const result = answer({ name, query: url.searchParams, request, bytes }, pattern.exec(name) ?? [])
+      if (disturbance === 'cut-after') request.socket.destroy()
+      else if (disturbance !== 'silent-after') reply(response, result)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      reply(response, error)
+    }
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  const fetchImpl: FetchImpl = (address, init) =>
+    fetch(address.replace(/^https:\/\//, `http://127.0.0.1:${port}/`), init)
+
+  return {
+    fetchImpl,
+    posts,
+    calls,
+    state,
+    /** Disturbs every request whose path ends so. */
+    disturb: (path: string, disturbance: Disturbance) => disturbances.set(path, disturbance),
+    calm: () => disturbances.clear(),
+    upload: (urn: string) => assets.get(urn)?.bytes,
+    async stop() {
+      server.closeAllConnections()
+      await new Promise((resolve) => server.close(resolve))
+    },
+  }
+}
