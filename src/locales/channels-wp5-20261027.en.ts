@@ -181,4 +181,9 @@ export default {
   'Für dieses Konto läuft bereits ein Versand. Warte auf das Ergebnis.': 'A post is already being sent for this account. Wait for the result.',
   'Ein Bild bleibt auch komprimiert über dem Limit des Kanals.': "An image stays above the channel's limit even when compressed.",
   'Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.': 'Only published posts can be reported as deleted.',
+  '{channel} ist nicht verbunden. Verbinde den Kanal in Einstellungen › Kanäle.': "{channel} isn't connected. Connect the channel in Settings › Channels.",
+  'Die {channel}-Anmeldung ist abgelaufen. Verbinde {name} neu.': 'The {channel} sign-in has expired. Reconnect {name}.',
+  'Die {channel}-Anmeldung ließ sich nicht erneuern. Verbinde {name} neu.': "The {channel} sign-in couldn't be renewed. Reconnect {name}.",
+  'Bluesky hat keinen Link zum Beitrag geliefert.': "Bluesky didn't return a link to the post.",
+  'linkedin: kein PDF': 'linkedin: no PDF',
 }

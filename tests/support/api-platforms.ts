@@ -18,6 +18,8 @@ export type Disturbance =
   /** The platform does its work, and its answer is lost. */
   | 'cut-after'
   | 'silent-after'
+  /** The answer waits for it. */
+  | Promise<unknown>
 
 class Refusal extends Error {
   readonly status: number
@@ -40,20 +42,21 @@ interface Call {
 interface Answer {
   status?: number
   headers?: Record<string, string>
-  body?: object
+  body?: object | string
 }
 
 const isJpeg = (bytes: Buffer) => bytes[0] === 0xff && bytes[1] === 0xd8
 
 export async function startApiPlatforms() {
   /** Everything that stands in an account. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests read straight into what was posted
   const posts: { channel: string; body: any }[] = []
   const calls: string[] = []
   const disturbances = new Map<string, Disturbance>()
   const blobs = new Map<string, Buffer>()
   const assets = new Map<string, { bytes?: Buffer; asked: number }>()
   const pinterest = { access: 'pin-1', refresh: 'renew-1', scope: PINTEREST_SCOPES, count: 1 }
-  const state = { did: BLUESKY_DID, pinterest, pinterestUser: 'shop', member: 'member-1' }
+  const state = { did: BLUESKY_DID, pinterest, pinterestId: '77', member: 'member-1' }
 
   const need = (condition: unknown, status: number, body: object) => {
     if (!condition) throw new Refusal(status, body)
@@ -106,7 +109,7 @@ export async function startApiPlatforms() {
         blueskySession(call)
         const body = json(call)
         const { text, embed, $type, createdAt } = body.record
-        const images: any[] = embed.images
+        const images: { image: { ref: { $link: string } }; alt: unknown }[] = embed.images
         const isValid =
           body.repo === state.did &&
           $type === body.collection &&
@@ -143,7 +146,7 @@ export async function startApiPlatforms() {
       /^GET api\.pinterest\.com\/v5\/user_account$/,
       (call) => {
         pinterestSession(call)
-        return { body: { id: '77', username: state.pinterestUser, business_name: 'Shop' } }
+        return { body: { id: state.pinterestId, username: 'shop', business_name: 'Shop' } }
       },
     ],
     [
@@ -153,7 +156,9 @@ export async function startApiPlatforms() {
         const body = json(call)
         const { source_type, items = [], data } = body.media_source
         const pictures =
-          source_type === 'multiple_image_base64' ? items.map((item: any) => item.data) : [data]
+          source_type === 'multiple_image_base64'
+            ? items.map(({ data: picture }: { data: string }) => picture)
+            : [data]
         const isValid =
           pictures.length <= 5 &&
           (source_type === 'image_base64' || items.length >= 2) &&
@@ -217,7 +222,7 @@ export async function startApiPlatforms() {
     ],
   ]
 
-  function reply(response: ServerResponse, { status = 200, headers = {}, body }: Answer | any): void {
+  function reply(response: ServerResponse, { status = 200, headers = {}, body }: Answer): void {
     const text = typeof body === 'string' ? body : body ? JSON.stringify(body) : ''
     response.writeHead(status, headers).end(text)
   }
@@ -229,7 +234,8 @@ export async function startApiPlatforms() {
     calls.push(name)
     const [, disturbance] = [...disturbances].find(([part]) => name.endsWith(part)) ?? []
     if (disturbance === 'cut-before') return request.socket.destroy()
-    if (typeof disturbance === 'object') return reply(response, disturbance)
+    if (disturbance instanceof Promise) await disturbance
+    else if (typeof disturbance === 'object') return reply(response, disturbance)
     try {
       const [pattern, answer] = routes.find(([route]) => route.test(name)) ?? []
       if (!pattern || !answer) throw new Refusal(404, { message: `No such endpoint: ${name}` })

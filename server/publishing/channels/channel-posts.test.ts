@@ -196,9 +196,9 @@ test('a post that was being sent when the service ended is unclear and never sen
 
 test('another account behind the same sign-in gets nothing', async () => {
   platforms.state.did = 'did:plc:zzzzzzzzzzzzzzzzzzzzzzzz'
-  platforms.state.pinterestUser = 'other'
+  platforms.state.pinterestId = '78'
   platforms.state.member = 'member-2'
-  for (const channel of ['bluesky', 'linkedin']) {
+  for (const { channel } of channels) {
     const post = await service().start(aPost({ channel }))
     expect(post).toMatchObject({ status: 'blocked', sent: false, error: { code: 'wrong-account' } })
   }

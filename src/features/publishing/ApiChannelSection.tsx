@@ -302,6 +302,13 @@ function Results({ results }: { results: Readonly<Partial<Record<ApiChannel, Cha
             </a>
           )}
           {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
+          {id === 'pinterest' && status === 'published' && (
+            <small>
+              {t(
+                'Mit dem Trial-Zugang sieht nur du die Pins. Für öffentliche Pins braucht deine App den Standard-Zugang von Pinterest.',
+              )}
+            </small>
+          )}
         </li>
       ))}
     </ul>

@@ -1,0 +1,168 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { APP_PASSWORD, PINTEREST_SCOPES, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
+import { openDocumentStore } from '../../core/document-store.ts'
+import type { Keychain } from '../../core/secure-credentials.ts'
+import { createApiChannelConnections } from './channel-connections.ts'
+
+let platforms: Awaited<ReturnType<typeof startApiPlatforms>>
+let store: ReturnType<typeof openDocumentStore>
+let connections: ReturnType<typeof createApiChannelConnections>
+let secrets: Map<string, string>
+let clock: number
+
+beforeEach(async () => {
+  platforms = await startApiPlatforms()
+  store = openDocumentStore({ file: ':memory:' })
+  secrets = new Map()
+  clock = Date.parse('2026-12-01T12:00:00Z')
+  const keychain = (account: string): Keychain => ({
+    get: async () => secrets.get(account) ?? '',
+    set: async (secret) => Boolean(secrets.set(account, secret)) as true,
+    remove: async () => {
+      secrets.delete(account)
+      return true
+    },
+  })
+  const ports = { pinterest: await freePort(), linkedin: await freePort() }
+  const { fetchImpl } = platforms
+  connections = createApiChannelConnections({ store, keychain, fetchImpl, ports, now: () => clock })
+})
+afterEach(async () => {
+  store.close()
+  await platforms.stop()
+})
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+const keys = { clientId: 'app-1234', clientSecret: 'secret-1' }
+const begin = (fields: object = keys) =>
+  connections.begin({ workspaceId: 'main', channel: 'pinterest', ...fields })
+
+/** What the browser does after the user has answered on the platform's page. */
+function comeBack({ authorizationUrl, redirectUri }: Awaited<ReturnType<typeof begin>>, query: object) {
+  const state = new URL(authorizationUrl).searchParams.get('state') ?? ''
+  return fetch(`${redirectUri}?${new URLSearchParams({ state, ...query })}`)
+}
+const ended = (id: string) =>
+  vi.waitFor(() => {
+    const flow = connections.flowStatus(id, 'main')
+    expect(flow?.status).toMatch(/connected|error|cancelled/)
+    return flow
+  })
+const pinterest = () => connections.state('main').pinterest
+
+async function signIn() {
+  const flow = await begin()
+  expect((await comeBack(flow, { code: 'ok' })).status).toBe(200)
+  expect(await ended(flow.id)).toMatchObject({ status: 'connected', error: null })
+}
+
+test('an own Pinterest app is connected, keeps its board and needs no typing the next time', async () => {
+  await signIn()
+  connections.setBoard({ workspaceId: 'main', boardId: '5', boardName: 'Herbst' })
+  const again = await begin({})
+  await comeBack(again, { code: 'ok' })
+  await ended(again.id)
+  expect(pinterest()).toMatchObject({
+    status: 'connected',
+    accountId: '77',
+    clientIdHint: '…1234',
+    boardId: '5',
+  })
+  expect(secrets.size).toBe(1)
+  expect(JSON.stringify([pinterest(), store.list('api-channel-connection')])).not.toMatch(
+    /secret-1|pin-\d|renew/,
+  )
+
+  expect(await connections.disconnect('main', 'pinterest')).toMatchObject({ status: 'not-connected' })
+  expect(secrets.size).toBe(0)
+  await expect(begin({})).rejects.toMatchObject({ code: 'client-id' })
+})
+
+const endings = [
+  { name: 'a refusal by the user', query: { error: 'access_denied' }, page: 200, ends: 'denied' },
+  { name: 'a foreign state', query: { state: 'x', code: 'ok' }, page: 400, ends: 'state' },
+  { name: 'an answer without a code', query: {}, page: 200, ends: 'callback' },
+  { name: 'a code that the platform refuses', query: { code: 'old' }, page: 200, ends: 'exchange' },
+]
+test.for(endings)('$name connects nothing', async ({ query, page, ends }) => {
+  const flow = await begin()
+  expect((await comeBack(flow, query)).status).toBe(page)
+  expect(await ended(flow.id)).toMatchObject({ error: ends })
+  expect(connections.flowStatus(flow.id, 'acme')).toBeNull()
+  expect([pinterest()?.status, secrets.size]).toEqual(['not-connected', 0])
+})
+
+test('missing permissions are named and nothing is stored', async () => {
+  platforms.state.pinterest.scope = 'boards:read,pins:read'
+  const flow = await begin()
+  await comeBack(flow, { code: 'ok' })
+  const missingScopes = ['boards:write', 'pins:write', 'user_accounts:read']
+  expect(await ended(flow.id)).toMatchObject({ error: 'scopes', missingScopes })
+  expect(secrets.size).toBe(0)
+  platforms.state.pinterest.scope = PINTEREST_SCOPES
+})
+
+test('a second sign-in takes the place of the waiting one', async () => {
+  const first = await begin()
+  const second = await begin()
+  expect(connections.flowStatus(first.id, 'main')).toMatchObject({ status: 'cancelled', error: 'replaced' })
+  expect(connections.cancel(second.id, 'main')).toMatchObject({ status: 'cancelled', error: 'user' })
+})
+
+test('an expired token is renewed once, however many ask', async () => {
+  await signIn()
+  clock += 3_600_000
+  const all = await Promise.all([1, 2, 3].map(() => connections.access('main', 'pinterest')))
+  expect(new Set(all.map(({ token }) => token?.accessToken))).toEqual(new Set(['pin-3']))
+  expect(platforms.calls.filter((call) => call.endsWith('/oauth/token'))).toHaveLength(2)
+
+  clock += 3_600_000
+  platforms.disturb('/oauth/token', { status: 503 })
+  await expect(connections.access('main', 'pinterest')).rejects.toMatchObject({ code: 'reauth' })
+  expect(pinterest()?.status).toBe('connected')
+  platforms.disturb('/oauth/token', { status: 400, body: { error: 'invalid_grant' } })
+  await expect(connections.access('main', 'pinterest')).rejects.toMatchObject({ code: 'reauth' })
+  expect(pinterest()?.status).toBe('reauth')
+})
+
+test('who disconnects during a renewal stays disconnected', async () => {
+  await signIn()
+  clock += 3_600_000
+  const answer = Promise.withResolvers<void>()
+  platforms.disturb('/oauth/token', answer.promise)
+  const access = connections.access('main', 'pinterest')
+  const asked = () => platforms.calls.filter((call) => call.endsWith('/oauth/token'))
+  await vi.waitFor(() => expect(asked()).toHaveLength(2))
+  await connections.disconnect('main', 'pinterest')
+  answer.resolve()
+  await expect(access).rejects.toMatchObject({ code: 'reauth' })
+  expect([pinterest()?.status, secrets.size]).toEqual(['not-connected', 0])
+})
+
+const logins = [
+  { login: { identifier: ' ', appPassword: APP_PASSWORD }, code: 'bluesky-input', asks: 0 },
+  {
+    login: { identifier: 'anna.bsky.social', appPassword: 'hunter2' },
+    code: 'bluesky-app-password',
+    asks: 0,
+  },
+  {
+    login: { identifier: 'a', appPassword: APP_PASSWORD, service: 'http://x' },
+    code: 'bluesky-input',
+    asks: 0,
+  },
+  { login: { identifier: 'otto.bsky.social', appPassword: APP_PASSWORD }, code: 'login', asks: 1 },
+]
+test.for(logins)('a Bluesky login is refused as $code', async ({ login, code, asks }) => {
+  await expect(connections.connectBluesky({ workspaceId: 'main', ...login })).rejects.toMatchObject({ code })
+  expect([platforms.calls.length, secrets.size]).toEqual([asks, 0])
+})
