@@ -9,6 +9,7 @@ const texts: Readonly<Record<string, string>> = {
   Gelesen: 'Read',
   'Wird gelesen': 'Being read',
   Tonfall: 'Tone',
+  Passt: 'Match',
   'Wie das Original': 'Like the original',
   Freigabe: 'Approval',
 }

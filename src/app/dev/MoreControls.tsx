@@ -10,6 +10,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Fold } from '../../kit/Fold.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { PictureChoice, PictureChoices } from '../../kit/PictureChoice.tsx'
 import { PillChecks, Pills } from '../../kit/Pills.tsx'
 import { PinImage } from '../../kit/PinImage.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
@@ -56,6 +57,9 @@ export function MoreControls() {
           <IconButton icon={RefreshCw} label="Checking …" busy />
           <IconButton icon={Ellipsis} label="More" disabled />
         </div>
+      </DevPart>
+      <DevPart title="Picture choices">
+        <PictureSamples />
       </DevPart>
       <DevPart title="Text area and select">
         <LongFields />
@@ -266,5 +270,24 @@ function Decks() {
         onOpen={open}
       />
     </div>
+  )
+}
+
+function PictureSamples() {
+  const [chosen, setChosen] = useState(0)
+  return (
+    <PictureChoices label="Look">
+      {[0, 1].map((index) => (
+        <PictureChoice
+          key={index}
+          look="row"
+          checked={chosen === index}
+          onPick={() => setChosen(index)}
+          picture={<DraftArtwork draft={sampleDraft('Five quiet habits', '/ui/starter/food-1.jpg')} />}
+          label={index === 0 ? 'Same photos' : 'Your own photo look'}
+          hint="Nothing is decided yet"
+        />
+      ))}
+    </PictureChoices>
   )
 }

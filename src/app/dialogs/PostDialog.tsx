@@ -1,6 +1,7 @@
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Fold } from '../../kit/Fold.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { recordOf } from '../../models/core/json.ts'
@@ -50,8 +51,7 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
         </p>
       )}
       {error && <ErrorBanner title={t(error)} />}
-      <details className="original-more">
-        <summary>{t('Beschreibung & Details')}</summary>
+      <Fold title={t('Beschreibung & Details')} className="original-more">
         <div>
           <p>{textForm(post.caption) || t('Keine Beschreibung vorhanden.')}</p>
           <Select
@@ -73,7 +73,7 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
             {t('Originale herunterladen')}
           </Button>
         </div>
-      </details>
+      </Fold>
     </OriginalPreview>
   )
 }

@@ -10,6 +10,7 @@ import type { AdaptationProgressProps } from '../../features/frame/screen-props.
 import { LazySlidePreview } from '../../features/slides/LazySlidePreview.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -296,8 +297,7 @@ function Foot({ state, active }: { state: ProgressState; active: boolean }): JSX
   ]
   return (
     <footer className="creation-foot">
-      <details>
-        <summary>{t('Technische Details')}</summary>
+      <Fold title={t('Technische Details')}>
         <dl>
           <dd>{[t('Lokale Erstellung'), job.id].filter(Boolean).join(' · ')}</dd>
           {state.errorDetail && <dd>{t(state.errorDetail)}</dd>}
@@ -313,7 +313,7 @@ function Foot({ state, active }: { state: ProgressState; active: boolean }): JSX
             </dd>
           )}
         </dl>
-      </details>
+      </Fold>
       {active && elapsed !== null && (
         <p>
           <Icon icon={Clock} size={14} />

@@ -9,6 +9,7 @@ import type { RemixDialogProps } from '../../features/frame/screen-props.ts'
 import { PostLanguagePicker } from '../../features/language/PostLanguagePicker.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
+import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { PictureChoice, PictureChoices } from '../../kit/PictureChoice.tsx'
@@ -382,8 +383,7 @@ function Photos({ options, change, original }: GroupProps & { original: string |
       <p className="remix-hint">
         {t('Eigene Fotos oder Pinterest-Bilder tauschst du danach im Editor mit „Bild ersetzen“.')}
       </p>
-      <details>
-        <summary>{t('Bildwünsche')}</summary>
+      <Fold title={t('Bildwünsche')}>
         <TextArea
           label={t('Bildwünsche')}
           labelHidden
@@ -393,7 +393,7 @@ function Photos({ options, change, original }: GroupProps & { original: string |
           value={options.direction}
           onChange={(direction) => change({ direction })}
         />
-      </details>
+      </Fold>
     </section>
   )
 }
