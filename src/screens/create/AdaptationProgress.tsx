@@ -23,17 +23,18 @@ import { SourceArt } from './SourceArt.tsx'
 
 const STEP_ICONS = { done: Check, failed: CircleX, idle: Clock, running: Clock }
 
+function statusOf({ job, hasJob, isUnreachable, hasFailed }: ProgressState) {
+  if (!hasJob) return hasFailed ? makeStatus('failed') : makeStatus('waiting', { label: 'Wartet' })
+  return isUnreachable ? makeStatus('uncertain', { label: 'Verbindung wird geprüft' }) : creationStatus(job)
+}
+
 /** A slideshow on its way, until its draft can be opened. */
 export default function AdaptationProgress(props: AdaptationProgressProps): JSX.Element {
   const { task, source, onRetry, onOpenDraft } = props
   const { t } = useLocale()
   const state = progressState(task, source)
   const { job, reply, isLimitOpen, imageCount } = state
-  const status = state.isUnreachable
-    ? makeStatus('uncertain', { label: 'Verbindung wird geprüft' })
-    : task.job
-      ? creationStatus(job)
-      : makeStatus('waiting', { label: 'Wartet' })
+  const status = statusOf(state)
   const keepsImages = (state.hasFailed || state.isUnreachable || state.isStopped) && imageCount > 0
 
   return (
@@ -159,7 +160,7 @@ function Tiles({ state, active }: { state: ProgressState; active: boolean }): JS
   return (
     <ol
       className="creation-tiles"
-      data-many={count > 8 || undefined}
+      data-many={count > 8 || state.isLimitOpen || undefined}
       aria-label={t('Gespeicherte Bildvorschauen')}
     >
       {Array.from({ length: count }, (_, index) => {

@@ -76,7 +76,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
 
   function title(): string {
     if (isLimitOpen) return 'Bild-Limit erreicht'
-    if (isUnreachable) return 'Verbindung wird geprüft'
+    if (isUnreachable && hasJob) return 'Verbindung wird geprüft'
     if (isStopped) return 'Erstellung gestoppt'
     if (status === 'needsReview') return 'Dein Entwurf ist bereit'
     if (hasFailed && needsBrowser) return 'Vorlage noch nicht vollständig geladen'
