@@ -13,7 +13,6 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'publication',
   'publication-purge-tombstone',
   'channel-post',
-  'channel-post',
   'mobile-command',
   'mobile-command-request',
   'autopilot-run',
