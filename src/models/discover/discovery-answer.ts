@@ -1,0 +1,106 @@
+import type { JsonRecord } from '../core/json.ts'
+
+// What the Discover page asks of `GET /api/posts`, and what it gets.
+
+export const DISCOVERY_SCOPES = Object.freeze(['search', 'all', 'saved', 'ids'] as const)
+/** A topic, every captured post, the saved ones, or those that are named. */
+export type DiscoveryScope = (typeof DISCOVERY_SCOPES)[number]
+
+export const DISCOVERY_SORTS = Object.freeze([
+  'views',
+  'likes',
+  'shares',
+  'saves',
+  'outlier',
+  'velocity',
+] as const)
+export type DiscoverySort = (typeof DISCOVERY_SORTS)[number]
+
+/** The empty text chooses nothing. */
+export interface DiscoveryFacets {
+  format: string
+  hook: string
+  slides: string
+  promotes: string
+}
+
+export interface DiscoveryQuery {
+  q: string
+  scope: DiscoveryScope
+  sort: DiscoverySort
+  /** Lower bounds as text; the empty text means none. */
+  minViews: string
+  minLikes: string
+  includeRelated: boolean
+  onlyPreview: boolean
+  /** Opened from a saved search. */
+  preset: boolean
+  savedIds: string[]
+  page: number
+  pageSize: number
+  /** How many entries each of the lists beside the page holds. */
+  extraLimit: number
+  jobId: string
+  /** Whether every post carries its radar record. */
+  radar: boolean
+  tab: string
+  ids: string[]
+  facets: DiscoveryFacets
+  /** A concept, or the empty text. */
+  concept: string
+  mix: boolean
+  /** Only what the named search has found. */
+  onlyJob: boolean
+}
+
+/** The card of a captured post; with `radar`, as the radar's rules describe it. */
+export type DiscoveryPost = JsonRecord & { id: string }
+
+/** Found by the running search, but still without a measurement or below the asked reach. */
+export interface EmergingPost {
+  post: DiscoveryPost
+  /** Its views are still unknown. */
+  pending: boolean
+}
+
+export interface DiscoveryCounts {
+  /** Posts of the scope, for a topic its best hundred. */
+  matches: number
+  /** Those that also pass bounds, tab, facets and concept. */
+  eligible: number
+  found: number
+  withPreview: number
+  missingPreview: number
+  eligibleWithoutPreview: number
+  hiddenByMetrics: number
+  unknownViews: number
+  hiddenWithoutPreview: number
+  emerging: number
+  emergingWithPreview: number
+  emergingMissingPreview: number
+}
+
+export interface DiscoveryAnswer {
+  /** One page of posts that have a picture. */
+  items: DiscoveryPost[]
+  total: number
+  /** The page that is served, which exists. */
+  page: number
+  pageSize: number
+  pages: number
+  counts: DiscoveryCounts
+  /** Posts per radar tab; only with `radar`. */
+  tabs?: Record<string, number>
+  /** Posts per value of each facet; only with `radar`. */
+  facets?: Record<keyof DiscoveryFacets, Record<string, number>>
+  /** Posts per concept. */
+  concepts: Record<string, number>
+  /** Results without a picture. */
+  missing: DiscoveryPost[]
+  emerging: EmergingPost[]
+  emergingMissing: EmergingPost[]
+  /** Captured posts of the brand. */
+  libraryCount: number
+  query: Omit<DiscoveryQuery, 'savedIds' | 'jobId'> & { jobId: string | null; savedCount: number }
+  workspaceId: string
+}

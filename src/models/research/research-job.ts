@@ -1,0 +1,120 @@
+import type { JsonRecord } from '../core/json.ts'
+
+/** States in which a search still has something to do, by itself or once a person has helped. */
+export const ACTIVE_RESEARCH_STATES = Object.freeze([
+  'pending',
+  'running',
+  'paused',
+  'priority-wait',
+] as const)
+
+export type ResearchStatus =
+  | (typeof ACTIVE_RESEARCH_STATES)[number]
+  | 'done'
+  | 'error'
+  | 'cancelled'
+  /** Only in older records: like `done` and like `error`. */
+  | 'completed'
+  | 'blocked'
+
+export function isActiveResearch(job: { status?: unknown } | null | undefined): boolean {
+  return (ACTIVE_RESEARCH_STATES as readonly unknown[]).includes(job?.status)
+}
+
+export type ResearchPhase = 'search' | 'profiles' | 'details'
+
+/** Why a search waits, and so what a person can do about it. */
+export type ResearchPauseReason =
+  'captcha' | 'login' | 'check' | 'security' | 'legacy-manual-resume' | 'slideshow-adaptation'
+
+/** The kind of a search that reads one pasted post. */
+export const LINK_JOB_KIND = 'link'
+
+export interface ResearchEvent {
+  at: string
+  /** German. */
+  text: string
+}
+
+/** What a worker reports while it works. Whole numbers. */
+export interface ResearchCounters {
+  /** Visited pages of the platform, and how many the search may visit. */
+  pages: number
+  pageCap: number
+  measured: number
+  candidates: number
+  viewsKnown: number
+  over50k: number
+  over1m: number
+}
+
+/** One search for posts on a platform: a topic, named posts, or the originals that a creation needs. */
+export interface ResearchJob extends JsonRecord, Partial<ResearchCounters> {
+  id: string
+  /** Missing on older records, which belong to the first brand. */
+  workspaceId?: string
+  keyword: string
+  jobKind?: string
+  linkPostId?: string
+  linkUrl?: string
+  /** Exactly these posts; without them, the keyword is searched for. */
+  postUrls?: string[]
+  /** The creation that needs the originals of its template. */
+  adaptationId?: string
+  excludePostIds?: string[]
+  minShare?: number
+  minViews?: number
+  windowDays?: number
+  target?: number
+  /** A person asked for it: no other search is started by a worker. */
+  userInitiated?: boolean
+  publicSite?: boolean
+  status: ResearchStatus
+  pauseReason?: ResearchPauseReason | null
+  workerId?: string | null
+  /** The account profile whose sign-in the search uses. */
+  researchProfileId?: string | null
+  phase?: ResearchPhase
+  current?: number
+  total?: number
+  pageCapReached?: true
+  errorCode?: 'bridge-interrupted' | null
+  resumeAllowed?: boolean
+  requeuedAt?: string
+  createdAt: string
+  updatedAt?: string
+  /** Oldest first. */
+  events?: ResearchEvent[]
+}
+
+/** A search as pages see it. */
+export interface PublicResearchJob extends ResearchCounters {
+  id: string
+  keyword: string
+  status: ResearchStatus
+  createdAt: string
+  updatedAt: string
+  jobKind: 'link' | 'capture' | 'research'
+  linkPostId?: string
+  /** How many named posts it captures. */
+  captureCount: number
+  target: number
+  minViews: number
+  /** Only where a person has to do something. */
+  pauseReason?: ResearchPauseReason
+  pageCapReached?: true
+  canResume: boolean
+  phase: ResearchPhase | null
+  current: number
+  total: number
+  events: ResearchEvent[]
+}
+
+/** One of the brand's latest topic searches. */
+export interface ResearchSearch {
+  id: string
+  query: string
+  /** Epoch milliseconds. */
+  at: number
+  status: ResearchStatus
+}
