@@ -28,6 +28,7 @@ import { createPlanning } from './planning/index.ts'
 import { createPostCopy } from './publishing/copy/index.ts'
 import { socialCopyTask } from './publishing/copy/social-copy-task.ts'
 import { createPublishing } from './publishing/index.ts'
+import { withoutVideo } from './publishing/video-services.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
@@ -61,6 +62,12 @@ export function compose(core: ServiceCore) {
     core,
     workspaceFor: (id) => brands.workspaceFor(id),
     holdCopy: (draftId) => postCopy.hold(draftId),
+    video: {
+      ...withoutVideo,
+      prefetchMusic: (trackId) => video.prefetchMusic(trackId),
+      resolveMusic: (selection) => video.resolveMusic(selection),
+      freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),
+    },
   })
   const media = createMedia({ core, uploadImages: publishing.uploadImages, ...research })
   const brands = createBrands({
