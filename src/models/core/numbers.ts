@@ -13,3 +13,9 @@ export function roundTo(value: number, decimals: number): number {
 export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value)
 }
+
+/** 0 below the lower edge, 1 above the upper one, a soft curve between them. */
+export function smoothstep(lowerEdge: number, upperEdge: number, value: number): number {
+  const position = clamp((value - lowerEdge) / (upperEdge - lowerEdge), 0, 1)
+  return position * position * (3 - 2 * position)
+}

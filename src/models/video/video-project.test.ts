@@ -1,0 +1,179 @@
+import { describe, expect, test } from 'vitest'
+import { normalizeProject } from './project-normalizer.ts'
+import { projectFromSlides, reconcileWithSlides, toLegacySlides } from './project-reconcile.ts'
+import { captionStyleOf, commit, emptyProject, slideFingerprint, type VideoProject } from './video-project.ts'
+
+const slide = (title: string, more: object = {}) => ({ title, body: '', layers: [], ...more })
+const deck = (titles: string) => [...titles].map((title) => slide(title))
+const played = (project: VideoProject) => project.shots.map(({ slideIndex }) => slideIndex)
+const stored = (fields: object) => ({ ...emptyProject(), ...fields })
+
+test('a fingerprint names the texts of a slide and nothing else', () => {
+  expect(slideFingerprint(slide(''))).toBe('4ufoi5')
+  const abc = slide('abc', { image: '/media/a.png', layers: [{ type: 'image', id: 'x' }] })
+  expect(slideFingerprint(abc)).toBe('zoy5c3')
+  expect(slideFingerprint(slide('abc', { layers: [{ type: 'text', text: 'd' }] }))).not.toBe('zoy5c3')
+})
+
+describe('the first project of a draft', () => {
+  test('takes over stored lengths and transitions', () => {
+    const { shots } = projectFromSlides([
+      slide('A', { videoDurationSeconds: 2.5, videoTransition: 'wipeup' }),
+      slide('B', { videoDurationSeconds: 4 }),
+      slide('C', { videoTransition: 'fade' }),
+    ])
+    expect(
+      shots.map(({ durationMs, transition, transitionMs }) => [durationMs, transition, transitionMs]),
+    ).toEqual([
+      [2500, 'wipeup', 300],
+      [4000, 'cut', 500],
+      [5000, 'cut', 300],
+    ])
+  })
+  test('else gives every slide time to be read, but never less than three seconds', () => {
+    const { shots } = projectFromSlides([slide('kurz'), slide(Array(17).fill('Wort').join(' ')), slide('')])
+    expect(shots.map(({ durationMs, transition }) => [durationMs, transition])).toEqual([
+      [3000, 'fade'],
+      [6500, 'fade'],
+      [3000, 'cut'],
+    ])
+  })
+})
+
+describe('whatever was stored becomes a valid project', () => {
+  for (const value of [null, 7, {}, { schema: 'other', shots: [{ slideIndex: 0 }] }]) {
+    test(`${JSON.stringify(value)} starts afresh`, () => {
+      expect(normalizeProject(value)).toEqual(emptyProject())
+      expect(played(normalizeProject(value, deck('AB')))).toEqual([0, 1])
+    })
+  }
+
+  test('shots', () => {
+    const shots = [
+      { slideIndex: 0, transition: 'dissolve', transitionMs: 0, durationMs: 'abc' },
+      { slideIndex: 1.5 },
+      { slideIndex: '2' },
+      { slideIndex: 1, transition: 'whip', durationMs: 1234.5 },
+      { slideIndex: 2, transition: 'fade', transitionMs: 5000, durationMs: 45_000 },
+    ]
+    const { shots: repaired } = normalizeProject(stored({ shots }))
+    expect(repaired.map(({ id, slideKey, ...shot }) => shot)).toEqual([
+      { slideIndex: 0, durationMs: 500, transition: 'fade', transitionMs: 500 },
+      { slideIndex: 1, durationMs: 1235, transition: 'whip', transitionMs: 250 },
+      { slideIndex: 2, durationMs: 30_000, transition: 'cut', transitionMs: 1200 },
+    ])
+    const many = Array.from({ length: 75 }, (_, index) => ({ slideIndex: index === 3 ? -1 : index }))
+    expect(normalizeProject(stored({ shots: many })).shots).toHaveLength(69)
+  })
+
+  test('captions and their styles', () => {
+    const items = [
+      { text: '  zwei \n Zeilen ', startMs: 5000, endMs: 4000, anchor: 'slide', style: { box: 'frame' } },
+      { text: '   ' },
+      {
+        text: 'fett',
+        anchor: 'shot',
+        shotId: 's',
+        style: { weight: 1000, color: 'url(x)', accent: 'rgba(1,2,3,.5)' },
+      },
+    ]
+    const project = normalizeProject(stored({ captions: { enabled: true, styleId: 'pop', items } }))
+    expect(project.captions.items).toMatchObject([
+      { anchor: 'audio', text: 'zwei Zeilen', startMs: 5000, endMs: 5100 },
+      { anchor: 'shot', shotId: 's', spanMs: 0, style: { weight: 900, accent: 'rgba(1,2,3,.5)' } },
+    ])
+    expect(project.captions.items[0]).not.toHaveProperty('style')
+    expect(captionStyleOf(project, project.captions.items[1])).toMatchObject({
+      id: 'pop',
+      weight: 900,
+      color: '#ffe14d',
+    })
+  })
+
+  test('sound, fades and export', () => {
+    const project = normalizeProject(
+      stored({
+        audio: {
+          voiceOver: { fileId: '../a b-1', offsetMs: 999_999, media: '/media/vo-a/../../x' },
+          beats: { markersMs: [300, 100, -5] },
+          mix: { musicDb: -90, voiceDb: '3.5' },
+        },
+        export: { preset: 'youtube', fps: '60' },
+        fades: { audioInMs: 5000 },
+      }),
+    )
+    expect(project.audio).toEqual({
+      music: null,
+      voiceOver: { fileId: 'ab-1', name: '', durationMs: 0, offsetMs: 180_000, media: null },
+      beats: { bpm: 0, sourceKey: '', markersMs: [0, 100, 300] },
+      mix: { musicDb: -30, voiceDb: 3.5, normalize: true },
+    })
+    expect(project.export).toEqual({ preset: 'tiktok', fps: 30, srt: false })
+    expect(project.fades).toEqual({ videoInMs: 0, videoOutMs: 0, audioInMs: 3000, audioOutMs: 300 })
+  })
+
+  test('a second repair changes nothing', () => {
+    const textAnimations = JSON.parse(
+      '{"k":{"title":{"in":{"preset":"rise","intensity":9},"out":{"preset":"none"}}},"__proto__":{"title":{"in":{"preset":"fade"}}}}',
+    )
+    const once = normalizeProject(stored({ shots: [{ slideIndex: 0 }], textAnimations }))
+    expect(once.textAnimations.k).toEqual({
+      title: { in: { preset: 'rise', durationMs: 350, intensity: 1.5 } },
+    })
+    expect(normalizeProject(JSON.parse(JSON.stringify(once)))).toEqual(once)
+  })
+})
+
+describe('shots stay with their slides', () => {
+  const project = projectFromSlides(deck('ABC'))
+  for (const { now, gives, why } of [
+    { now: 'CBA', gives: [2, 1, 0], why: 'the film keeps its order when slides move' },
+    { now: 'BC', gives: [0, 1], why: 'a deleted slide takes its shot along' },
+    { now: 'ANBC', gives: [0, 1, 2, 3], why: 'a new slide is shown after the one before it' },
+    { now: 'AXC', gives: [0, 1, 2], why: 'an edited slide keeps its shot' },
+    { now: '', gives: [], why: 'no slides, no shots' },
+  ]) {
+    test(why, () => expect(played(reconcileWithSlides(project, deck(now)))).toEqual(gives))
+  }
+
+  test('captions of a deleted slide go, those of the others and of the sound stay', () => {
+    const [a, b] = project.shots
+    const captions = {
+      items: [
+        { text: 'weg', anchor: 'shot', shotId: a?.id },
+        { text: 'bleibt', anchor: 'shot', shotId: b?.id },
+        { text: 'Ton', anchor: 'audio' },
+      ],
+    }
+    const { captions: kept, shots } = normalizeProject({ ...project, captions }, deck('BC'))
+    expect(kept.items.map(({ text }) => text)).toEqual(['bleibt', 'Ton'])
+    expect(shots[0]).toEqual({ ...b, slideIndex: 0 })
+  })
+})
+
+test('slides get back the nearest timing they can store', () => {
+  const shot = (slideIndex: number, durationMs: number, transition = 'fade') => ({
+    slideIndex,
+    durationMs,
+    transition,
+  })
+  const slides = deck('ABCD')
+  const project = normalizeProject(
+    stored({
+      shots: [shot(0, 2250), shot(0, 1000, 'whip'), shot(1, 20_000), shot(1, 20_000, 'zoom'), shot(3, 1000)],
+    }),
+  )
+  const [a, b, c, d] = toLegacySlides(project, slides)
+  expect(a).toMatchObject({ videoDurationSeconds: 3.5, videoTransition: 'wipeleft' })
+  expect(b).toMatchObject({ videoDurationSeconds: 30, videoTransition: 'fade' })
+  expect(c).toBe(slides[2])
+  expect(d).toMatchObject({ videoDurationSeconds: 2, videoTransition: 'cut' })
+})
+
+test('every change is one revision further and leaves the last shot a cut', () => {
+  const project = projectFromSlides(deck('ABC'))
+  const next = commit(project, { revision: 99, shots: project.shots.slice(0, 2) })
+  expect(next.revision).toBe(1)
+  expect(next.shots.map(({ transition }) => transition)).toEqual(['fade', 'cut'])
+  expect(project.shots).toHaveLength(3)
+})
