@@ -53,13 +53,15 @@ const multipliers: Readonly<Record<string, number>> = {
   mio: 1e6,
   'mio.': 1e6,
   b: 1e9,
+  mrd: 1e9,
+  'mrd.': 1e9,
 }
 
 /** Reads a count as the platform and people write it: "1,2 Mio.", "12.345", "10K". */
 export function number(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) && value >= 0 ? value : null
   const text = textForm(value).toLowerCase().replace(/\s/g, '')
-  const [, figure, suffix] = /^([\d.,]+)(k|m|b|mio\.?|tsd\.?)?$/.exec(text) ?? []
+  const [, figure, suffix] = /^([\d.,]+)(k|m|b|mio\.?|tsd\.?|mrd\.?)?$/.exec(text) ?? []
   if (!figure) return null
   const isGrouped = !suffix && /^\d{1,3}(?:[.,]\d{3})+$/.test(figure)
   const count = Number(isGrouped ? figure.replace(/[.,]/g, '') : figure.replace(',', '.'))
