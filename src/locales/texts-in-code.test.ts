@@ -27,6 +27,8 @@ const notShown = [
   'src/models/starter/premium/',
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
+  'src/models/research/query-plans.ts',
+  'src/models/research/relevance.ts',
   'src/screens/help/guide-words.ts',
   'desktop/contract/contract.ts',
   'desktop/publisher/page/',
