@@ -15,3 +15,11 @@ export function textForm(value: unknown): string {
 export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
+
+/** Small letters without accents, so that "Müsli" and "musli" are the same. */
+export function foldText(text: string): string {
+  return text
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+}

@@ -1,5 +1,5 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
-import { creatorFormatForConcept } from '../discover/concept-formats.ts'
+import { creatorFormatForConcept } from '../discover/concept-types.ts'
 import type { TextPosition } from '../slide/text-placement.ts'
 import { STARTER_FORMATS } from '../starter/starter-formats.ts'
 
