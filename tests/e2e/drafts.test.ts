@@ -3,7 +3,7 @@ import { unzipSync } from 'fflate'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
-import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { closeBrowser, loadedAhead, newProfile, openPage } from '../support/open-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -99,6 +99,7 @@ test('a slideshow begun while the service is away is still there after a reload,
   await page.getByRole('button', { name: 'New slideshow' }).click()
   const about = page.getByRole('textbox', { name: 'What is your slideshow about?' })
   await about.waitFor()
+  await loadedAhead(page, 'StudioEditor')
   await first.kill()
   await about.fill('Bird calls')
   await page.getByRole('radio', { name: 'Note' }).first().click()
@@ -114,7 +115,8 @@ test('a slideshow begun while the service is away is still there after a reload,
   await isSaved(page)
   await title.fill('Six bird calls')
   await expect.poll(() => savedTitles(second)).toEqual(['Six bird calls'])
-  expect(await page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
+  // The service has it a moment before the page hears so.
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
   await second.stop()
 })
 
@@ -169,9 +171,7 @@ test('the search still opens while the service is away; pictures that could not 
   await page.getByRole('button', { name: 'Nobody tells you' }).click()
   const slides = page.getByRole('navigation', { name: 'Your slides' })
   await slides.getByText('Preview unavailable').nth(2).waitFor({ state: 'attached' })
-  await page.waitForFunction(() =>
-    performance.getEntriesByType('resource').some(({ name }) => name.includes('SearchPalette')),
-  )
+  await loadedAhead(page, 'SearchPalette')
   await first.kill()
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox').waitFor()

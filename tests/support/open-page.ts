@@ -63,3 +63,11 @@ export async function openPage(
   await page.goto(address)
   return { page, complaints }
 }
+
+/** Waits for a file of the interface that loads ahead of its use, so that the page can do without the service. */
+export async function loadedAhead(page: Page, file: string): Promise<void> {
+  await page.waitForFunction(
+    (part) => performance.getEntriesByType('resource').some(({ name }) => name.includes(part)),
+    file,
+  )
+}
