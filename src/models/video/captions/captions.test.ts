@@ -1,0 +1,209 @@
+import { describe, expect, test } from 'vitest'
+import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
+import type { CaptionItem, VideoProject } from '../video-project.ts'
+import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
+import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
+import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
+import { polishWords } from './polish-words.ts'
+import {
+  captionFrame,
+  captionWarnings,
+  resolveCaptions,
+  retimeCaptions,
+  staleCaptionShots,
+} from './resolved-captions.ts'
+import { parseSrt, toSrt } from './srt.ts'
+
+const times = (items: readonly { startMs: number; endMs: number }[]) =>
+  items.map(({ startMs, endMs }) => [startMs, endMs])
+const lines = (items: readonly CaptionItem[]) => items.map(({ text }) => text)
+
+function spoken(text: string, startMs: number, endMs: number, id = text): CaptionItem {
+  return { id, anchor: 'audio', text, startMs, endMs, words: timeWords(text.split(' '), startMs, endMs) }
+}
+
+function videoWith(...items: CaptionItem[]): VideoProject {
+  const video = aVideo([{}, {}, {}])
+  return { ...video, captions: { ...video.captions, enabled: true, items } }
+}
+
+describe('words', () => {
+  test('only what can be read aloud is left of a text', () => {
+    expect(captionText('[[#ff0000|Mehr]] **Ruhe** [hier](https://a.b) <b>jetzt</b> https://x.y/z')).toBe(
+      'Mehr Ruhe hier jetzt',
+    )
+  })
+  test('long words take longer', () => {
+    expect(times(timeWords(['Hallo', 'du', 'Welt'], 0, 1000))).toEqual([
+      [0, 429],
+      [429, 643],
+      [643, 1000],
+    ])
+    expect([1, 2, 4].map(readingMs)).toEqual([600, 667, 1333])
+  })
+  for (const { text, size, gives } of [
+    { text: 'a b c d e', size: 4, gives: [5] },
+    { text: 'a b c d e f g h i', size: 4, gives: [4, 5] },
+    { text: 'a b c d e. f g', size: 4, gives: [5, 2] },
+    { text: 'a b c', size: 1, gives: [1, 1, 1] },
+  ]) {
+    test(`"${text}" in lines of ${size}`, () => {
+      expect(chunkWords(text.split(' '), size).map((line) => line.length)).toEqual(gives)
+    })
+  }
+  test('a number is the keyword before any word', () => {
+    const keyword = (text: string) => keywordIndex(text.split(' '))
+    expect(['Nur 3 Minuten täglich', 'Schlafqualität verbessern', 'Mehr Ruhe'].map(keyword)).toEqual([
+      1, 0, -1,
+    ])
+  })
+  test('recognised speech is written as a person would', () => {
+    const polish = (text: string, language = 'de') =>
+      lines([
+        {
+          ...spoken(text, 0, 900),
+          text: polishWords(timeWords(text.split(' '), 0, 900), { language })
+            .map((word) => word.text)
+            .join(' '),
+        },
+      ])[0]
+    expect(polish('3 Tipps am 3. oktober mit 13 Ideen 12. Tipp')).toBe(
+      'drei Tipps am 3. oktober mit 13 Ideen zwölf. Tipp',
+    )
+    expect(polish('3 tips from radar Ez! and RADAREZ.', 'en')).toBe('3 tips from Radarez! and Radarez.')
+  })
+})
+
+describe('from slides', () => {
+  const slides = [aSlide({ title: 'Drei schnelle Tipps für guten Schlaf' }), aSlide()]
+  function captioned(shots: Parameters<typeof aVideo>[0]) {
+    const video = aVideo(shots)
+    const items = captionsFromSlides(video, slides)
+    return { ...video, captions: { ...video.captions, enabled: true, items } }
+  }
+  test('lines share the time until their slide leaves', () => {
+    const { items } = captioned([{}, {}]).captions
+    expect(lines(items)).toEqual(['Drei schnelle Tipps für', 'guten Schlaf'])
+    expect(times(items)).toEqual([
+      [0, 1570],
+      [1570, 2500],
+    ])
+    expect(times(items[0]!.words)).toEqual([
+      [0, 327],
+      [327, 916],
+      [916, 1308],
+      [1308, 1570],
+    ])
+  })
+  test('two shots of one slide share its captions', () => {
+    const { items } = captioned([{ transition: 'cut' }, { slideIndex: 0 }]).captions
+    expect(items.at(-1)).toMatchObject({ shotId: 'A', endMs: 6000 })
+  })
+  test('captions follow a new length when asked, and end with a shorter slide until then', () => {
+    const video = captioned([{}, {}])
+    const withLength = (durationMs: number) => ({
+      ...video,
+      shots: [{ ...video.shots[0]!, durationMs }, video.shots[1]!],
+    })
+    const longer = withLength(4000)
+    expect(staleCaptionShots(longer)).toEqual(['A'])
+    const retimed = retimeCaptions(longer)
+    expect(times(retimed.captions.items)).toEqual([
+      [0, 2198],
+      [2198, 3500],
+    ])
+    expect(retimeCaptions(retimed)).toBe(retimed)
+    expect(times(resolveCaptions(withLength(2000)))).toEqual([
+      [0, 1570],
+      [1570, 2000],
+    ])
+    expect(resolveCaptions(withLength(1600))).toHaveLength(1)
+  })
+})
+
+test('a transcript counts on the clock of the video', () => {
+  const words = [
+    { text: 'Hallo', start: 0.5, end: 0.9 },
+    { text: 'Welt', start: 1, end: 1.4 },
+  ]
+  const heard = { start: 2500, end: 3400, text: 'Hallo Welt', words: [{ start: 2500 }, { start: 3000 }] }
+  const segments = [{ start: 0.5, end: 1.4, text: 'Hallo Welt' }]
+  expect(normalizeTranscript({ words, segments }, 2000)).toMatchObject({ segments: [heard] })
+  expect(normalizeTranscript({ words }, 2000)).toMatchObject({ segments: [heard] })
+  const items = captionsFromTranscript(
+    [
+      { start: 0, end: 2, text: 'Hallo Welt' },
+      { start: 2, end: 2.1, text: 'Ja' },
+      { start: 4, end: 3, text: 'Nie' },
+    ],
+    { unit: 's' },
+  )
+  expect(times(items)).toEqual([
+    [0, 2000],
+    [2000, 2200],
+  ])
+})
+
+test('captions travel as SRT', () => {
+  const srt = toSrt(resolveCaptions(videoWith(spoken('Hallo', 3_723_456, 3_724_000))))
+  expect(srt).toBe('1\n01:02:03,456 --> 01:02:04,000\nHallo\n')
+  const file =
+    '\uFEFF1\r\n00:00:01.5 --> 00:00:04,000\r\nEins zwei drei vier fünf sechs\r\n\r\n2\r\nohne Zeit\r\n\r\n3\r\n00:00:05,000 --> 00:00:05,000\r\nleer'
+  expect(times(parseSrt(file))).toEqual([[1500, 4000]])
+  const cut = parseSrt(file.replace('01.5', '01,0'), { wordsPerLine: 4 })
+  expect(lines(cut)).toEqual(['Eins zwei drei vier', 'fünf sechs'])
+  expect(times(cut)).toEqual([
+    [1000, 3000],
+    [3000, 4000],
+  ])
+})
+
+test('words appear, are marked or stand there from the start', () => {
+  const caption = spoken('Mehr Ruhe', 1000, 2000)
+  caption.words = [
+    { text: 'Mehr', startMs: 1000, endMs: 1400 },
+    { text: 'Ruhe', startMs: 1400, endMs: 2000 },
+  ]
+  const captions = resolveCaptions(videoWith(caption))
+  expect(captionFrame(captions, 1450, 'word')).toMatchObject({ visibleCount: 2, activeIndex: 1, pop: 0.375 })
+  expect(captionFrame(captions, 1050, 'line', { enterMs: 250 })).toMatchObject({
+    visibleCount: 2,
+    activeIndex: -1,
+    pop: 1,
+    enter: 0.1875,
+  })
+  expect(captionFrame(captions, 2000)).toBeNull()
+  const hurried = [spoken('a b c d', 0, 700), spoken('e f g h', 700, 1500)]
+  expect(captionWarnings(resolveCaptions(videoWith(...hurried)))).toEqual(['a b c d'])
+})
+
+describe('editing', () => {
+  const video = videoWith(spoken('Eins zwei drei vier', 1000, 3000, 'a'), spoken('Ende', 4000, 5000, 'b'))
+  test('an edge stops at its neighbour and leaves something of the caption', () => {
+    const edges = (edge: 'start' | 'end', ms: number) =>
+      times(setCaptionEdge(video, 'a', edge, ms).captions.items)[0]
+    expect(edges('end', 9000)).toEqual([1000, 4000])
+    expect(edges('end', 0)).toEqual([1000, 1200])
+    expect(edges('start', -50)).toEqual([0, 3000])
+  })
+  test('an overlapping caption never loses its last moment', () => {
+    const overlapping = videoWith(spoken('eins', 1000, 3000, 'a'), spoken('zwei', 1000, 4000, 'b'))
+    expect(setCaptionEdge(overlapping, 'a', 'end', 2500)).toBe(overlapping)
+  })
+  test('a caption is cut before a word', () => {
+    const { items } = splitCaption(video, 'a', 2).captions
+    expect(lines(items)).toEqual(['Eins zwei', 'drei vier', 'Ende'])
+    expect(items[0]!.endMs).toBe(items[1]!.startMs)
+    for (const index of [0, 4]) expect(splitCaption(video, 'a', index)).toBe(video)
+  })
+  test('an emptied caption is gone', () => {
+    expect(lines(editCaptionText(video, 'a', ' ').captions.items)).toEqual(['Ende'])
+  })
+  test('a new caption ends before the next', () => {
+    const added = (startMs: number) => addCaption(video, startMs, 'eins zwei drei')
+    expect(times(added(5000).captions.items).at(-1)).toEqual([5000, 6000])
+    expect(times(added(3500).captions.items).at(-1)).toEqual([3500, 4000])
+    expect(added(5000).captions.source).toBe('srt')
+    expect(added(3900)).toBe(video)
+  })
+})

@@ -1,0 +1,63 @@
+import { type CaptionItem, makeId } from '../video-project.ts'
+import { captionText, chunkWords, joinWords, splitWords, timeWords } from './caption-text.ts'
+import type { ResolvedCaption } from './resolved-captions.ts'
+
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+function stamp(time: number): string {
+  const ms = Math.max(0, Math.round(time))
+  const clock = [Math.floor(ms / 3_600_000), Math.floor(ms / 60_000) % 60, Math.floor(ms / 1000) % 60]
+  return `${clock.map(twoDigits).join(':')},${String(ms % 1000).padStart(3, '0')}`
+}
+
+export function toSrt(captions: readonly ResolvedCaption[]): string {
+  return captions
+    .map(({ startMs, endMs, text }, i) => `${i + 1}\n${stamp(startMs)} --> ${stamp(endMs)}\n${text}\n`)
+    .join('\n')
+}
+
+function readStamp(text = ''): number | null {
+  const match = text.match(/(\d+):(\d{1,2}):(\d{1,2})[,.](\d{1,3})/)
+  if (!match) return null
+  const [hours, minutes, seconds] = match.slice(1, 4).map(Number) as [number, number, number]
+  return ((hours * 60 + minutes) * 60 + seconds) * 1000 + Number(match[4]!.padEnd(3, '0'))
+}
+
+/** What can't be read is left out. */
+export function parseSrt(text: string, { wordsPerLine = 0 }: { wordsPerLine?: number } = {}): CaptionItem[] {
+  const blocks = text
+    .replace(/^\uFEFF/, '')
+    .replace(/\r\n?/g, '\n')
+    .split(/\n{2,}/)
+  return blocks
+    .flatMap((block) => readBlock(block, wordsPerLine))
+    .sort((first, second) => first.startMs - second.startMs)
+}
+
+function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
+  const lines = block
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+  const timeLine = lines.findIndex((line) => line.includes('-->'))
+  const [start, end] = (lines[timeLine] ?? '').split('-->').map((piece) => readStamp(piece))
+  if (timeLine < 0 || typeof start !== 'number' || typeof end !== 'number' || end <= start) return []
+
+  const words = splitWords(captionText(lines.slice(timeLine + 1).join(' ')))
+  if (words.length === 0) return []
+  let read = 0
+  const timeAfter = (count: number) => Math.round(start + ((end - start) * count) / words.length)
+  return (wordsPerLine ? chunkWords(words, wordsPerLine) : [words]).map((line): CaptionItem => {
+    const startMs = timeAfter(read)
+    read += line.length
+    const endMs = timeAfter(read)
+    return {
+      id: makeId('cap'),
+      anchor: 'audio',
+      startMs,
+      endMs,
+      text: joinWords(line),
+      words: timeWords(line, startMs, endMs),
+    }
+  })
+}
