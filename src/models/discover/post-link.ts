@@ -1,0 +1,90 @@
+import { textForm } from '../core/text.ts'
+import { parseWebAddress } from '../core/web-address.ts'
+
+/** A link to one post, as people paste it: alone or inside the text that a share button makes. */
+export type PostLink =
+  | {
+      platform: 'tiktok'
+      kind: 'post'
+      handle: string
+      id: string
+      mediaType: 'photo' | 'video'
+      url: string
+      /** The address of its slides, for a video link, too. */
+      canonicalUrl: string
+    }
+  /** Leads to a post only when it is followed. */
+  | { platform: 'tiktok'; kind: 'short'; url: string }
+  | { platform: 'instagram'; kind: 'post'; shortcode: string; mediaType: 'carousel' | 'reel'; url: string }
+
+const LONGEST_TEXT = 4000
+const LINK = /https?:\/\/[^\s<>"'“”‘’]+|(?:(?:www|vm|vt|m)\.)?(?:tiktok|instagram)\.com\/[^\s<>"'“”‘’]+/i
+
+const tiktokHosts = ['tiktok.com', 'www.tiktok.com', 'm.tiktok.com']
+const shortHosts = ['vm.tiktok.com', 'vt.tiktok.com']
+const instagramHosts = ['instagram.com', 'www.instagram.com', 'm.instagram.com']
+
+/** The first link of a text, or the empty text. */
+export function extractUrl(input: unknown): string {
+  const text = textForm(input).trim()
+  if (text.length > LONGEST_TEXT) return ''
+  const link = LINK.exec(text)?.[0].replace(/[),.;!?\]]+$/, '')
+  if (!link) return ''
+  return /^https?:\/\//i.test(link) ? link : `https://${link}`
+}
+
+export function looksLikeLink(input: unknown): boolean {
+  return extractUrl(input) !== ''
+}
+
+export function parsePostLink(input: unknown): PostLink | null {
+  const address = parseWebAddress(extractUrl(input))
+  if (!address || !['http:', 'https:'].includes(address.protocol)) return null
+  if (address.username || address.password || !['', '443'].includes(address.port)) return null
+  const host = address.hostname.toLowerCase()
+  const path = address.pathname.replace(/\/+$/, '')
+  if (tiktokHosts.includes(host)) return tiktokPost(path) ?? shortLink(/^\/t\/([\w-]{4,40})$/, path)
+  if (shortHosts.includes(host)) return shortLink(/^\/([\w-]{4,40})$/, path, host)
+  return instagramHosts.includes(host) ? instagramPost(path) : null
+}
+
+function tiktokPost(path: string): PostLink | null {
+  const [, handle, mediaType, id] = /^\/@([\w.]{1,50})\/(photo|video)\/(\d{8,25})$/.exec(path) ?? []
+  if (!handle || !id) return null
+  const creator = `https://www.tiktok.com/@${handle}`
+  return {
+    platform: 'tiktok',
+    kind: 'post',
+    handle,
+    id,
+    mediaType: mediaType === 'photo' ? 'photo' : 'video',
+    url: `${creator}/${mediaType}/${id}`,
+    canonicalUrl: `${creator}/photo/${id}`,
+  }
+}
+
+function shortLink(form: RegExp, path: string, host?: string): PostLink | null {
+  const code = form.exec(path)?.[1]
+  if (!code) return null
+  const url = host ? `https://${host}/${code}/` : `https://www.tiktok.com/t/${code}/`
+  return { platform: 'tiktok', kind: 'short', url }
+}
+
+function instagramPost(path: string): PostLink | null {
+  const [, section, shortcode] = /^(?:\/[\w.]{1,30})?\/(p|reels?)\/([\w-]{5,40})$/.exec(path) ?? []
+  if (!shortcode) return null
+  const isCarousel = section === 'p'
+  return {
+    platform: 'instagram',
+    kind: 'post',
+    shortcode,
+    mediaType: isCarousel ? 'carousel' : 'reel',
+    url: `https://www.instagram.com/${isCarousel ? 'p' : 'reel'}/${shortcode}/`,
+  }
+}
+
+/** The post that a short link leads to; null when it leads anywhere else. */
+export function resolvedTikTokPost(location: unknown): PostLink | null {
+  const link = parsePostLink(location)
+  return link?.platform === 'tiktok' && link.kind === 'post' ? link : null
+}
