@@ -144,10 +144,11 @@ export function readEvidence(post: unknown): Evidence {
   return { text, words: ` ${tokenise(text).join(' ')} ` }
 }
 
-function says(words: string, term: string): boolean {
+/** Whether a word of the evidence is the term, or the term with a few more letters. */
+export function says(words: string, term: string, longestEnding = LONGEST_ENDING): boolean {
   for (let at = words.indexOf(` ${term}`); at >= 0; at = words.indexOf(` ${term}`, at + 1)) {
     const wordLength = words.indexOf(' ', at + 1) - at - 1
-    if (wordLength <= term.length + LONGEST_ENDING) return true
+    if (wordLength <= term.length + longestEnding) return true
   }
   return false
 }
