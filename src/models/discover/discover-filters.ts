@@ -10,6 +10,7 @@ import {
   tokenise,
 } from '../research/relevance.ts'
 import { discoveryKey } from './post-title.ts'
+import { STOP_WORDS, TOPIC_FAMILIES } from './topic-words.ts'
 
 // Which captured posts fit a search, and why. The research rules know some categories of topics; for all others
 // this file has words and rules of its own.
@@ -43,34 +44,16 @@ export function matchesDiscoveryBounds(post: Post, { minViews = '', minLikes = '
   return reaches('views', minViews) && reaches('likes', minLikes)
 }
 
-const stopWords = new Set(
-  'a an and auf aus bei das der die ein eine fur im in ist mit nach oder of on the und von zu zum zur app apps website'.split(
-    ' ',
-  ),
-)
-
-/** Words that stand for each other in a search. */
-const families = [
-  'bibel bible scripture bibelverse bibleverse bibelvers bibelstelle bibelstudium biblestudy bibellesen biblereading',
-  'lesen read reading bibellesen biblereading biblereadingguide howtoreadthebible bibleforbeginners',
-  'studium study studying bibelstudium biblestudy',
-  'gebet gebete beten pray prayer prayers praying',
-  'christlich christian christentum christianity',
-  'glaube glauben faith belief',
-  'andacht devotion devotional gebet prayer',
-  'rosenkranz rosary rosaries chaplet',
-].map((family) => family.split(' '))
-
 const shortestStem = 4
 const longestEnding = 12
 const longestCategoryEnding = 8
 
 const familyOf = (term: string) => [
-  ...new Set([term, ...families.filter((family) => family.includes(term)).flat()]),
+  ...new Set([term, ...TOPIC_FAMILIES.filter((family) => family.includes(term)).flat()]),
 ]
 
 function queryTerms(query: string): string[] {
-  return [...new Set(tokenise(query).filter((word) => !stopWords.has(word)))]
+  return [...new Set(tokenise(query).filter((word) => !STOP_WORDS.has(word)))]
 }
 
 const endingOf = (term: string) => (term.length >= shortestStem ? longestEnding : 0)
