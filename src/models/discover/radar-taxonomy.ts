@@ -105,7 +105,7 @@ export interface Decision<Value extends string> {
 
 /** Alternatives that stand as whole words. */
 const words = (...alternatives: RegExp[]) =>
-  new RegExp(`(?<!\\w)(?:${alternatives.map(({ source }) => source).join('|')})(?!\\w)`)
+  new RegExp(`\\b(?:${alternatives.map(({ source }) => source).join('|')})\\b`)
 const any = (...patterns: RegExp[]) => new RegExp(patterns.map(({ source }) => source).join('|'))
 
 const countedThings = words(

@@ -50,17 +50,21 @@ export interface RadarClasses extends Velocity {
   gem: boolean
 }
 
-export interface Radar extends RadarClasses, FacetValues {
+/** What a post is like, whatever it reached. It only changes with the post. */
+export interface PostTraits extends FacetValues {
+  hookSource: DecisionSource
+  formatSource: DecisionSource
+  slideCount: number | null
+  concept: Concept
+}
+
+export interface Radar extends RadarClasses, PostTraits {
   score: number | null
   reason: Outlier['reason']
   /** The creator's other posts behind the score, and what they usually reach. */
   n: number
   median: number | null
   baselineAt: string | null
-  hookSource: DecisionSource
-  formatSource: DecisionSource
-  slideCount: number | null
-  concept: Concept
 }
 
 const known = (value: unknown): value is number => isFiniteNumber(value) && value >= 0
@@ -117,36 +121,11 @@ export function classifyRadar(evidence: RadarEvidence): RadarClasses {
   }
 }
 
-export interface RadarOptions {
-  /** Only a verified count. */
-  views: number | null
-  viewsObservedAt?: string | null | undefined
-  baseline?: CreatorBaseline | null | undefined
-  now?: number
-}
-
-export function radarFor(
-  post: JsonRecord,
-  { views, viewsObservedAt, baseline, now = Date.now() }: RadarOptions,
-): Radar {
-  const outlier = outlierFor({ id: postIdOf(post), views }, baseline)
+export function traitsOf(post: JsonRecord): PostTraits {
   const hook = hookTypeOf(post)
   const format = formatTypeOf(post, hook.value)
   const slideCount = slideCountOf(post)
-  const classes = classifyRadar({
-    score: outlier.score,
-    views,
-    postedAt: postTimeOf(post, now),
-    observedAt: Date.parse(textForm(viewsObservedAt)),
-    followers: baseline?.followers,
-    creatorMedian: baseline?.rows.length ? outlier.median : null,
-  })
   return {
-    score: outlier.score,
-    reason: outlier.reason,
-    n: outlier.n,
-    median: outlier.median,
-    baselineAt: outlier.capturedAt,
     hook: hook.value,
     hookSource: hook.source,
     format: format.value,
@@ -155,8 +134,33 @@ export function radarFor(
     slides: slideBucketOf(slideCount),
     promotes: promotesOf(post).value,
     concept: conceptOf(post, { hook, format }).value,
-    ...classes,
   }
+}
+
+export interface RadarOptions {
+  /** Only a verified count. */
+  views: number | null
+  viewsObservedAt?: string | null | undefined
+  baseline?: CreatorBaseline | null | undefined
+  now?: number
+  /** Reading a post's words takes longest; whoever asks again and again keeps them. */
+  traits?: PostTraits
+}
+
+export function radarFor(
+  post: JsonRecord,
+  { views, viewsObservedAt, baseline, now = Date.now(), traits = traitsOf(post) }: RadarOptions,
+): Radar {
+  const { score, reason, n, median, capturedAt } = outlierFor({ id: postIdOf(post), views }, baseline)
+  const classes = classifyRadar({
+    score,
+    views,
+    postedAt: postTimeOf(post, now),
+    observedAt: Date.parse(textForm(viewsObservedAt)),
+    followers: baseline?.followers,
+    creatorMedian: baseline?.rows.length ? median : null,
+  })
+  return { ...traits, ...classes, score, reason, n, median, baselineAt: capturedAt }
 }
 
 type Classes = Partial<Pick<RadarClasses, 'breakout' | 'rising' | 'gem'>>
