@@ -170,6 +170,7 @@ export function compose(core: ServiceCore) {
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,
     remix: { ...remix, ...references, analyze: references.analyzePost },
+    nextTest: (workspaceId) => results.nextTest(workspaceId),
   })
   const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
   const creation = createCreation({
@@ -190,7 +191,13 @@ export function compose(core: ServiceCore) {
     remix: { ...remix, ...references },
   })
   const video = createVideo()
-  const results = createResults()
+  const results = createResults({
+    core,
+    ...brands,
+    history: publishing.history,
+    youtube: () => youtube.logins,
+    usageToday: planning.usageToday,
+  })
   const assistant = createAssistant({
     core,
     brands,

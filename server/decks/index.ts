@@ -33,6 +33,8 @@ interface DecksOptions
   /** Null while this service has no remix engine. */
   remix: RemixServices | null
   aiRoute: RemixPlannerOptions['aiRoute']
+  /** The one change that the brand's results suggest to try. */
+  nextTest: (workspaceId: string) => unknown
 }
 
 export interface Decks {
@@ -57,6 +59,7 @@ export function createDecks({
   collections,
   remix,
   aiRoute,
+  nextTest,
   ...others
 }: DecksOptions): Decks {
   const { now, root, store } = core
@@ -95,7 +98,7 @@ export function createDecks({
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
       createStudioRoutes({
         store,
-        writeSlides: createStudioGeneration({ store, generate, collections }),
+        writeSlides: createStudioGeneration({ store, generate, collections, nextTest }),
         draftFromTemplate: createTemplateDrafts({ store, compose, collections, now }),
         ...others,
       }),

@@ -33,6 +33,8 @@ interface StudioGenerationOptions {
   store: Pick<DocumentStore, 'get'>
   generate: GenerateSelected
   collections: PhotoCollections
+  /** The one change that the brand's results suggest to try. */
+  nextTest?: (workspaceId: string) => unknown
 }
 
 export interface StudioRequest {
@@ -49,6 +51,7 @@ export function createStudioGeneration({
   store,
   generate,
   collections,
+  nextTest = () => null,
 }: StudioGenerationOptions): WriteSlides {
   function findSource(sourceId: unknown, workspaceId: string): SourceSnapshot | null {
     const post = sourceId ? store.get('post', textForm(sourceId)) : null
@@ -87,6 +90,7 @@ export function createStudioGeneration({
       slideCount,
       brand: clipText(textForm(input.brand) || workspace.brand, 100),
       benefit: clipText(textForm(input.benefit) || workspace.benefit, 1000),
+      nextTest: nextTest(workspace.id),
       ...(hookStyle ? { hookStyle } : {}),
       ...generationSource(source as JsonRecord | null, slideCount, input.sourceIndices, input.currentSlides),
     }

@@ -2,6 +2,7 @@ import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { type Automations, type AutomationsOptions, createAutomations } from './automations/index.ts'
+import type { UsageRow } from './daily-usage.ts'
 import { createFallbackPhotos, type FallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
 import { createScheduleClaims } from './schedule-claims.ts'
 import { createScheduleRoutes } from './schedule-routes.ts'
@@ -17,6 +18,8 @@ interface PlanningOptions
 
 export interface Planning extends Omit<Automations, 'routes'> {
   photos: { fallbackPhotos: FallbackPhotos }
+  /** How many posts each account of a brand gets today, in a time zone. */
+  usageToday: (workspaceId: string, timeZone: string) => UsageRow[]
   routes: RouteHandler[]
 }
 
@@ -34,6 +37,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
   return {
     ...automations,
     photos: { fallbackPhotos },
+    usageToday: scheduler.usageToday,
     routes: [createScheduleRoutes({ scheduler, claims, workspaceFor }), routes],
   }
 }

@@ -336,12 +336,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     return { slotAt: new Date(free).toISOString(), reason: null }
   }
 
-  /** Everything that the calendar shows of a brand. */
-  function state(workspaceId: string, zone: unknown): JsonRecord {
-    sweep(workspaceId)
-    const own = jobs()
-      .filter((job) => job.workspaceId === workspaceId)
-      .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
+  function usageToday(workspaceId: string, zone: unknown): UsageRow[] {
     const day = { workspaceId, at: now(), zone: validTimeZone(zone) ? zone : 'UTC' }
     const accounts = new Map<string, AutomationChannel>()
     for (const publication of store.cachedList<StoredPublication>('publication')) {
@@ -350,10 +345,19 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
         accounts.set(accountKey(publication, channel), channel)
       }
     }
+    return [...accounts].map(([key, channel]) => limits.usage(channel, key, day))
+  }
+
+  /** Everything that the calendar shows of a brand. */
+  function state(workspaceId: string, zone: unknown): JsonRecord {
+    sweep(workspaceId)
+    const own = jobs()
+      .filter((job) => job.workspaceId === workspaceId)
+      .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
     return {
       jobs: own.map(withoutToken),
       rhythms: rhythmsOf(workspaceId),
-      usage: [...accounts].map(([key, channel]) => limits.usage(channel, key, day)),
+      usage: usageToday(workspaceId, zone),
       caps: {
         tiktok: limits.capFor(workspaceId, 'tiktok'),
         instagram: limits.capFor(workspaceId, 'instagram'),
@@ -370,6 +374,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     cancel,
     confirmMissed,
     sweep,
+    usageToday,
     saveRhythm,
     rhythmsOf,
     nextFreeSlot,

@@ -12,6 +12,8 @@ const noAccounts: RouteHandler = (request, response, { path }) => {
 export function createYoutube() {
   return {
     signIn: null,
+    /** The brand's channels and their tokens, for reading numbers. */
+    logins: null,
     history: (): JsonRecord[] => [],
     routes: [noAccounts],
   }

@@ -1,3 +1,5 @@
 /** What the results say. */
-const texts: Readonly<Record<string, string>> = {}
+const texts: Readonly<Record<string, string>> = {
+  'Zu viele offene Anmeldungen.': 'Too many open sign-ins.',
+}
 export default texts

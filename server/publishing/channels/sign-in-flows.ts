@@ -3,7 +3,8 @@ import type { Server } from 'node:http'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { ApiChannelId } from '../../../src/models/publishing/channel-capabilities.ts'
 import { secretMatches } from '../../core/callers.ts'
-import { type AppKeys, authorizationUrl, listenForCallback, type OwnAppSignIn } from './own-app-sign-in.ts'
+import { listenForCallback } from '../../core/sign-in-callback.ts'
+import { type AppKeys, authorizationUrl, type OwnAppSignIn } from './own-app-sign-in.ts'
 
 /** Platforms accept only the exact address that was registered, so each channel keeps its port. */
 const LOOPBACK_PORTS: Readonly<Record<string, number>> = { pinterest: 47321, linkedin: 47322 }

@@ -57,7 +57,7 @@ export function withAccountScores<Post extends ResultPost>(
 }
 
 /** The median of a sorted list without one of its values, without copying the list. */
-function medianWithout(sorted: readonly number[], value: number): number {
+export function medianWithout(sorted: readonly number[], value: number): number {
   const gap = firstIndexOf(sorted, value)
   const at = (index: number) => sorted[index < gap ? index : index + 1]!
   const count = sorted.length - 1

@@ -1,0 +1,59 @@
+import { isFiniteNumber, roundTo } from '../../src/models/core/numbers.ts'
+import { oneLine } from '../../src/models/core/text.ts'
+import { STRONG_SCORE, withAccountScores } from '../../src/models/results/account-scores.ts'
+import type { ResultPost } from '../../src/models/results/result-types.ts'
+import type { Breakout } from './result-records.ts'
+import type { ResultStore } from './result-store.ts'
+
+const MAX_SEEN = 2000
+const MAX_RECENT = 20
+
+interface BreakoutOptions {
+  results: ResultStore
+  state: (workspaceId: string) => Promise<{ posts: ResultPost[] }>
+  now: () => number
+}
+
+function breakoutOf(post: ResultPost & { accountId?: string }, at: string): Breakout {
+  const { stableKey, channel, accountKey, accountId, title, hook, score, metrics } = post
+  return {
+    stableKey,
+    channel,
+    accountId: accountKey || accountId || channel,
+    title: oneLine(title || hook).slice(0, 120) || null,
+    score: roundTo(score ?? 0, 2),
+    views: metrics?.views ?? null,
+    at,
+  }
+}
+
+/** Notes posts that reach twice the account's usual views, each of them once. The first look announces nothing. */
+export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
+  return async (workspaceId: string): Promise<Breakout[]> => {
+    const { posts } = await state(workspaceId)
+    const ms = now()
+    const at = new Date(ms).toISOString()
+    const own = posts.filter(({ brandAccount }) => brandAccount !== false)
+    const strong = withAccountScores(own, ms).filter(
+      ({ score }) => isFiniteNumber(score) && score >= STRONG_SCORE,
+    )
+    let found: Breakout[] = []
+    results.updateRefresh(workspaceId, ({ breakouts }) => {
+      const fresh = strong.filter(({ stableKey }) => !breakouts?.seen[stableKey])
+      if (breakouts) found = fresh.map((post) => breakoutOf(post, at))
+      const seen = [
+        ...Object.entries(breakouts?.seen ?? {}),
+        ...fresh.map(({ stableKey }) => [stableKey, at] as const),
+      ]
+      const kept = seen.sort(([, a], [, b]) => (a < b ? -1 : a > b ? 1 : 0)).slice(-MAX_SEEN)
+      return {
+        breakouts: {
+          since: breakouts?.since ?? at,
+          seen: Object.fromEntries(kept),
+          recent: [...found, ...(breakouts?.recent ?? [])].slice(0, MAX_RECENT),
+        },
+      }
+    })
+    return found
+  }
+}

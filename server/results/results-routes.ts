@@ -1,0 +1,123 @@
+import type { ServerResponse } from 'node:http'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { isResultPlatform } from '../../src/models/results/result-types.ts'
+import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import { body, json } from '../core/reply.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { createMetricSync } from './metric-sync.ts'
+import type { Thumbnail } from './post-thumbnails.ts'
+import type { Breakout } from './result-records.ts'
+import type { ResultsState } from './results-state.ts'
+import type { createStudioImport } from './studio-import.ts'
+
+interface ResultsRoutesOptions {
+  state: (workspaceId: string, options: { timeZone: string }) => Promise<ResultsState>
+  sync: Pick<ReturnType<typeof createMetricSync>, 'refresh' | 'sync'>
+  importStudio: ReturnType<typeof createStudioImport>
+  recentBreakouts: (workspaceId: string) => Breakout[]
+  thumbnail: (workspaceId: string, id: string) => Promise<Thumbnail | null>
+  workspaceFor: (id: unknown) => Workspace
+}
+
+const MAX_REQUEST_BYTES = 4096
+const MAX_STUDIO_BYTES = 524_288
+
+function refuse(response: ServerResponse, status: number, code: string, error: string): void {
+  json(response, status, { status: 'error', code, error })
+}
+
+/** Undefined for every channel, null for a list that isn't one. */
+function wantedChannels(value: unknown): string[] | null | undefined {
+  if (value === undefined || value === null) return undefined
+  const isList = Array.isArray(value) && value.length > 0 && value.every(isResultPlatform)
+  return isList ? [...new Set(value)] : null
+}
+
+function sendPicture(response: ServerResponse, { contentType, body: picture }: Thumbnail): void {
+  response
+    .writeHead(200, {
+      'Content-Type': contentType,
+      'Content-Length': picture.length,
+      'Cache-Control': 'private, max-age=3600',
+      'X-Content-Type-Options': 'nosniff',
+      'Content-Security-Policy': "default-src 'none'",
+    })
+    .end(picture)
+}
+
+export function createResultsRoutes({
+  state,
+  sync,
+  importStudio,
+  recentBreakouts,
+  thumbnail,
+  workspaceFor,
+}: ResultsRoutesOptions): RouteHandler {
+  const codeOf = (error: unknown, otherwise: string): string => {
+    const { code } = (error ?? {}) as { code?: unknown }
+    return typeof code === 'string' ? code : otherwise
+  }
+
+  return async (request, response, { path, url }) => {
+    if (!path.startsWith('/api/results')) return false
+    const query = url.searchParams
+
+    if (request.method === 'GET') {
+      if (path === '/api/results') {
+        const { id } = workspaceFor(workspaceFromRequest(request))
+        json(response, 200, await state(id, { timeZone: query.get('tz') || 'UTC' }))
+      } else if (path === '/api/results/breakouts') {
+        const { id } = workspaceFor(workspaceFromRequest(request))
+        json(response, 200, { breakouts: recentBreakouts(id) })
+      } else if (path === '/api/results/thumbnail') {
+        const named = { workspaceId: query.get('workspace') ?? undefined }
+        const { id } = workspaceFor(workspaceFromRequest(request, named))
+        const picture = await thumbnail(id, query.get('id') ?? '')
+        if (picture) sendPicture(response, picture)
+        else refuse(response, 404, 'thumbnail-unavailable', 'Kein Vorschaubild verfügbar.')
+      } else return false
+      return true
+    }
+    if (request.method !== 'POST') return false
+
+    if (path === '/api/results/refresh') {
+      const input = await body(request, MAX_REQUEST_BYTES)
+      const { id } = workspaceFor(workspaceFromRequest(request, input))
+      const results = await sync.refresh({ workspaceId: id, trigger: input.trigger })
+      const timeZone = textForm(input.tz) || 'UTC'
+      json(response, 200, { results, state: await state(id, { timeZone }) })
+      return true
+    }
+    if (path === '/api/results/sync') {
+      const input = await body(request, MAX_REQUEST_BYTES)
+      const { id } = workspaceFor(workspaceFromRequest(request, input))
+      const channels = wantedChannels(input.channels)
+      if (channels === null) {
+        refuse(response, 400, 'invalid-channels', 'Unbekannter Kanal.')
+        return true
+      }
+      try {
+        const run = await sync.sync({ workspaceId: id, channels })
+        json(response, 200, { ...run, state: await state(id, { timeZone: textForm(input.tz) || 'UTC' }) })
+      } catch (error) {
+        const message = messageOf(error) || 'Synchronisierung fehlgeschlagen.'
+        refuse(response, 500, codeOf(error, 'sync-failed'), message)
+      }
+      return true
+    }
+    if (path === '/api/results/tiktok-studio') {
+      const input = await body(request, MAX_STUDIO_BYTES)
+      const { id } = workspaceFor(workspaceFromRequest(request, input))
+      const { handle, profileId, rows } = input
+      try {
+        json(response, 200, importStudio({ workspaceId: id, handle, profileId, rows }))
+      } catch (error) {
+        const message = messageOf(error) || 'TikTok-Studio-Zahlen konnten nicht gespeichert werden.'
+        refuse(response, 400, codeOf(error, 'studio-import-failed'), message)
+      }
+      return true
+    }
+    return false
+  }
+}

@@ -1,0 +1,393 @@
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { isFiniteNumber } from '../../src/models/core/numbers.ts'
+import { median } from '../../src/models/discover/outlier-score.ts'
+import { medianWithout, withAccountScores } from '../../src/models/results/account-scores.ts'
+import { type BestTimes, bestPostingTimes } from '../../src/models/results/best-times.ts'
+import {
+  type HookKind,
+  METRIC_KEYS,
+  PERIODS,
+  PLATFORM_IDS,
+  type PlatformInfo,
+  type PostMetrics,
+  type ResultPlatform,
+  type ResultPost,
+  type ViewsPoint,
+} from '../../src/models/results/result-types.ts'
+import { isImported } from '../../src/models/results/results-model.ts'
+import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
+import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
+import { draftFactsOf, hookPattern } from './draft-facts.ts'
+import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
+import { providedMetrics } from './metric-providers.ts'
+import { AUTO_REFRESH_MS, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
+import {
+  type AttemptedPost,
+  attemptedPosts,
+  displayablePosts,
+  type ListedPublication,
+  localPreviewOf,
+} from './published-posts.ts'
+import {
+  type Breakout,
+  type DailyPoint,
+  latestByPost,
+  type MetricObservation,
+  type MetricSnapshot,
+  periodBaselines,
+  type RefreshEntry,
+  type StoredSync,
+} from './result-records.ts'
+import type { ResultStore } from './result-store.ts'
+
+/** Other measured posts of a platform that a publication is compared with. */
+const OWN_MIN_POSTS = 5
+const WEEK_MS = 604_800_000
+
+interface BestGroup {
+  key: string
+  n: number
+  medianScore: number | null
+  medianViews: number | null
+}
+
+export interface ResultsState {
+  /** Newest first. */
+  posts: ResultPost[]
+  attempted: AttemptedPost[]
+  platforms: Record<ResultPlatform, PlatformInfo & JsonRecord>
+  sync: Record<ResultPlatform, StoredSync | null>
+  tiktokSync: StoredSync | null
+  lastSyncAt: string | null
+  now: string
+  periods: readonly number[]
+  breakouts: Breakout[]
+  bestFormats: BestGroup[]
+  bestHooks: BestGroup[]
+  bestTimes: BestTimes
+  bestTimesByChannel: Record<ResultPlatform, BestTimes>
+  autoRefreshMs: number
+  manualRefreshMs: number
+  minPosts: number
+}
+
+interface ResultsStateOptions {
+  results: ResultStore
+  connections: {
+    forPlatform: (workspaceId: string, platform: ResultPlatform) => Promise<MetricConnection | null>
+    configured: (platform: ResultPlatform) => boolean
+    sandbox: (platform: ResultPlatform) => boolean
+  }
+  publications: () => readonly ListedPublication[]
+  /** Every draft, parsed once and shared. */
+  drafts: () => readonly JsonRecord[]
+  brands: () => readonly Workspace[]
+  now: () => number
+}
+
+const perPlatform = <Value>(read: (channel: ResultPlatform) => Value) =>
+  Object.fromEntries(PLATFORM_IDS.map((id) => [id, read(id)])) as Record<ResultPlatform, Value>
+
+const postKey = (channel: string, platformId: unknown) => `${channel}:${platformId}`
+
+function thumbnailPath({ id, workspaceId, thumbnailUrl }: MetricObservation): string | null {
+  if (!thumbnailUrl) return null
+  const brand = workspaceId === 'main' ? '' : `&workspace=${encodeURIComponent(workspaceId)}`
+  return `/api/results/thumbnail?id=${encodeURIComponent(id)}${brand}`
+}
+
+/** The newer side's number counts; what it doesn't know, the older side may. */
+function mergeObservation(row: ResultPost, observation: MetricObservation): ResultPost {
+  const { metrics: listed, observedAt, source, channel, isShort, reach, mediaType } = observation
+  const isNewer = !row.observedAt || observedAt > row.observedAt
+  const [first, second] = isNewer ? [listed, row.metrics] : [row.metrics, listed]
+  const merged = Object.fromEntries(
+    METRIC_KEYS.map((key) => [key, first?.[key] ?? second?.[key] ?? null]),
+  ) as PostMetrics
+  const isKnown = Object.values(merged).some((value) => value !== null)
+  return {
+    ...row,
+    thumbnail: row.thumbnail ?? thumbnailPath(observation),
+    ...(channel === 'youtube' ? { isShort: isShort === true } : {}),
+    ...(channel === 'instagram' ? { reach: reach ?? null, mediaType: mediaType ?? null } : {}),
+    metrics: isKnown ? merged : (row.metrics ?? listed ?? null),
+    ...(isNewer ? { observedAt, source: source || LIST_SOURCES[channel] } : {}),
+  }
+}
+
+function importedRow(observation: MetricObservation, brandAccount: boolean | null): ResultPost {
+  const { thumbnailUrl: _address, ...shown } = observation
+  const { channel, accountId, platformId, handle, source } = observation
+  return {
+    ...shown,
+    thumbnail: thumbnailPath(observation),
+    external: true,
+    origin: 'imported',
+    confirmed: false,
+    measurable: true,
+    stableKey: `external:${channel}:${accountId}:${platformId}`,
+    publicationId: null,
+    accountKey: accountId,
+    expectedHandle: handle || null,
+    source: source || LIST_SOURCES[channel],
+    brandAccount,
+    score: null,
+    scoreReason: 'imported',
+    baselineN: 0,
+    medianViews: null,
+  } as ResultPost
+}
+
+/** Publications compared with each other only. People see the account's score, which the interface computes. */
+function ownScores(rows: readonly ResultPost[]): Map<string, Partial<ResultPost>> {
+  const viewsOf = perPlatform((channel) =>
+    rows
+      .filter((row) => row.channel === channel)
+      .map((row) => row.metrics?.views)
+      .filter(isFiniteNumber)
+      .sort((a, b) => a - b),
+  )
+  const scoreOf = ({ channel, metrics }: ResultPost): Partial<ResultPost> => {
+    const all = viewsOf[channel]
+    const views = metrics?.views
+    const isMeasured = isFiniteNumber(views)
+    const baselineN = all.length - (isMeasured ? 1 : 0)
+    const medianViews = baselineN === 0 ? null : isMeasured ? medianWithout(all, views) : median(all)
+    const known = { baselineN, medianViews }
+    if (baselineN < OWN_MIN_POSTS) return { ...known, scoreReason: 'few-posts' }
+    if (!isMeasured) return { ...known, scoreReason: 'no-views' }
+    if (!medianViews) return { ...known, scoreReason: 'zero-median' }
+    return { ...known, score: views / medianViews, scoreReason: '' }
+  }
+  return new Map(rows.filter(({ metrics }) => metrics).map((row) => [row.stableKey, scoreOf(row)]))
+}
+
+function bestGroups(
+  rows: readonly ResultPost[],
+  keyOf: (row: ResultPost) => string | null | undefined,
+  { min = 2 } = {},
+): BestGroup[] {
+  const groups = new Map<string, ResultPost[]>()
+  for (const row of rows) {
+    const key = keyOf(row)
+    if (key && isFiniteNumber(row.score) && row.score > 0) groups.set(key, [...(groups.get(key) ?? []), row])
+  }
+  return [...groups]
+    .filter(([, members]) => members.length >= min)
+    .map(([key, members]) => ({
+      key,
+      n: members.length,
+      medianScore: median(members.map(({ score }) => score)),
+      medianViews: median(members.map(({ metrics }) => metrics?.views)),
+    }))
+    .sort((a, b) => (b.medianScore ?? 0) - (a.medianScore ?? 0))
+    .slice(0, 5)
+}
+
+/** How the views grew: every measurement, and each further day that is known. */
+function viewsSeries(snapshots: readonly MetricSnapshot[], points: readonly DailyPoint[]): ViewsPoint[] {
+  const days = new Set(snapshots.map(({ observedAt }) => observedAt.slice(0, 10)))
+  const measured = snapshots.map(({ observedAt: at, metrics }) => ({ at, views: metrics.views }))
+  const daily = points.filter(({ day }) => !days.has(day)).map(({ at, views }) => ({ at, views }))
+  return [...measured, ...daily]
+    .filter((point): point is ViewsPoint => point.views !== null)
+    .sort((a, b) => (a.at < b.at ? -1 : 1))
+}
+
+/** The newest attempt tells how a platform stands; a later success clears an older failure. */
+function platformStatus(
+  connection: MetricConnection | null,
+  sync: StoredSync | null,
+  refresh: RefreshEntry | null,
+  lastOkAt: string | null,
+): NonNullable<PlatformInfo['status']> {
+  if (!connection) return 'not-connected'
+  if (connection.status === 'reauth') return 'reauth'
+  const attempts = [
+    ...(sync ? [{ status: sync.status, at: sync.at }] : []),
+    ...(refresh ? [{ status: refresh.status, at: refresh.errorAt ?? refresh.at ?? '' }] : []),
+  ].sort((a, b) => (a.at < b.at ? 1 : -1))
+  const newest = attempts[0]?.status
+  if (newest === 'reauth' || newest === 'rate-limited' || newest === 'error') return newest
+  return lastOkAt ? 'ok' : 'never-synced'
+}
+
+function latest(times: readonly (string | null | undefined)[]): string | null {
+  return times.reduce<string | null>((newest, time) => (time && time > (newest ?? '') ? time : newest), null)
+}
+
+/** Everything that the results screen shows, put together from what is stored. */
+export function createResultsState({
+  results,
+  connections,
+  publications,
+  drafts,
+  brands,
+  now,
+}: ResultsStateOptions) {
+  const recentBreakouts = (workspaceId: string, ms = now()): Breakout[] =>
+    (results.refreshRecord(workspaceId).breakouts?.recent ?? []).filter(
+      ({ at }) => ms - Date.parse(at) <= WEEK_MS,
+    )
+
+  async function state(workspaceId: string, { timeZone = 'UTC' } = {}): Promise<ResultsState> {
+    const found = await Promise.all(
+      PLATFORM_IDS.map((id) => connections.forPlatform(workspaceId, id).catch(() => null)),
+    )
+    const connectionOf = perPlatform((channel) => found[PLATFORM_IDS.indexOf(channel)] ?? null)
+    const accountOf = (channel: ResultPlatform) => String(connectionOf[channel]?.accountId ?? '')
+
+    // Nothing waits from here on, so that all numbers are of one moment.
+    const ms = now()
+    const published = publications()
+    const byPublication = new Map(published.map((publication) => [publication.id, publication]))
+    const snapshots = results.snapshots(workspaceId)
+    const newest = latestByPost(snapshots)
+    const draftById = new Map(drafts().map((draft) => [draft.id, draft]))
+    const record = results.refreshRecord(workspaceId)
+
+    const imported = new Map(
+      results
+        .observations(workspaceId)
+        .filter(
+          ({ archived, channel, accountId }) => !archived && accountId && accountId === accountOf(channel),
+        )
+        .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
+    )
+    const receipts = displayablePosts(published, workspaceId).map((row): ResultPost => {
+      const key = postKey(row.channel, row.platformId)
+      const snapshot = newest.get(key)
+      const draft = draftById.get(row.draftId)
+      const observation = row.platformId ? imported.get(key) : undefined
+      const base: ResultPost = {
+        ...row,
+        ...draftFactsOf(belongsToWorkspace(draft, workspaceId) ? draft : null),
+        hookKind: hookPattern(row.hook),
+        origin: 'radarez',
+        brandAccount: true,
+        thumbnail: localPreviewOf(byPublication.get(row.publicationId) ?? {}, row.channel),
+        metrics: snapshot?.metrics ?? null,
+        observedAt: snapshot?.observedAt ?? null,
+        source: snapshot?.source ?? null,
+      }
+      return observation ? mergeObservation(base, observation) : base
+    })
+    for (const { channel, platformId } of receipts) imported.delete(postKey(channel, platformId))
+
+    const allImported = [...imported.values()]
+    const handles = brandHandles(published)
+    const brandById = new Map(brands().map((brand) => [brand.id, brand]))
+    const brandOf = perPlatform((channel) => {
+      const connection = connectionOf[channel]
+      if (!connection) return null
+      const own = allImported.filter((observation) => observation.channel === channel)
+      return brandAccountMatch({
+        workspaceId,
+        channel,
+        connection,
+        handles,
+        imported: own,
+        brands: brandById,
+      })
+    })
+
+    const pointsOf = new Map(
+      results
+        .histories(workspaceId)
+        .filter(({ channel, accountId }) => accountId === accountOf(channel))
+        .map(({ channel, platformId, points }) => [postKey(channel, platformId), points]),
+    )
+    const snapshotsOf = Map.groupBy(snapshots, ({ channel, platformId }) => postKey(channel, platformId))
+    const scores = ownScores(receipts)
+    const rows = [
+      ...receipts.map((row) => ({
+        ...row,
+        score: null,
+        scoreReason: 'no-data' as const,
+        baselineN: 0,
+        medianViews: null,
+        ...scores.get(row.stableKey),
+      })),
+      ...allImported.map((each) => importedRow(each, brandOf[each.channel]?.match ?? null)),
+    ]
+    const posts = rows
+      .map((row): ResultPost => {
+        const key = postKey(row.channel, row.platformId)
+        const points = (row.platformId && pointsOf.get(key)) || []
+        const series = viewsSeries((row.platformId && snapshotsOf.get(key)) || [], points)
+        return { ...row, series, periodBaseline: periodBaselines(points, row.publishedAt, ms) }
+      })
+      .sort((a, b) => ((a.publishedAt ?? '') < (b.publishedAt ?? '') ? 1 : -1))
+
+    const sync = perPlatform((channel): StoredSync | null => {
+      const entry = record.sync?.[channel] ?? (channel === 'tiktok' ? record.tiktokSync : undefined)
+      if (!entry || !connectionOf[channel] || String(entry.accountId ?? '') !== accountOf(channel))
+        return null
+      return { ...entry, okAt: entry.okAt ?? (entry.status === 'ok' ? entry.at : null) }
+    })
+    const platforms = perPlatform((channel) => {
+      const connection = connectionOf[channel]
+      const own = posts.filter((post) => post.channel === channel)
+      const receiptRows = own.filter((post) => !isImported(post))
+      const viewsIn = (list: readonly ResultPost[]) =>
+        list.map(({ metrics }) => metrics?.views).filter(isFiniteNumber)
+      const ownViews = viewsIn(receiptRows)
+      const lastRefresh = record.platforms[channel] ?? null
+      const lastOkAt = latest([sync[channel]?.okAt, lastRefresh?.status === 'ok' ? lastRefresh.at : null])
+      const provides = providedMetrics(channel, connection)
+      const scopes = connection?.scopes ?? []
+      const needed = REQUIRED_METRIC_SCOPES[channel]
+      return {
+        connected: connection !== null,
+        configured: connections.configured(channel) || connection?.source === 'tiktok-studio',
+        source: connection?.source ?? null,
+        status: platformStatus(connection, sync[channel], lastRefresh, lastOkAt),
+        handle: connection?.handle || null,
+        displayName: connection?.displayName || null,
+        provides,
+        missing: METRIC_KEYS.filter((key) => !provides.includes(key)),
+        brand: brandOf[channel],
+        sandbox: connection !== null && connections.sandbox(channel),
+        scopeMissing: scopes.length > 0 ? needed.filter((scope) => !scopes.includes(scope)) : [],
+        connectedAt: connection?.connectedAt ?? null,
+        posts: own.length,
+        postsRadarez: receiptRows.length,
+        postsImported: own.length - receiptRows.length,
+        measured: viewsIn(own).length,
+        measuredOwn: ownViews.length,
+        medianViews: median(ownViews),
+        medianViewsAll: median(viewsIn(own)),
+        lastRefresh,
+        sync: sync[channel],
+        lastOkAt,
+        minPostsReached: ownViews.length > OWN_MIN_POSTS,
+      }
+    })
+
+    const scored = withAccountScores(
+      posts.filter(({ brandAccount }) => brandAccount !== false),
+      ms,
+    )
+    const timesFor = (channels?: ResultPlatform[]) => bestPostingTimes(scored, { timeZone, channels })
+    return {
+      posts,
+      attempted: attemptedPosts(published, workspaceId),
+      platforms,
+      sync,
+      tiktokSync: sync.tiktok,
+      lastSyncAt: latest(PLATFORM_IDS.map((id) => platforms[id].lastOkAt)),
+      now: new Date(ms).toISOString(),
+      periods: PERIODS,
+      breakouts: recentBreakouts(workspaceId, ms),
+      bestFormats: bestGroups(posts, ({ format }) => format),
+      bestHooks: bestGroups(posts, ({ hook }): HookKind | null => hookPattern(hook)),
+      bestTimes: timesFor(),
+      bestTimesByChannel: perPlatform((channel) => timesFor([channel])),
+      autoRefreshMs: AUTO_REFRESH_MS,
+      manualRefreshMs: MANUAL_REFRESH_MS,
+      minPosts: OWN_MIN_POSTS,
+    }
+  }
+
+  return { state, recentBreakouts }
+}
