@@ -1,0 +1,189 @@
+import { AppError } from '../models/core/app-error.ts'
+import type { Slide } from '../models/slide/slide-types.ts'
+import { resolveCaptions } from '../models/video/captions/resolved-captions.ts'
+import { toSrt } from '../models/video/captions/srt.ts'
+import { exportPlan, type OverlayRun, publicationProject } from '../models/video/export-plan.ts'
+import { normalizeProject } from '../models/video/project-normalizer.ts'
+import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
+import { EXPORT_PRESETS, type VideoProject } from '../models/video/video-project.ts'
+import { releaseCanvas, sizedContext } from '../render/canvas.ts'
+import { loadCaptionFonts } from '../render/video/captions.ts'
+import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
+import { drawOverlay } from '../render/video/video-renderer.ts'
+import {
+  cancelExport,
+  createExport,
+  type ExportJob,
+  type ExportResult,
+  exportStatus,
+  loadProject,
+  startExport,
+  uploadExportFile,
+} from './video-studio-client.ts'
+
+export interface ExportProgress {
+  phase: 'slides' | 'overlay' | 'render'
+  completed: number
+  total: number
+}
+
+export interface ExportRun extends SlideLook {
+  project: VideoProject
+  onProgress?: (progress: ExportProgress) => void
+  isCancelled?: () => boolean
+}
+
+const POLL_MS = 700
+
+const cancelled = () => new AppError('cancelled', { code: 'cancelled' })
+
+/** Whether somebody ended the run: nothing went wrong then. */
+export const wasCancelled = (error: unknown): boolean =>
+  error instanceof AppError && error.code === 'cancelled'
+
+/** Equal overlays share one picture, however far apart they stand. */
+function overlayFiles(project: VideoProject): {
+  runs: OverlayRun[] | null
+  firstShownMs: Map<string, number>
+} {
+  const files = new Map<string, string>()
+  const firstShownMs = new Map<string, number>()
+  const runs = overlayRuns(project, project.export.fps).map(({ key, empty, frames, tMs }) => {
+    if (empty) return { file: null, frames }
+    const file = files.get(key) ?? `o-${files.size + 1}.png`
+    if (!files.has(key)) firstShownMs.set(file, tMs)
+    files.set(key, file)
+    return { file, frames }
+  })
+  return { runs: files.size > 0 ? runs : null, firstShownMs }
+}
+
+async function pngOf(canvas: OffscreenCanvas): Promise<Blob> {
+  try {
+    return await canvas.convertToBlob({ type: 'image/png' })
+  } catch (cause) {
+    throw new AppError('PNG', { cause })
+  }
+}
+
+/** Draws every picture that an export needs with the preview's own code, and brings them to the service. */
+export async function uploadExportFrames({
+  project,
+  onProgress,
+  isCancelled = () => false,
+  ...look
+}: ExportRun): Promise<ExportJob> {
+  const { width, height, id: preset } = EXPORT_PRESETS[project.export.preset]
+  const { runs, firstShownMs } = overlayFiles(project)
+  const captions = project.captions.enabled ? resolveCaptions(project) : []
+  const srt = project.export.srt && captions.length > 0 ? toSrt(captions) : null
+  const job = await createExport(exportPlan(project, { overlay: runs, srt }))
+
+  let completed = 0
+  const upload = async (phase: 'slides' | 'overlay', name: string, canvas: OffscreenCanvas) => {
+    await uploadExportFile(job.id, name, await pngOf(canvas))
+    completed++
+    onProgress?.({ phase, completed, total: job.files.length + 1 })
+  }
+  const canvas = sizedContext(new OffscreenCanvas(1, 1), width, height)
+  const picture = canvas.canvas as OffscreenCanvas
+  try {
+    const assets = await prepareSlideAssets({
+      ...look,
+      project,
+      preset,
+      animated: animatedLayers(project),
+      isCancelled,
+      onSlide: (index, base) => upload('slides', `base-${index}.png`, base),
+    })
+    if (!assets || isCancelled()) throw cancelled()
+    if (runs?.some(({ file }) => !file)) await upload('overlay', 'empty.png', picture)
+    await loadCaptionFonts(project, captions)
+    const readFrame = createFrameReader(project, { captions })
+    for (const [name, shownMs] of firstShownMs) {
+      if (isCancelled()) throw cancelled()
+      canvas.clearRect(0, 0, width, height)
+      drawOverlay(canvas, readFrame(shownMs), project, assets, { width, height })
+      await upload('overlay', name, picture)
+    }
+  } catch (error) {
+    // What was uploaded is of no use to anybody.
+    if (wasCancelled(error)) void cancelExport(job.id).catch(() => {})
+    throw error
+  } finally {
+    releaseCanvas(picture)
+  }
+  return job
+}
+
+export type FinishedExport = ExportResult & { id: string }
+
+/** Makes the video of a project, from the first picture to the finished file. */
+export async function runExport(run: ExportRun): Promise<FinishedExport> {
+  const { onProgress, isCancelled = () => false } = run
+  const { id } = await uploadExportFrames(run)
+  await startExport(id)
+  while (true) {
+    if (isCancelled()) {
+      await cancelExport(id).catch(() => {})
+      throw cancelled()
+    }
+    const { status, result, error, progress } = await exportStatus(id)
+    if (status === 'done' && result) return { id, ...result }
+    if (status === 'failed') throw new AppError(error || 'Export fehlgeschlagen.')
+    onProgress?.({ phase: 'render', completed: progress?.completed ?? 0, total: progress?.total || 1 })
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+  }
+}
+
+type LoadProject = (draftId: string) => Promise<VideoProject | null>
+
+/** The draft's video as a post takes it; null when the draft has none. */
+async function projectForPublication(
+  draftId: string | null | undefined,
+  slides: readonly Slide[],
+  load: LoadProject,
+): Promise<VideoProject | null> {
+  const stored = draftId ? await load(draftId) : null
+  const project = stored && publicationProject(normalizeProject(stored, slides))
+  return project && project.shots.length >= 2 ? project : null
+}
+
+/** Whether a post of this draft would show the video that was made in the studio. */
+export async function hasPublicationVideoProject({
+  draftId,
+  slides,
+  load = loadProject,
+}: {
+  draftId: string | null | undefined
+  slides: readonly Slide[]
+  load?: LoadProject
+}): Promise<boolean> {
+  return (await projectForPublication(draftId, slides, load)) !== null
+}
+
+/** What a post needs of a video: the pictures wait with the service under this id. */
+export interface PublicationVideo {
+  exportId: string
+  music: { trackId: string; excerptStart: number } | null
+}
+
+/** Uploads the draft's own video for a post, without rendering it. Null when the draft has none. */
+export async function preparePublicationVideo({
+  draft,
+  load = loadProject,
+  ...run
+}: {
+  draft: SlideLook & { id: string | null | undefined }
+  load?: LoadProject
+} & Pick<ExportRun, 'onProgress' | 'isCancelled'>): Promise<PublicationVideo | null> {
+  const { id: draftId, ...look } = draft
+  const project = await projectForPublication(draftId, look.slides, load)
+  if (!project) return null
+  const { id } = await uploadExportFrames({ ...look, ...run, project })
+  const { music } = project.audio
+  return {
+    exportId: id,
+    music: music && { trackId: music.trackId, excerptStart: music.excerptStartMs / 1000 },
+  }
+}

@@ -1,0 +1,135 @@
+import { t } from '../locales/translate.ts'
+import { AppError } from '../models/core/app-error.ts'
+import { isRecord } from '../models/core/json.ts'
+import type { ExportPlan } from '../models/video/export-plan.ts'
+import type { VideoProject } from '../models/video/video-project.ts'
+import { apiRequest, type JsonRequestOptions } from './json-request.ts'
+import type { workspaceFetch } from './workspace-scope.ts'
+
+// One function for each route of the video studio. Projects belong to a draft, whatever brand is open: a save
+// on its way must not end with a change of brand.
+
+/** To the service without the brand that is open. */
+export const reachService: typeof workspaceFetch = async (input, options) => {
+  try {
+    return await fetch(input, options)
+  } catch (cause) {
+    if (!(cause instanceof TypeError)) throw cause
+    throw new AppError(t('Verbindung zum lokalen Dienst unterbrochen.'), { cause })
+  }
+}
+
+const ask = <Reply>(path: string, body?: unknown, options?: JsonRequestOptions): Promise<Reply> =>
+  apiRequest<Reply>(`video-studio/${path}`, body, { ...options, fetchImpl: reachService })
+
+const projectPath = (draftId: string) => `project/${encodeURIComponent(draftId)}`
+
+export async function loadProject(draftId: string): Promise<VideoProject | null> {
+  const { project } = await ask<{ project: VideoProject | null }>(projectPath(draftId))
+  return project
+}
+
+export interface SavedProject {
+  project: VideoProject
+  /** Somebody else saved first: the project is theirs, and nothing was stored. */
+  conflict: boolean
+}
+
+/** Browsers end requests that outlive their page and are longer than this. */
+const MAX_KEEPALIVE_LENGTH = 60_000
+
+export async function saveProject(
+  draftId: string,
+  project: VideoProject,
+  baseRevision: number,
+  { keepalive = false }: { keepalive?: boolean } = {},
+): Promise<SavedProject> {
+  const body = { project, baseRevision }
+  const outlives = keepalive && JSON.stringify(body).length < MAX_KEEPALIVE_LENGTH
+  try {
+    const saved = await ask<{ project: VideoProject }>(projectPath(draftId), body, { keepalive: outlives })
+    return { project: saved.project, conflict: false }
+  } catch (error) {
+    const stored = error instanceof AppError && error.status === 409 ? error.details.project : undefined
+    if (!isRecord(stored)) throw error
+    return { project: stored as unknown as VideoProject, conflict: true }
+  }
+}
+
+export interface UploadedVoiceOver {
+  fileId: string
+  name: string
+  durationMs: number
+  media: string
+}
+
+export async function uploadVoiceOver(file: File): Promise<UploadedVoiceOver> {
+  return ask('voiceover', { name: file.name, data: await base64Of(file) })
+}
+
+export const voiceOverUrl = (fileId: string): string => `/api/video-studio/voiceover/${fileId}`
+
+export interface BeatSource {
+  trackId?: string
+  excerptStartMs?: number
+  voiceOverId?: string
+  durationMs: number
+}
+
+export interface MeasuredBeats {
+  bpm: number
+  markersMs: number[]
+  durationMs: number
+  /** From 0 to 100. */
+  peaks: number[]
+  peaksPerSecond: number
+  sourceKey: string
+}
+
+/** Finds the beats of music or of a recording, and its loudness over time. */
+export const detectBeats = (source: BeatSource): Promise<MeasuredBeats> => ask('beats', source)
+
+export interface ExportResult {
+  bytes: number
+  durationMs: number
+  srt: boolean
+  sha256: string
+  encoder: string | null
+  loudness: { integrated: number | null; truePeak: number | null } | null
+}
+
+export interface ExportJob {
+  id: string
+  status: 'uploading' | 'queued' | 'rendering' | 'done' | 'failed' | 'claimed'
+  progress: { phase: string; completed: number; total: number } | null
+  error: string | null
+  /** The pictures that it needs. */
+  files: string[]
+  received: string[]
+  result: ExportResult | null
+}
+
+export const createExport = (plan: ExportPlan): Promise<ExportJob> => ask('export', { plan })
+
+export async function uploadExportFile(id: string, name: string, blob: Blob): Promise<void> {
+  await ask(`export/${id}/file`, { name, data: await base64Of(blob) })
+}
+
+export const startExport = (id: string): Promise<ExportJob> => ask(`export/${id}/render`, {})
+
+export const exportStatus = (id: string): Promise<ExportJob> => ask(`export/${id}`)
+
+/** Ends the rendering, too. */
+export const cancelExport = (id: string): Promise<unknown> => ask(`export/${id}/cancel`, {})
+
+export const exportDownloadUrl = (id: string, kind: 'video' | 'srt' = 'video'): string =>
+  `/api/video-studio/export/${id}/${kind}`
+
+export function base64Of(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '')
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(blob)
+  })
+}
