@@ -1,0 +1,285 @@
+import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
+import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { normalizeProject } from '../../models/video/project-normalizer.ts'
+import { projectFromSlides, toLegacySlides } from '../../models/video/project-reconcile.ts'
+import type { VideoProject } from '../../models/video/video-project.ts'
+import { type ProjectHistory, recordChange, redoChange, startHistory, undoChange } from './project-history.ts'
+
+export const PROJECT_SAVE_DELAY_MS = 900
+const WRITE_BACK_DELAY_MS = 300
+
+export type SaveStatus = 'saved' | 'pending' | 'saving' | 'error'
+
+export const SAVE_STATUS_LABELS: Readonly<Record<SaveStatus, string>> = {
+  saved: 'Gespeichert',
+  pending: 'Ungespeicherte Änderungen',
+  saving: 'Speichert …',
+  error: 'Nicht gespeichert · wird erneut versucht',
+}
+
+interface FlushOptions {
+  /** The request must outlive its page. */
+  keepalive?: boolean
+}
+
+interface SchedulerParts {
+  save: (project: VideoProject, options: FlushOptions) => Promise<void>
+  delayMs?: number
+  setTimer?: (run: () => void, delayMs: number) => unknown
+  clearTimer?: (timer: unknown) => void
+}
+
+/** Saves the last of several changes once the user pauses. Saves never overlap. */
+export function createProjectSaveScheduler({
+  save,
+  delayMs = PROJECT_SAVE_DELAY_MS,
+  setTimer = (run, delay) => setTimeout(run, delay),
+  clearTimer = (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
+}: SchedulerParts) {
+  let waiting: VideoProject | null = null
+  let timer: unknown = null
+  let lastSave: Promise<void> = Promise.resolve()
+
+  const stopTimer = () => {
+    if (timer !== null) clearTimer(timer)
+    timer = null
+  }
+  const flush = ({ keepalive = false }: FlushOptions = {}): Promise<void> => {
+    stopTimer()
+    const project = waiting
+    if (!project) return lastSave
+    waiting = null
+    lastSave = lastSave.then(() => save(project, { keepalive }))
+    return lastSave
+  }
+  return {
+    schedule(project: VideoProject, delay = delayMs) {
+      waiting = project
+      stopTimer()
+      timer = setTimer(() => void flush(), delay)
+    },
+    flush,
+    cancel() {
+      stopTimer()
+      waiting = null
+    },
+    get pending() {
+      return waiting !== null
+    },
+  }
+}
+
+/** Saves what there is before the page goes away. Answers how to stop. */
+export function bindPageExitFlush(
+  flush: (options?: FlushOptions) => void,
+  page: Window | undefined = globalThis.window,
+): () => void {
+  if (!page) return () => {}
+  const leaving = () => flush({ keepalive: true })
+  const hidden = () => {
+    if (page.document.visibilityState === 'hidden') leaving()
+  }
+  const blurred = () => flush()
+  page.addEventListener('pagehide', leaving)
+  page.addEventListener('beforeunload', leaving)
+  page.document.addEventListener('visibilitychange', hidden)
+  page.addEventListener('blur', blurred)
+  return () => {
+    page.removeEventListener('pagehide', leaving)
+    page.removeEventListener('beforeunload', leaving)
+    page.document.removeEventListener('visibilitychange', hidden)
+    page.removeEventListener('blur', blurred)
+  }
+}
+
+export interface ProjectSessionParts {
+  draftId: string | null
+  /** The draft's slides as they are now. */
+  slides: () => readonly Slide[]
+  setSlides?: (slides: Slide[]) => void
+  notify: (message: string, tone: 'warn') => void
+  load?: typeof loadProject
+  save?: typeof saveProject
+  timers?: Pick<SchedulerParts, 'setTimer' | 'clearTimer'>
+}
+
+export interface ProjectState {
+  present: VideoProject
+  canUndo: boolean
+  canRedo: boolean
+  saveStatus: SaveStatus
+}
+
+/** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
+export function createProjectSession({
+  draftId: firstDraftId,
+  slides,
+  setSlides,
+  notify,
+  load = loadProject,
+  save = saveProject,
+  timers,
+}: ProjectSessionParts) {
+  let draftId = firstDraftId
+  let history = startHistory(projectFromSlides(slides()))
+  /** The project as the service has it, or as it was made from the slides. */
+  let stored = history.present
+  let baseRevision = 0
+  let isLoaded = !draftId
+  let isTouched = false
+  let isOpen = false
+  let failures = 0
+  let saveStatus: SaveStatus = 'saved'
+  let writeBackTimer: ReturnType<typeof setTimeout> | undefined
+
+  const listeners = new Set<() => void>()
+  let state: ProjectState = read()
+  function read(): ProjectState {
+    const { present, past, future } = history
+    return { present, canUndo: past.length > 0, canRedo: future.length > 0, saveStatus }
+  }
+  const tell = () => {
+    state = read()
+    for (const listener of [...listeners]) listener()
+  }
+
+  const scheduler = createProjectSaveScheduler({ save: saveStep, ...timers })
+
+  async function saveStep(project: VideoProject, { keepalive }: FlushOptions): Promise<void> {
+    const savedFor = draftId
+    if (!savedFor || !isLoaded) return
+    saveStatus = 'saving'
+    tell()
+    try {
+      const answer = await save(savedFor, project, baseRevision, { keepalive })
+      if (savedFor !== draftId) return
+      failures = 0
+      baseRevision = answer.project.revision
+      stored = project
+      if (answer.conflict) {
+        adopt(answer.project)
+        notify('In einem anderen Fenster geändert. Neuester Stand geladen.', 'warn')
+      }
+      saveStatus = scheduler.pending ? 'pending' : 'saved'
+    } catch {
+      failures++
+      saveStatus = 'error'
+      if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
+    }
+    tell()
+  }
+
+  function adopt(project: VideoProject): void {
+    scheduler.cancel()
+    baseRevision = project.revision
+    history = startHistory(normalizeProject(project, slides()))
+    stored = history.present
+  }
+
+  function show(next: ProjectHistory): void {
+    const before = history.present
+    history = next
+    if (timingKey(before) !== timingKey(next.present)) {
+      clearTimeout(writeBackTimer)
+      writeBackTimer = setTimeout(writeBack, WRITE_BACK_DELAY_MS)
+    }
+    scheduleSave()
+    tell()
+  }
+
+  function scheduleSave(): void {
+    if (!draftId || !isLoaded || history.present === stored) return
+    if (saveStatus !== 'saving') saveStatus = 'pending'
+    scheduler.schedule(history.present)
+  }
+
+  /** The slides carry their own timing for posts without a video project. */
+  function writeBack(): void {
+    clearTimeout(writeBackTimer)
+    if (!isTouched || !setSlides) return
+    const current = slides()
+    const timed = toLegacySlides(history.present, current)
+    if (slideTimingKey(timed) === slideTimingKey(current)) return
+    setSlides(timed.map(withoutProposal))
+  }
+
+  function flush(options?: FlushOptions): Promise<void> {
+    writeBack()
+    return scheduler.flush(options)
+  }
+
+  async function loadStored(): Promise<void> {
+    const loadedFor = draftId
+    if (!loadedFor) return
+    const found = await load(loadedFor).catch(() => null)
+    if (!isOpen || draftId !== loadedFor) return
+    isLoaded = true
+    if (found) adopt(found)
+    else scheduleSave()
+    tell()
+  }
+
+  return {
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => {
+        listeners.delete(listener)
+      }
+    },
+    state: () => state,
+    change(project: VideoProject) {
+      isTouched = true
+      show(recordChange(history, project))
+    },
+    undo() {
+      isTouched = true
+      show(undoChange(history) ?? history)
+    },
+    redo() {
+      isTouched = true
+      show(redoChange(history) ?? history)
+    },
+    /** Changes the project without a step to undo. */
+    silent(update: (project: VideoProject) => VideoProject) {
+      const present = update(history.present)
+      if (present !== history.present) show({ ...history, present })
+    },
+    setDraftId(id: string | null) {
+      if (id === draftId) return
+      draftId = id
+      baseRevision = 0
+      isLoaded = !id
+      void loadStored()
+    },
+    /** Answers how to leave: what is not saved yet, is saved then. */
+    open() {
+      isOpen = true
+      if (!isLoaded) void loadStored()
+      const unbind = bindPageExitFlush((options) => void flush(options))
+      return () => {
+        unbind()
+        void flush()
+        isOpen = false
+      }
+    },
+  }
+}
+
+export type ProjectSession = ReturnType<typeof createProjectSession>
+
+const timingKey = ({ shots }: VideoProject): string =>
+  JSON.stringify(shots.map(({ slideIndex, durationMs, transition }) => [slideIndex, durationMs, transition]))
+
+const slideTimingKey = (slides: readonly Slide[]): string =>
+  JSON.stringify(
+    slides.map(({ videoDurationSeconds, videoTransition }) => [videoDurationSeconds, videoTransition]),
+  )
+
+/** Older drafts carry what was once proposed for their video. */
+function withoutProposal(slide: Slide): Slide {
+  const { videoSuggestion, videoTimingReason, videoWordCount, videoWarnings, ...kept } = slide as Slide & {
+    [proposal: string]: unknown
+  }
+  return kept as Slide
+}

@@ -1,0 +1,31 @@
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { showToast } from '../../kit/toast-stack.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { createProjectSession, type ProjectSession, type ProjectState } from './project-autosave.ts'
+
+/** The draft's video project while its studio is open. */
+export function useProjectSession({
+  draftId,
+  slides,
+  setSlides,
+}: {
+  draftId: string | null
+  slides: readonly Slide[]
+  setSlides: (slides: Slide[]) => void
+}): { session: ProjectSession; state: ProjectState } {
+  const latest = useRef({ slides, setSlides })
+  useLayoutEffect(() => {
+    latest.current = { slides, setSlides }
+  })
+  const [session] = useState(() =>
+    createProjectSession({
+      draftId,
+      slides: () => latest.current.slides,
+      setSlides: (next) => latest.current.setSlides(next),
+      notify: (message, tone) => showToast({ message, tone }),
+    }),
+  )
+  useEffect(() => session.open(), [session])
+  useEffect(() => session.setDraftId(draftId), [session, draftId])
+  return { session, state: useSyncExternalStore(session.subscribe, session.state) }
+}
