@@ -3,13 +3,21 @@ import { defineConfig } from 'vite'
 import { compressedSiblings } from './scripts/compressed-siblings.ts'
 import { packedEnglish } from './scripts/packed-english.ts'
 import { packedGallery } from './scripts/packed-gallery.ts'
+import { researchExtension } from './scripts/research-extension.ts'
 import { startChunk } from './scripts/start-chunk.ts'
 
 const service = `http://127.0.0.1:${process.env.PORT ?? 4318}`
 
 export default defineConfig({
   // English first: it reads the code as it is written.
-  plugins: [packedEnglish(), react({ compiler: true }), startChunk(), compressedSiblings(), packedGallery()],
+  plugins: [
+    packedEnglish(),
+    react({ compiler: true }),
+    startChunk(),
+    compressedSiblings(),
+    packedGallery(),
+    researchExtension(),
+  ],
   build: {
     outDir: 'dist/app',
     emptyOutDir: true,

@@ -68,11 +68,12 @@ function isShellText({ place, pieces }: CodeText): boolean {
 }
 
 /** Every text in the code of the product and in the data that ships with it, tests and catalogs aside. */
-export function readCodeTexts(root: string): CodeText[] {
-  const folders = ['src', 'server', 'desktop', 'extension', 'resources', 'public'].filter((folder) =>
-    existsSync(root + folder),
-  )
-  return folders.flatMap((folder) => {
+export function readCodeTexts(
+  root: string,
+  folders = ['src', 'server', 'desktop', 'extension', 'resources', 'public'],
+): CodeText[] {
+  const present = folders.filter((folder) => existsSync(root + folder))
+  return present.flatMap((folder) => {
     const files = readdirSync(root + folder, { recursive: true, encoding: 'utf8' }).map(
       (path) => `${folder}/${path}`,
     )

@@ -52,6 +52,7 @@ import references from './references.en.ts'
 import remainingUi from './remaining-ui.en.ts'
 import remix20261023 from './remix-20261023.en.ts'
 import remixSpeed20261023 from './remix-speed-20261023.en.ts'
+import researchWorker from './research-worker.en.ts'
 import resultsScreens from './results.en.ts'
 import results20261023 from './results-20261023.en.ts'
 import resultsV220261023 from './results-v2-20261023.en.ts'
@@ -184,6 +185,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   publishingScreens,
   videoScreens,
   discoverScreens,
+  researchWorker,
   resultsScreens,
   planScreens,
   store,

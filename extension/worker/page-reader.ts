@@ -1,0 +1,306 @@
+import type { MediaEntry, MediaMode } from '../../src/models/research/bridge-protocol.ts'
+import {
+  canonicalPostKey,
+  isExcludedCreator,
+  parseMetric,
+  postIdentity,
+} from '../../src/models/research/metrics.ts'
+import { classifyRelevance } from '../../src/models/research/relevance.ts'
+import type { WorkerBrowser } from '../../src/models/research/worker-host.ts'
+import type { BridgeClient } from './bridge-client.ts'
+import {
+  type BlockedPage,
+  clickPopularTab,
+  inspectPage,
+  type PageReading,
+  type ReadAccount,
+  type ReadPage,
+  type ReadPost,
+  type ScrollOutcome,
+  scrollResearchResults,
+} from './page-programs.ts'
+import { humanPause, type Sleep, type WorkerSession } from './worker-session.ts'
+
+export const TIKTOK_ORIGIN = 'https://www.tiktok.com'
+
+const MOST_READINGS = 8
+const MOST_LOAD_LOOKS = 25
+const MOST_BASELINE_ROWS = 60
+
+/** The search has visited as many pages as it may. */
+export class PageCapReached extends Error {
+  readonly code = 'page-cap'
+  constructor() {
+    super('Seitenlimit erreicht.')
+  }
+}
+
+export interface BaselineRow {
+  id: string
+  views: number | null
+  pinned?: true
+}
+
+export type RenderedPage = PageReading & { ready?: boolean; timedOut?: boolean }
+
+export interface Capture extends Omit<ReadPage, 'posts'> {
+  posts: ReadPost[]
+  media: MediaEntry[]
+  /** Accounts and posts that were sent. */
+  count: number
+}
+
+interface CaptureOptions {
+  /** The creator's latest posts go along, from which the usual reach is worked out. */
+  baseline?: boolean
+}
+
+interface NavigateOptions {
+  /** False when the caller pauses itself. */
+  pause?: boolean
+}
+
+export type PageReader = ReturnType<typeof createPageReader>
+
+interface PageReaderOptions {
+  browser: WorkerBrowser
+  bridge: Pick<BridgeClient, 'capture'>
+  session: WorkerSession
+  sleep: Sleep
+}
+
+/** Opens, waits for, scrolls and reads the platform's pages, and hands the service what they show. */
+export function createPageReader({ browser, bridge, session, sleep }: PageReaderOptions) {
+  async function runIn<Result>(
+    tab: number,
+    func: (...args: never[]) => Result,
+    args: unknown[] = [],
+  ): Promise<Result> {
+    const [answer] = await browser.scripting.executeScript({ target: { tabId: tab }, func, args })
+    if (answer?.result === undefined || answer.result === null) {
+      throw new Error('Seite konnte nicht gelesen werden.')
+    }
+    return answer.result as Result
+  }
+
+  const read = (tab: number) => runIn(tab, inspectPage, [session.expectedPages.get(tab) ?? null])
+
+  /** Until two readings in a row agree. */
+  async function waitForRenderedContent(
+    tab: number,
+    detail = false,
+    phase: 'detail' | 'search' | 'profile' = detail ? 'detail' : 'search',
+  ): Promise<RenderedPage> {
+    const { url = '' } = await browser.tabs.get(tab)
+    if (/\/login(?:[/?#]|$)/.test(url)) {
+      return { blocked: true, reason: 'TikTok-Login nötig. Bitte selbst im sichtbaren Tab anmelden.' }
+    }
+    let previous = ''
+    let last: PageReading | undefined
+    let failure: unknown
+    for (let look = 0; look < MOST_READINGS; look++) {
+      if (look > 0) await sleep(400)
+      try {
+        last = await read(tab)
+      } catch (error) {
+        // The page may just be giving way to the next one.
+        failure = error
+        continue
+      }
+      if (last.blocked) {
+        if (!last.pageMismatch) return last
+        continue
+      }
+      if (phase === 'profile' && last.profileState && last.posts.length === 0) {
+        return { ...last, ready: false, timedOut: false }
+      }
+      const signature = signatureOf(last.posts, phase)
+      if (signature && signature === previous) return { ...last, ready: true }
+      previous = signature
+    }
+    if (!last) throw failure
+    return { ...last, ready: false, timedOut: true }
+  }
+
+  /** A grid that is empty right after loading isn't there yet: it gets three looks. */
+  async function waitForProfileCards(tab: number): Promise<RenderedPage> {
+    const look = () => waitForRenderedContent(tab, false, 'profile')
+    const isSettled = (page: RenderedPage) =>
+      page.blocked || page.posts.length > 0 || (page.profileState && page.profileState !== 'error')
+    let page = await look()
+    if (isSettled(page)) return page
+    await sleep(1200)
+    page = await look()
+    if (isSettled(page)) return page
+    await sleep(2500)
+    await scroll(tab, 600).catch(() => {})
+    return look()
+  }
+
+  const scroll = (tab: number, distance: number): Promise<ScrollOutcome> =>
+    runIn(tab, scrollResearchResults, [distance])
+
+  async function loaded(tab: number): Promise<void> {
+    for (let look = 0; look < MOST_LOAD_LOOKS; look++) {
+      if (look > 0) await sleep(700)
+      const { status, pendingUrl } = await browser.tabs.get(tab)
+      if (status === 'complete' && !pendingUrl) return
+    }
+    throw new Error('TikTok-Seite lädt zu lange.')
+  }
+
+  /** Every page that a search visits is opened here, so that none escapes its limit. */
+  async function navigate(
+    tab: number,
+    url: string,
+    waitMs = 900,
+    { pause = true }: NavigateOptions = {},
+  ): Promise<void> {
+    if (session.pageVisits >= session.pageCap) throw new PageCapReached()
+    session.pageVisits++
+    session.expectedPages.set(tab, url)
+    const { url: current = '' } = await browser.tabs.get(tab)
+    if (!samePage(current, url)) await browser.tabs.update(tab, { url })
+    await loaded(tab)
+    if (pause) await sleep(humanPause(waitMs))
+  }
+
+  /** Reads the page once more and hands the service what it shows. */
+  async function capture(
+    tab: number,
+    niche = '',
+    mediaMode: MediaMode = 'full',
+    onlyUrls?: readonly string[],
+    { baseline = false }: CaptureOptions = {},
+  ): Promise<BlockedPage | Capture> {
+    const { url = '' } = await browser.tabs.get(tab)
+    if (!URL.canParse(url)) return { blocked: true, reason: 'TikTok-Tab nicht mehr verfügbar.' }
+    const { origin, pathname } = new URL(url)
+    if (origin !== TIKTOK_ORIGIN || !/^\/search(?:\/|$)|^\/@[\w.]+(?:\/|$)/.test(pathname)) {
+      return {
+        blocked: true,
+        reason: 'Der Recherche-Tab wurde geändert. Bitte wieder die öffentliche TikTok-Seite öffnen.',
+      }
+    }
+    const page = await read(tab)
+    if (page.blocked) return page
+
+    const all = page.posts
+      .filter((post) => !isExcludedCreator(post))
+      .map((post) => ({
+        ...post,
+        url: canonicalPostKey(post.url),
+        niche,
+        raw: { ...post.raw, relevance: classifyRelevance(post, niche) },
+      }))
+    const posts = firstOfEach(onlyUrls ? keepRequested(all, onlyUrls) : all)
+    const account =
+      page.account && !isExcludedCreator(page.account)
+        ? completeAccount(page.account, { page, posts: all, niche, baseline })
+        : null
+    const accounts = account ? [account] : []
+    const { media = [] } = await bridge.capture({ accounts, posts, mediaMode })
+    return { ...page, posts, media, count: accounts.length + posts.length }
+  }
+
+  return {
+    capture,
+    clickProfilePopular: (tab: number) => runIn(tab, clickPopularTab),
+    navigate,
+    scroll,
+    waitForProfileCards,
+    waitForRenderedContent,
+  }
+}
+
+/** Empty while what the phase waits for isn't there. */
+function signatureOf(posts: readonly ReadPost[], phase: 'detail' | 'search' | 'profile'): string {
+  if (phase === 'detail') {
+    const signs = posts.map((post) => `${post.url} ${post.slides.length}`)
+    return posts.some((post) => post.slides.length > 0) ? signs.sort().join('\n') : ''
+  }
+  return posts
+    .filter((post) => phase === 'profile' || post.type === 'photo')
+    .map((post) => `${post.url} ${post.type} ${post.views ?? ''} ${post.caption.length}`)
+    .sort()
+    .join('\n')
+}
+
+/** The platform adds to its addresses; what it adds loads no other page. */
+export function samePage(a: string, b: string): boolean {
+  if (!URL.canParse(a) || !URL.canParse(b)) return a === b
+  const form = ({ origin, pathname, searchParams }: URL) =>
+    [origin, pathname.replace(/\/$/, ''), searchParams.get('q') ?? ''].join(' ')
+  return form(new URL(a)) === form(new URL(b))
+}
+
+/** A post that its page names otherwise than the search did goes by the name in the search. */
+function keepRequested(posts: readonly ReadPost[], onlyUrls: readonly string[]): ReadPost[] {
+  const requested = new Map(onlyUrls.map((url) => [postIdentity(url), canonicalPostKey(url)]))
+  return posts.flatMap((post) => {
+    const url = requested.get(postIdentity(post.url))
+    if (!url) return []
+    return url === post.url ? post : { ...post, url, raw: { ...post.raw, canonicalMatchedFrom: post.url } }
+  })
+}
+
+/** The open post stands before its own card among the others, and knows more. */
+function firstOfEach(posts: readonly ReadPost[]): ReadPost[] {
+  return [...new Map(posts.toReversed().map((post) => [post.url, post])).values()]
+}
+
+interface AccountSurroundings {
+  page: ReadPage
+  posts: readonly ReadPost[]
+  niche: string
+  baseline: boolean
+}
+
+function completeAccount(
+  account: ReadAccount,
+  { page, posts, niche, baseline }: AccountSurroundings,
+): ReadAccount {
+  const home = `/@${account.handle.toLowerCase()}/`
+  const own = posts.filter((post) => post.url.toLowerCase().includes(home))
+  const views = own.map((post) => parseMetric(post.views)).filter((count) => count !== null)
+  const photos = own.filter((post) => post.type === 'photo').length
+  const classified = own.filter((post) => post.type !== 'unknown').length
+  const isWhole = (count: number) => own.length > 0 && count === own.length
+  return {
+    ...account,
+    niche,
+    slideshowShare: isWhole(classified) ? Math.round((100 * photos) / own.length) : null,
+    views: isWhole(views.length) ? views.reduce((sum, count) => sum + count, 0) : null,
+    raw: {
+      ...account.raw,
+      measuredPosts: views.length,
+      classifiedPosts: classified,
+      unknownTypePosts: own.length - classified,
+      slideshowCount: photos,
+      viewValues: own.map((post) => post.views),
+      ...(baseline
+        ? { baselineSample: baselineOf(page, own), baselineCapturedAt: new Date().toISOString() }
+        : {}),
+    },
+  }
+}
+
+function baselineOf({ apiBaseline = [] }: ReadPage, own: readonly ReadPost[]): BaselineRow[] {
+  const sample = baselineSampleFrom(own)
+  return apiBaseline.length > 0 && apiBaseline.length >= sample.length
+    ? apiBaseline.slice(0, MOST_BASELINE_ROWS)
+    : sample
+}
+
+/** The creator's latest posts in the order of their profile. */
+export function baselineSampleFrom(posts: readonly ReadPost[]): BaselineRow[] {
+  const rows = new Map<string, BaselineRow>()
+  for (const post of posts) {
+    if (rows.size === MOST_BASELINE_ROWS) break
+    const id = /\/(?:photo|video)\/(\d{1,25})(?!\d)/.exec(post.url)?.[1]
+    if (!id || rows.has(id)) continue
+    const views = parseMetric(post.views)
+    rows.set(id, { id, views, ...(post.raw.pinned === true ? { pinned: true } : {}) })
+  }
+  return [...rows.values()]
+}
