@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Publication } from '../../src/models/publishing/publication-types.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
+import { planDemoPosts } from './demo-plan.ts'
 
 interface DemoDeck {
   title: string
@@ -142,6 +143,7 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
     }
   }
   storeFailedPublication(data, drafts[0]!)
+  await planDemoPosts({ data, root, post })
 }
 
 /** Written past the routes: none of them fails on demand. */

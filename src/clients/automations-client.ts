@@ -6,7 +6,13 @@ import {
   type Automation,
   type AutomationFields,
   type AutomationRun,
+  type AutopilotAccounts,
 } from '../models/planning/automation.ts'
+import type {
+  ApprovalItem,
+  AutomationsState,
+  AutopilotScheduled,
+} from '../models/planning/automation-views.ts'
 import type { Workspace } from '../models/workspace/workspaces.ts'
 import { apiRequest } from './json-request.ts'
 
@@ -18,11 +24,16 @@ function ask<Answer = JsonRecord>(path: string, body?: object, workspaceId?: str
 
 /** What is sent to save an automation. Automatic posting is switched on only with `autopilotConsent`. */
 export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot'> &
-  Partial<Pick<AutomationFields, 'delivery' | 'autopilot'>> & { autopilotConsent?: boolean }
+  Partial<Pick<AutomationFields, 'delivery' | 'autopilot'>> & {
+    autopilotConsent?: boolean
+    /** The accounts that were agreed to. */
+    autopilotAccounts?: AutopilotAccounts
+  }
 
-export const readAutomations = () => ask('automations')
+export const readAutomations = () => ask<AutomationsState>('automations')
 /** Drafts that wait for their review, with their times. */
-export const readApprovals = () => ask('automations/approvals')
+export const readApprovals = () =>
+  ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')
 export const createAutomation = (input: AutomationInput, workspaceId?: string) =>
   ask<Automation>('automations', input, workspaceId)
 

@@ -1,5 +1,6 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
+import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../models/planning/schedule-job.ts'
 import { apiRequest } from './json-request.ts'
 import { userTimeZone } from './user-time-zone.ts'
@@ -16,7 +17,21 @@ const inZone = () => new URLSearchParams({ tz: userTimeZone() })
 /** Names a wish, so that the same one sent again makes nothing new. */
 export const newRequestId = (): string => `req-${randomUuid()}`
 
-export const readSchedule = () => ask(`schedule?${inZone()}`)
+/** A brand's calendar. */
+export interface Schedule {
+  jobs: ScheduleJob[]
+  rhythms: PostingRhythm[]
+  /** When the desktop program last asked for due posts. */
+  heartbeat: { at: string } | null
+}
+
+export const readSchedule = () => ask<Schedule>(`schedule?${inZone()}`)
+
+export interface FreeSlot {
+  slotAt: string | null
+  /** Why there is none. */
+  reason: 'no-rhythm' | 'full' | null
+}
 
 export function nextFreeSlot({
   publicationId,
@@ -24,15 +39,15 @@ export function nextFreeSlot({
 }: {
   publicationId?: string
   channels?: readonly string[]
-}): Promise<JsonRecord> {
+}): Promise<FreeSlot> {
   const query = inZone()
   if (publicationId) query.set('publicationId', publicationId)
   if (channels.length > 0) query.set('channels', channels.join(','))
   return ask(`schedule/next-slot?${query}`)
 }
 
-export const saveRhythm = (rhythm: JsonRecord) =>
-  ask('schedule/rhythm', { ...rhythm, timezone: userTimeZone() })
+export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>) =>
+  ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone: userTimeZone() })
 
 export interface ScheduleWish {
   publicationId: string
@@ -42,18 +57,28 @@ export interface ScheduleWish {
   idempotencyKey?: string
 }
 
+export interface PlannedJob {
+  job: ScheduleJob
+  /** The account can take only a few more posts on that day. */
+  hint?: 'near-cap' | null
+}
+
 export const createScheduleJob = ({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) =>
-  ask<{ job: ScheduleJob; repeated?: boolean } & JsonRecord>('schedule/jobs', {
+  ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', {
     ...wish,
     idempotencyKey,
     timezone: userTimeZone(),
   })
 
-const change = (jobId: string, action: string, body: JsonRecord = {}, workspaceId?: string) =>
-  ask(`schedule/jobs/${jobId}/${action}`, body, workspaceId)
+const change = <Answer = ScheduleJob>(
+  jobId: string,
+  action: string,
+  body: JsonRecord = {},
+  workspaceId?: string,
+) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, workspaceId)
 
 export const rescheduleJob = (jobId: string, slotAt: string) =>
-  change(jobId, 'reschedule', { slotAt, timezone: userTimeZone() })
+  change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() })
 export const cancelJob = (jobId: string) => change(jobId, 'cancel')
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 

@@ -1,7 +1,177 @@
-import { ComingPage } from '../../features/frame/ComingPage.tsx'
+import './PlanView.css'
+import { CalendarClock } from 'lucide'
+import { useEffect, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { PageHead } from '../../kit/PageHead.tsx'
+import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import type { TimeForm } from './DayColumn.tsx'
+import { NeedsYou } from './NeedsYou.tsx'
+import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
+import { needsYouItems } from './plan-states.ts'
+import type { CarriedPost } from './post-drag.ts'
+import { ReadyTray } from './ReadyTray.tsx'
+import { usePlan } from './use-plan.ts'
+import { WeekCalendar } from './WeekCalendar.tsx'
+import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
-/** The calendar of planned posts and the automations. */
-export default function PlanView(_props: PlanViewProps) {
-  return <ComingPage title="Planen" />
+/** So long after its last sign, the program that sends posts counts as closed. */
+const ALIVE_MS = 3 * 60_000
+
+const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
+
+/** When what goes out: posts that wait for a time or for their owner, the calendar and the automations. */
+export default function PlanView({ onResult, onNavigate, onReviewApproval, onTrashDraft }: PlanViewProps) {
+  const { t } = useLocale()
+  const plan = usePlan()
+  const { schedule, publications, approvals } = plan
+  const [offset, setOffset] = useState(0)
+  const [carried, setCarried] = useState<CarriedPost | null>(null)
+  const [timeForm, setTimeForm] = useState<TimeForm | null>(null)
+  const [discarding, setDiscarding] = useState<ApprovalItem | null>(null)
+  const tray = useRef<HTMLDivElement>(null)
+
+  const jobs = schedule?.jobs ?? []
+  const rhythms = schedule?.rhythms ?? []
+  const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
+  const ready = readyToPlan(publications, jobs)
+  const next = nextJob(jobs)
+  const needsYou = needsYouItems({ approvals, jobs })
+  const isAlive = Date.now() - Date.parse(schedule?.heartbeat?.at ?? '') < ALIVE_MS
+  const pictures = new Map(publications.map(({ id, images }) => [id, images?.[0] ?? '']))
+  const titleOf = (publicationId: string): string =>
+    publications.find(({ id }) => id === publicationId)?.title ||
+    jobs.find((job) => job.publicationId === publicationId)?.title ||
+    t('Beitrag')
+  const nameOf = (post: CarriedPost): string =>
+    titleOf(post.kind === 'job' ? (jobs.find(({ id }) => id === post.id)?.publicationId ?? '') : post.id)
+
+  /** Someone who works by keyboard goes on where the post went. */
+  const follow = (jobId: string | undefined) => {
+    requestAnimationFrame(() => {
+      if (jobId && document.activeElement === document.body) focusOn(`[data-job="${jobId}"] .plan-title`)
+    })
+  }
+  async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {
+    const post = wanted ?? carried
+    setCarried(null)
+    const job = post?.kind === 'job' && jobs.find(({ id }) => id === post.id)
+    const publication = post ? ready.find(({ id }) => id === post.id) : ready[0]
+    const planned = job ? await plan.move(job, slotAt) : publication && (await plan.plan(publication, slotAt))
+    follow(planned?.job.id)
+  }
+  const carry = (post: CarriedPost, isByKey: boolean) => {
+    setTimeForm(null)
+    setCarried(carried?.id === post.id ? null : post)
+    if (isByKey) requestAnimationFrame(() => focusOn('.plan-free'))
+  }
+  useEffect(() => {
+    if (!carried) return
+    const letGo = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      focusOn('.plan-carry[aria-pressed="true"]')
+      setCarried(null)
+    }
+    window.addEventListener('keydown', letGo)
+    return () => window.removeEventListener('keydown', letGo)
+  }, [carried])
+
+  let status = t('Noch nichts geplant.')
+  if (next) {
+    const { key, values } = relativeParts(new Date(next.slotAt))
+    const when = `${weekdayAndTime(next.slotAt)} (${t(key, values)})`
+    status = t('Nächster Beitrag: {when} · {title}', {
+      when,
+      title: next.title || titleOf(next.publicationId),
+    })
+  } else if (ready.length > 0) {
+    status = t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
+  }
+  return (
+    <>
+      <PageHead
+        title={t('Planen')}
+        meta={monthAndYear()}
+        sub={
+          <>
+            <span className="plan-beat" data-alive={isAlive || undefined} />
+            {schedule && `${status} · `}
+            <span className="plan-runs">{t('Läuft, solange Radarez offen ist')}</span>
+          </>
+        }
+        actions={
+          <Button
+            look="primary"
+            icon={CalendarClock}
+            onClick={() =>
+              ready.length > 0
+                ? tray.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+                : onNavigate('library')
+            }
+          >
+            {t('Beitrag planen')}
+          </Button>
+        }
+      />
+      {plan.problem && <ErrorBanner className="plan-problem" title={t(plan.problem)} />}
+      {needsYou.length > 0 && (
+        <NeedsYou
+          items={needsYou}
+          plan={plan}
+          titleOf={titleOf}
+          onDiscard={setDiscarding}
+          onResult={onResult}
+          onReviewApproval={onReviewApproval}
+        />
+      )}
+      <div className="plan-board" ref={tray}>
+        <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
+        <WeekCalendar
+          columns={columns}
+          offset={offset}
+          onOffset={setOffset}
+          carriedTitle={carried ? nameOf(carried) : ''}
+          onLetGo={() => setCarried(null)}
+          approvals={approvals}
+          autopilotScheduled={plan.autopilotScheduled}
+          pictures={pictures}
+          titleOf={titleOf}
+          isLoaded={schedule !== null}
+          isBusy={plan.busy !== ''}
+          carried={carried}
+          firstReady={carried ? nameOf(carried) : ready[0] ? ready[0].title || t('Beitrag') : ''}
+          onCarry={carry}
+          onPlace={(slotAt, post) => void place(slotAt, post)}
+          onLift={(job) => void plan.lift(job)}
+          timeForm={timeForm}
+          onTimeForm={(form) => {
+            setCarried(null)
+            setTimeForm(form)
+          }}
+          onResult={onResult}
+          onReviewApproval={onReviewApproval}
+        />
+      </div>
+      {discarding && (
+        <ConfirmDialog
+          title={t('Entwurf verwerfen?')}
+          confirmLabel={t('In den Papierkorb')}
+          onCancel={() => setDiscarding(null)}
+          onConfirm={() => {
+            setDiscarding(null)
+            onTrashDraft(discarding.draftId)
+            plan.forgetApprovals(discarding.draftId)
+          }}
+        >
+          {t(
+            '„{title}“ kommt in den Papierkorb und wird nicht veröffentlicht. Die Automation läuft weiter.',
+            { title: discarding.title || t('Beitrag') },
+          )}
+        </ConfirmDialog>
+      )}
+    </>
+  )
 }

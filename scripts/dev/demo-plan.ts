@@ -1,0 +1,82 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import { weekStart } from '../../src/screens/plan/week-model.ts'
+
+interface PlanTarget {
+  data: string
+  root: string
+  post: <Reply>(path: string, workspace: string, body: object) => Promise<Reply>
+}
+
+const TITLES: [title: string, photo: string][] = [
+  ['5 quiet habits that fixed my mornings', 'apartment-01'],
+  ['Nobody tells you this about cold water', 'collage-03'],
+  ['One bag. Ten days.', 'carry-on-week-01'],
+  ['What changed when I read before bed', 'books-01'],
+  ['Sit down for your coffee', 'dusk-02'],
+  ['You do not need to get up at five', 'deep-03'],
+  ['A slow Sunday in eight pictures', 'chapel-02'],
+  ['3 breakfasts under ten minutes', 'budget-04'],
+]
+
+const captionOf = (title: string) =>
+  `${title}. Save this for the next quiet morning, and tell me which one you try first.`
+
+/** Fills a week: posts that wait for a time, planned ones, one that went out and one that missed its time. */
+export async function planDemoPosts({ data, root, post }: PlanTarget): Promise<void> {
+  const week = { weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
+  await post('/api/schedule/rhythm', 'main', { channel: 'tiktok', times: ['09:00', '18:00'], ...week })
+  await post('/api/schedule/rhythm', 'main', { channel: 'instagram', times: ['18:00'], ...week })
+
+  const jobs: string[] = []
+  for (const [index, [title, photo]] of TITLES.entries()) {
+    const picture = await readFile(join(root, 'public/ui/starter', `${photo}.jpg`))
+    const slides = [
+      { title, body: '' },
+      { title: 'Try it tomorrow', body: '' },
+    ]
+    const draft = await post<{ id: string }>('/api/drafts', 'main', { title, brand: 'Loma Skin', slides })
+    const image = async (tint: number) => {
+      const bytes = await sharp(picture).resize(1080, 1920).modulate({ brightness: tint }).png().toBuffer()
+      return `data:image/png;base64,${bytes.toString('base64')}`
+    }
+    const publication = await post<{ id: string; reviewToken: string }>('/api/publications', 'main', {
+      draftId: draft.id,
+      channels: index % 3 === 1 ? ['tiktok'] : ['tiktok', 'instagram'],
+      captions: { tiktok: captionOf(title), instagram: captionOf(title) },
+      tiktokTitle: title,
+      images: [await image(1), await image(0.9)],
+      rightsConfirmed: true,
+      contentReviewed: true,
+      accountsConfirmed: true,
+      instagramMusicOptional: true,
+      transport: 'desktop',
+      accountTargets: {
+        instagram: { profileId: 'ig-1', expectedHandle: 'loma.skin' },
+        tiktok: { profileId: 'tt-1', expectedHandle: 'loma.skin' },
+      },
+    })
+    if (index < 3) continue
+    const { job } = await post<{ job: { id: string } }>('/api/schedule/jobs', 'main', {
+      publicationId: publication.id,
+      reviewToken: publication.reviewToken,
+      slotAt: new Date(Date.now() + index * 17 * 3_600_000).toISOString(),
+      idempotencyKey: `demo-plan-${index}`,
+      timezone: week.timezone,
+    })
+    jobs.push(job.id)
+  }
+  // No route lets time pass.
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  const change = (id: string | undefined, fields: object) => {
+    const job = id && store.get<ScheduleJob>('schedule-job', id)
+    if (job) store.put('schedule-job', { ...job, ...fields })
+  }
+  const monday = weekStart().getTime()
+  change(jobs.at(-1), { state: 'sent', slotAt: new Date(monday + 19 * 3_600_000).toISOString() })
+  change(jobs.at(-2), { state: 'missed', slotAt: new Date(monday + 9 * 3_600_000).toISOString() })
+  store.close()
+}

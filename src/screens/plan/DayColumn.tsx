@@ -1,0 +1,290 @@
+import { CalendarX2, Plus, X } from 'lucide'
+import { type DragEvent, type JSX, type SubmitEvent, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
+import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { ChannelMarks } from './ChannelMarks.tsx'
+import { PlanStateChip } from './PlanStateChip.tsx'
+import { PlanThumb } from './PlanThumb.tsx'
+import { clockTime, shortWeekday } from './plan-dates.ts'
+import { approvalProgress, isMovable, jobPlanState } from './plan-states.ts'
+import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
+import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
+
+/** What every day of the calendar needs. */
+export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
+  approvals: readonly ApprovalItem[]
+  autopilotScheduled: readonly AutopilotScheduled[]
+  /** The first picture of each post, by its publication. */
+  pictures: ReadonlyMap<string, string>
+  titleOf: (publicationId: string) => string
+  isLoaded: boolean
+  isBusy: boolean
+  carried: CarriedPost | null
+  /** What a free time takes when nothing is carried; empty when there is nothing. */
+  firstReady: string
+  onCarry: (post: CarriedPost, isByKey: boolean) => void
+  /** Gives a post its time; without one, what is carried or comes first. */
+  onPlace: (slotAt: string, post?: CarriedPost | null) => void
+  onLift: (job: ScheduleJob) => void
+  timeForm: TimeForm | null
+  onTimeForm: (form: TimeForm | null) => void
+}
+
+/** A post that was dropped on a day and still lacks its time. */
+export interface TimeForm {
+  day: Date
+  post: CarriedPost | null
+}
+
+type DayColumnProps = DayPlan & { column: Day }
+
+export function DayColumn(props: DayColumnProps): JSX.Element {
+  const { column, approvals, timeForm, onTimeForm, onPlace, carried } = props
+  const { t } = useLocale()
+  const [isOver, setIsOver] = useState(false)
+  const { day, jobs, free, today } = column
+  const isPast = !today && day.getTime() < Date.now()
+  const hasForm = timeForm?.day.getTime() === day.getTime()
+
+  const entries = [
+    ...approvals.map((approval) => ({
+      at: approval.slotAt,
+      card: <ApprovalCard key={approval.runId} {...props} approval={approval} />,
+    })),
+    ...jobs.map((job) => ({ at: job.slotAt, card: <JobCard key={job.id} {...props} job={job} /> })),
+    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.time} {...props} free={time} /> })),
+  ].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
+
+  const dropped = (event: DragEvent) => {
+    event.preventDefault()
+    setIsOver(false)
+    const post = droppedPost(event)
+    if (post) onTimeForm({ day, post })
+  }
+  return (
+    <li
+      className="plan-day"
+      data-today={today || undefined}
+      data-empty={entries.length === 0 || undefined}
+      data-past={isPast || undefined}
+      data-over={isOver || undefined}
+      onDragOver={(event) => {
+        if (!carriesPost(event)) return
+        event.preventDefault()
+        setIsOver(true)
+      }}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false)
+      }}
+      onDrop={dropped}
+    >
+      <h3 aria-current={today ? 'date' : undefined}>
+        {shortWeekday(day)} <span>{day.getDate()}</span>
+      </h3>
+      <ul>
+        {entries.map(({ card }) => card)}
+        {carried && !isPast && !hasForm && (
+          <li>
+            <button type="button" className="plan-free" onClick={() => onTimeForm({ day, post: carried })}>
+              <Icon icon={Plus} size={12} /> {t('Eigene Zeit')}
+            </button>
+          </li>
+        )}
+      </ul>
+      {hasForm && (
+        <OwnTime
+          onCancel={() => onTimeForm(null)}
+          onSubmit={(time) => {
+            onTimeForm(null)
+            onPlace(atTime(day, time).toISOString(), timeForm.post)
+          }}
+        />
+      )}
+    </li>
+  )
+}
+
+function OwnTime({ onSubmit, onCancel }: { onSubmit: (time: string) => void; onCancel: () => void }) {
+  const { t } = useLocale()
+  const [time, setTime] = useState('18:00')
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    onSubmit(time)
+  }
+  return (
+    <form className="plan-time-form" onSubmit={submit}>
+      <TextField
+        type="time"
+        required
+        autoFocus
+        label={t('Uhrzeit')}
+        labelHidden
+        value={time}
+        onChange={setTime}
+      />
+      <Button type="submit" look="primary" size="compact">
+        {t('Planen')}
+      </Button>
+      <IconButton icon={X} size="compact" label={t('Abbrechen')} onClick={onCancel} />
+    </form>
+  )
+}
+
+function FreeSlot({
+  free: { at, channels },
+  carried,
+  firstReady,
+  isBusy,
+  onPlace,
+}: DayColumnProps & { free: FreeTime }) {
+  const { t } = useLocale()
+  const [isOver, setIsOver] = useState(false)
+  const hint = firstReady ? t('{title} hier planen', { title: firstReady }) : t('Freier Termin')
+  return (
+    <li>
+      <button
+        type="button"
+        className="plan-free"
+        title={hint}
+        aria-description={hint}
+        disabled={isBusy || (!carried && !firstReady)}
+        data-over={isOver || undefined}
+        onClick={() => onPlace(at)}
+        onDragOver={(event) => {
+          if (!carriesPost(event)) return
+          event.preventDefault()
+          event.stopPropagation()
+          setIsOver(true)
+        }}
+        onDragLeave={() => setIsOver(false)}
+        onDrop={(event) => {
+          event.preventDefault()
+          event.stopPropagation()
+          setIsOver(false)
+          const post = droppedPost(event)
+          if (post) onPlace(at, post)
+        }}
+      >
+        {clockTime(at)} <ChannelMarks channels={channels} />
+      </button>
+    </li>
+  )
+}
+
+function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approval: ApprovalItem }) {
+  const { t } = useLocale()
+  const { slotAt, channels, slide, title, language } = approval
+  const { needsYou, preparing } = approvalProgress(approval)
+  return (
+    <li className="plan-card">
+      <p className="plan-card-head">
+        {clockTime(slotAt)} <ChannelMarks channels={channels} />
+      </p>
+      <PlanThumb slide={slide} title={title} language={language} />
+      <button
+        type="button"
+        className="plan-title"
+        title={t('Prüfen & planen')}
+        onClick={() => onReviewApproval(approval)}
+      >
+        {title || t('Beitrag')}
+      </button>
+      <PlanStateChip
+        state={needsYou ? 'needs-you' : 'planned'}
+        automatic={preparing}
+        label={preparing && 'Automatisch'}
+      />
+    </li>
+  )
+}
+
+function JobCard({
+  job,
+  autopilotScheduled,
+  pictures,
+  titleOf,
+  carried,
+  isBusy,
+  onCarry,
+  onLift,
+  onResult,
+}: DayColumnProps & { job: ScheduleJob }) {
+  const { t } = useLocale()
+  const [isDragged, setIsDragged] = useState(false)
+  const { id, publicationId, slotAt, channels, state } = job
+  const planState = jobPlanState(job)
+  if (!planState) return null
+  const title = job.title || titleOf(publicationId)
+  const canMove = isMovable(job)
+  const post: CarriedPost = { kind: 'job', id }
+  const isAutomatic =
+    planState === 'planned' &&
+    autopilotScheduled.some((run) => run.jobId === id || run.publicationId === publicationId)
+  return (
+    <li
+      className="plan-card"
+      data-job={id}
+      draggable={canMove}
+      data-dragged={isDragged || undefined}
+      onDragStart={(event) => {
+        beginDrag(event, post)
+        setIsDragged(true)
+      }}
+      onDragEnd={() => setIsDragged(false)}
+    >
+      <p className="plan-card-head">
+        {clockTime(slotAt)} <ChannelMarks channels={channels} />
+      </p>
+      <PlanThumb src={pictures.get(publicationId)} />
+      {canMove && (
+        <button
+          type="button"
+          className="plan-title plan-carry"
+          title={title}
+          aria-pressed={carried?.id === id}
+          onClick={({ detail }) => onCarry(post, detail === 0)}
+        >
+          {title}
+        </button>
+      )}
+      {state === 'sending' && <span className="plan-title">{title}</span>}
+      {!canMove && state !== 'sending' && (
+        <button
+          type="button"
+          className="plan-title"
+          title={t(state === 'sent' ? 'Ansehen' : 'Prüfen')}
+          onClick={() => onResult(publicationId)}
+        >
+          {title}
+        </button>
+      )}
+      {state === 'sending' ? (
+        <PlanStateChip state={planState} sending label="Wird gesendet" />
+      ) : (
+        <PlanStateChip
+          state={planState}
+          automatic={isAutomatic}
+          label={isAutomatic && 'Geplant · automatisch'}
+        />
+      )}
+      {state === 'scheduled' && (
+        <IconButton
+          icon={CalendarX2}
+          size="compact"
+          onPicture
+          data-aside=""
+          className="plan-card-lift"
+          label={t('Termin aufheben')}
+          disabled={isBusy}
+          onClick={() => onLift(job)}
+        />
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,129 @@
+import { CalendarClock, Hand } from 'lucide'
+import type { JSX, ReactNode } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import { SCHEDULE_ERROR_LABELS } from '../../models/planning/schedule-job.ts'
+import { ChannelMarks } from './ChannelMarks.tsx'
+import { PlanThumb } from './PlanThumb.tsx'
+import { dateAndTime } from './plan-dates.ts'
+import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
+import type { Plan } from './use-plan.ts'
+
+interface NeedsYouProps extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
+  items: readonly NeedsYouItem[]
+  plan: Plan
+  titleOf: (publicationId: string) => string
+  onDiscard: (approval: ApprovalItem) => void
+}
+
+/** What waits for its owner; each row ends with the button that resolves it. */
+export function NeedsYou({ items, ...rest }: NeedsYouProps): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <section className="plan-needs-you" aria-live="polite">
+      <h2>
+        <Icon icon={Hand} size={18} />
+        {t('Braucht dich')} <span>{items.length}</span>
+        <InfoTip id="plan.approvals" />
+      </h2>
+      <ul>
+        {items.map((item) =>
+          item.kind === 'approval' ? (
+            <ApprovalRow key={item.approval.runId} {...rest} approval={item.approval} />
+          ) : (
+            <JobRow key={item.job.id} {...rest} item={item} />
+          ),
+        )}
+      </ul>
+    </section>
+  )
+}
+
+interface RowProps {
+  picture: ReactNode
+  title: string
+  line: string
+  channels: readonly string[]
+  children: ReactNode
+}
+
+function Row({ picture, title, line, channels, children }: RowProps) {
+  return (
+    <li className="plan-row">
+      {picture}
+      <div className="plan-row-text">
+        <h3>{title}</h3>
+        <p>{line}</p>
+      </div>
+      <ChannelMarks channels={channels} />
+      <div className="plan-row-actions">{children}</div>
+    </li>
+  )
+}
+
+type ApprovalRowProps = Omit<NeedsYouProps, 'items'> & { approval: ApprovalItem }
+
+function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps) {
+  const { t } = useLocale()
+  const { title, slide, language, automationName, slotAt, overdue, channels } = approval
+  const { reason } = approvalProgress(approval)
+  const when = t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: dateAndTime(slotAt) })
+  return (
+    <Row
+      picture={<PlanThumb slide={slide} title={title} language={language} />}
+      title={title || t('Beitrag')}
+      line={[automationName, when, reason && t(reason.key, reason.values)].filter(Boolean).join(' · ')}
+      channels={channels}
+    >
+      <Button look="plain" onClick={() => onDiscard(approval)}>
+        {t('Verwerfen')}
+      </Button>
+      <Button icon={CalendarClock} onClick={() => onReviewApproval(approval)}>
+        {t('Prüfen & planen')}
+      </Button>
+    </Row>
+  )
+}
+
+type JobRowProps = Omit<NeedsYouProps, 'items'> & { item: Exclude<NeedsYouItem, { kind: 'approval' }> }
+
+function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
+  const { t } = useLocale()
+  const { id, publicationId, title, slotAt, channels, lastError } = job
+  const isBusy = plan.busy !== ''
+  const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
+  const what =
+    kind === 'missed'
+      ? 'Die App war geschlossen. Nichts wurde gesendet.'
+      : (SCHEDULE_ERROR_LABELS[lastError?.code ?? ''] ?? unknown)
+  const publication = plan.publications.find((known) => known.id === publicationId)
+  return (
+    <Row
+      picture={<PlanThumb src={publication?.images?.[0]} />}
+      title={title || titleOf(publicationId)}
+      line={`${dateAndTime(slotAt)} · ${t(what)}`}
+      channels={channels}
+    >
+      {kind === 'missed' && (
+        <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
+          {t('Jetzt senden')}
+        </Button>
+      )}
+      {kind === 'check' ? (
+        <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
+      ) : (
+        <Button
+          busy={plan.busy === `job:${id}`}
+          disabled={isBusy && plan.busy !== `job:${id}`}
+          onClick={() => void plan.moveNext(job)}
+        >
+          {t('Neu planen')}
+        </Button>
+      )}
+    </Row>
+  )
+}

@@ -1,0 +1,102 @@
+import { type JSX, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { Navigate } from '../../features/frame/screen-props.ts'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { ChannelMarks } from './ChannelMarks.tsx'
+import { PlanThumb } from './PlanThumb.tsx'
+import { beginDrag, type CarriedPost } from './post-drag.ts'
+import type { Plan } from './use-plan.ts'
+
+interface ReadyTrayProps {
+  ready: readonly ListedPublication[]
+  plan: Plan
+  carried: CarriedPost | null
+  onCarry: (post: CarriedPost, isByKey: boolean) => void
+  onNavigate: Navigate
+}
+
+/** Reviewed posts without a time: dragged into the week, or carried there by keyboard. */
+export function ReadyTray({ ready, plan, carried, onCarry, onNavigate }: ReadyTrayProps): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <section className="plan-ready" aria-labelledby="plan-ready">
+      <h2 id="plan-ready">
+        {t('Bereit')} {ready.length > 0 && <span>{ready.length}</span>}
+      </h2>
+      {ready.length === 0 && plan.schedule && (
+        <div className="plan-ready-empty">
+          <p>
+            {t(
+              'Fertige Beiträge erscheinen hier. Wähle beim Veröffentlichen „Planen“ oder plane einen Entwurf aus deinen Beiträgen.',
+            )}
+          </p>
+          <LinkButton onClick={() => onNavigate('library')}>{t('Zu deinen Beiträgen')}</LinkButton>
+        </div>
+      )}
+      <ul>
+        {ready.map((publication) => (
+          <ReadyRow
+            key={publication.id}
+            publication={publication}
+            plan={plan}
+            isCarried={carried?.id === publication.id}
+            onCarry={onCarry}
+          />
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+interface ReadyRowProps {
+  publication: ListedPublication
+  plan: Plan
+  isCarried: boolean
+  onCarry: (post: CarriedPost, isByKey: boolean) => void
+}
+
+function ReadyRow({ publication, plan, isCarried, onCarry }: ReadyRowProps) {
+  const { t } = useLocale()
+  const [isDragged, setIsDragged] = useState(false)
+  const { id, title, channels, youtubeEnabled, images } = publication
+  const post: CarriedPost = { kind: 'publication', id }
+  const isRunning = plan.busy === `plan:${id}`
+  return (
+    <li
+      className="plan-ready-row"
+      draggable
+      data-dragged={isDragged || undefined}
+      onDragStart={(event) => {
+        beginDrag(event, post)
+        setIsDragged(true)
+      }}
+      onDragEnd={() => setIsDragged(false)}
+    >
+      <PlanThumb src={images?.[0]} />
+      <div>
+        <button
+          type="button"
+          className="plan-title plan-carry"
+          aria-pressed={isCarried}
+          title={title}
+          onClick={({ detail }) => onCarry(post, detail === 0)}
+        >
+          {title || t('Beitrag')}
+        </button>
+        <ChannelMarks channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
+        <span className="plan-ready-next">
+          <LinkButton
+            disabled={plan.busy !== '' && !isRunning}
+            aria-busy={isRunning || undefined}
+            onClick={() => !isRunning && void plan.planNext(publication)}
+          >
+            {t('Nächster freier Termin')}
+          </LinkButton>
+          {isRunning && <Spinner size={12} />}
+        </span>
+      </div>
+    </li>
+  )
+}

@@ -1,0 +1,129 @@
+import './WeekCalendar.css'
+import { ChevronLeft, ChevronRight } from 'lucide'
+import { type JSX, type KeyboardEvent, useRef } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { DayColumn, type DayPlan } from './DayColumn.tsx'
+import { dayAndMonth, shortWeekday } from './plan-dates.ts'
+import { type DayColumn as Day, sameDay } from './week-model.ts'
+
+const LAST_WEEK = 4
+
+interface WeekCalendarProps extends DayPlan {
+  columns: readonly Day[]
+  /** Weeks from this one on. */
+  offset: number
+  onOffset: (offset: number) => void
+  /** The name of the post that is carried to its time. */
+  carriedTitle: string
+  onLetGo: () => void
+}
+
+/** Seven days of planned posts, and the times that are still free. */
+export function WeekCalendar({
+  columns,
+  offset,
+  onOffset,
+  carriedTitle,
+  onLetGo,
+  ...day
+}: WeekCalendarProps): JSX.Element {
+  const { t } = useLocale()
+  const isPhone = usePhoneLayout()
+  const grid = useRef<HTMLOListElement>(null)
+  const approvalsOf = (column: Day) =>
+    day.approvals.filter(({ slotAt }) => sameDay(new Date(slotAt), column.day))
+  const isEmpty = columns.every(
+    (column) => column.jobs.length + column.free.length + approvalsOf(column).length === 0,
+  )
+  const [monday, sunday] = [columns[0]!.day, columns[6]!.day]
+  return (
+    <section className="plan-week" aria-label={t('Woche')}>
+      <header>
+        <h2>{offset === 0 ? t('Diese Woche') : `${dayAndMonth(monday)} – ${dayAndMonth(sunday)}`}</h2>
+        {day.carried && (
+          <p className="plan-carrying" role="status">
+            {t('Wähle einen Termin für „{title}“.', { title: carriedTitle })}{' '}
+            <Button look="plain" size="compact" onClick={onLetGo}>
+              {t('Abbrechen')}
+            </Button>
+          </p>
+        )}
+        <span className="plan-week-turn">
+          <IconButton
+            icon={ChevronLeft}
+            label={t('Vorherige Woche')}
+            disabled={offset === 0}
+            onClick={() => onOffset(offset - 1)}
+          />
+          <IconButton
+            icon={ChevronRight}
+            label={t('Nächste Woche')}
+            disabled={offset === LAST_WEEK}
+            onClick={() => onOffset(offset + 1)}
+          />
+        </span>
+      </header>
+      {isEmpty && day.isLoaded && (
+        <p className="plan-note">{t('In dieser Woche ist noch nichts geplant.')}</p>
+      )}
+      {isPhone && (
+        <nav className="plan-strip" aria-label={t('Woche')}>
+          {columns.map((column, index) => (
+            <button
+              key={column.day.getTime()}
+              type="button"
+              aria-current={column.today ? 'date' : undefined}
+              data-busy={column.jobs.length + approvalsOf(column).length > 0 || undefined}
+              onClick={() => grid.current?.children[index]?.scrollIntoView({ block: 'center' })}
+            >
+              {shortWeekday(column.day)} <strong>{column.day.getDate()}</strong>
+            </button>
+          ))}
+        </nav>
+      )}
+      <ol
+        ref={grid}
+        className="plan-days"
+        data-carrying={day.carried ? '' : undefined}
+        onKeyDown={moveAmongTimes}
+      >
+        {columns.map((column) => (
+          <DayColumn key={column.day.getTime()} {...day} column={column} approvals={approvalsOf(column)} />
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+const steps: Partial<Record<string, [days: number, times: number]>> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+/** The arrow keys lead from one time to the next, across days and within one. */
+function moveAmongTimes(event: KeyboardEvent<HTMLElement>): void {
+  const step = steps[event.key]
+  const from = event.target as HTMLElement
+  if (!step || from.closest('form')) return
+  const [days, times] = step
+  const columns = [...event.currentTarget.children].map((column) => [
+    ...column.querySelectorAll<HTMLElement>('button:enabled:not([data-aside])'),
+  ])
+  const index = columns.findIndex((column) => column.includes(from))
+  if (index < 0) return
+  const row = columns[index]!.indexOf(from)
+  let next: HTMLElement | undefined = columns[index]![row + times]
+  if (days !== 0) {
+    const further = days > 0 ? columns.slice(index + 1) : columns.slice(0, index).reverse()
+    const column = further.find((one) => one.length > 0)
+    next = column?.[Math.min(row, column.length - 1)]
+  }
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}

@@ -1,0 +1,25 @@
+import { getFormattingLocale } from '../../locales/translate.ts'
+import { timeLabel } from './automations/automation-flow.ts'
+import { localTime } from './week-model.ts'
+
+// Dates and times as the plan writes them.
+
+const format = (time: Date, parts: Intl.DateTimeFormatOptions) =>
+  time.toLocaleDateString(getFormattingLocale(), parts)
+
+/** "9:00". */
+export const clockTime = (at: string): string => timeLabel(localTime(new Date(at)))
+
+/** "Thu 18:00". */
+export const weekdayAndTime = (at: string): string =>
+  `${format(new Date(at), { weekday: 'short' })} ${clockTime(at)}`
+
+/** "Sun, Dec 27, 17:00". */
+export const dateAndTime = (at: string): string =>
+  `${format(new Date(at), { weekday: 'short', day: 'numeric', month: 'short' })}, ${clockTime(at)}`
+
+export const monthAndYear = (time = new Date()): string => format(time, { month: 'long', year: 'numeric' })
+
+export const dayAndMonth = (day: Date): string => format(day, { day: 'numeric', month: 'short' })
+
+export const shortWeekday = (day: Date): string => format(day, { weekday: 'short' }).replace('.', '')

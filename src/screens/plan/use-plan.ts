@@ -1,0 +1,181 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { readApprovals } from '../../clients/automations-client.ts'
+import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
+import { type PublicationHistory, readPublicationHistory } from '../../clients/publication-history-client.ts'
+import { readResults } from '../../clients/results-client.ts'
+import {
+  cancelJob,
+  confirmMissedJob,
+  createScheduleJob,
+  nextFreeSlot,
+  type PlannedJob,
+  readSchedule,
+  rescheduleJob,
+  type Schedule,
+  saveRhythm,
+} from '../../clients/schedule-client.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+import type { TextValues } from '../../locales/translate.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { listOf } from '../../models/core/json.ts'
+import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
+import type { RhythmFields } from '../../models/planning/posting-rhythm.ts'
+import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { BestTimes } from '../../models/results/best-times.ts'
+import { weekdayAndTime } from './plan-dates.ts'
+
+const READ_EVERY_MS = 30_000
+const NO_PUBLICATIONS: PublicationHistory = []
+const NO_FREE_SLOT = 'Kein freier Termin in den nächsten drei Wochen.'
+
+interface Notice {
+  message: string
+  values?: TextValues
+}
+
+function plannedNotice({ job, hint }: PlannedJob): Notice {
+  if (hint === 'near-cap') {
+    return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
+  }
+  return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
+}
+
+/** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
+export function usePlan() {
+  const [schedule, setSchedule] = useState<Schedule | null>(null)
+  const [publications, setPublications] = useState(NO_PUBLICATIONS)
+  const [approvals, setApprovals] = useState<ApprovalItem[]>([])
+  const [autopilotScheduled, setAutopilotScheduled] = useState<AutopilotScheduled[]>([])
+  const [bestTimes, setBestTimes] = useState<BestTimes | null>(null)
+  /** German, of the last reading. */
+  const [problem, setProblem] = useState('')
+  /** What runs now: one thing at a time. */
+  const [busy, setBusy] = useState('')
+  /** Answers that were overtaken by a newer question are dropped; so are all once the page is left. */
+  const turn = useRef(0)
+
+  async function read(): Promise<void> {
+    const own = ++turn.current
+    const isNewest = () => own === turn.current
+    const quietly = <Answer>(question: Promise<Answer>, take: (answer: Answer) => void) =>
+      void question.then((answer) => isNewest() && take(answer)).catch(() => {})
+    quietly(readApprovals(), (queue) => {
+      setApprovals(listOf(queue.approvals) as ApprovalItem[])
+      setAutopilotScheduled(listOf(queue.autopilotScheduled) as AutopilotScheduled[])
+    })
+    quietly(readResults(), (results) => setBestTimes((results.bestTimes as BestTimes | undefined) ?? null))
+    const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
+    try {
+      const calendar = await readSchedule()
+      const list = await history
+      if (!isNewest()) return
+      setSchedule(calendar)
+      setPublications(list)
+      setProblem('')
+    } catch (error) {
+      if (isNewest()) setProblem(messageOf(error))
+    }
+  }
+
+  const readAnew = useEffectEvent(() => void read())
+  useEffect(() => {
+    readAnew()
+    const timer = setInterval(readAnew, READ_EVERY_MS)
+    window.addEventListener(AUTOPILOT_EVENT, readAnew)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener(AUTOPILOT_EVENT, readAnew)
+      turn.current = -1
+    }
+  }, [])
+
+  async function run<Answer>(
+    key: string,
+    action: () => Promise<Answer>,
+    noticeOf: (answer: Answer) => Notice,
+  ): Promise<Answer | null> {
+    setBusy(key)
+    try {
+      const answer = await action()
+      showToast({ id: 'plan', tone: 'ok', ...noticeOf(answer) })
+      await read()
+      return answer
+    } catch (error) {
+      const isFull = error instanceof AppError && error.code === 'daily-cap'
+      const message = isFull
+        ? 'An diesem Tag ist das Limit erreicht. Nimm den nächsten freien Termin.'
+        : messageOf(error)
+      showToast({ id: 'plan', tone: 'error', message })
+      return null
+    } finally {
+      setBusy((current) => (current === key ? '' : current))
+    }
+  }
+
+  const planAt = ({ id, reviewToken = null }: ListedPublication, slotAt: string) =>
+    createScheduleJob({ publicationId: id, reviewToken, slotAt })
+
+  return {
+    schedule,
+    publications,
+    approvals,
+    autopilotScheduled,
+    bestTimes,
+    problem,
+    busy,
+    read,
+    /** The draft has gone; nobody waits for the next reading to see it. */
+    forgetApprovals: (draftId: string) =>
+      setApprovals((known) => known.filter((approval) => approval.draftId !== draftId)),
+
+    plan: (publication: ListedPublication, slotAt: string) =>
+      run(`plan:${publication.id}`, () => planAt(publication, slotAt), plannedNotice),
+    planNext: (publication: ListedPublication) =>
+      run(
+        `plan:${publication.id}`,
+        async () => {
+          const { slotAt, reason } = await nextFreeSlot({ publicationId: publication.id })
+          if (slotAt) return planAt(publication, slotAt)
+          throw new AppError(reason === 'no-rhythm' ? 'Lege zuerst deine Postingzeiten fest.' : NO_FREE_SLOT)
+        },
+        plannedNotice,
+      ),
+    move: ({ id }: ScheduleJob, slotAt: string) =>
+      run(`job:${id}`, () => rescheduleJob(id, slotAt), plannedNotice),
+    moveNext: ({ id, publicationId }: ScheduleJob) =>
+      run(
+        `job:${id}`,
+        async () => {
+          const { slotAt } = await nextFreeSlot({ publicationId })
+          if (slotAt) return rescheduleJob(id, slotAt)
+          throw new AppError(NO_FREE_SLOT)
+        },
+        plannedNotice,
+      ),
+    lift: ({ id }: ScheduleJob) =>
+      run(
+        `job:${id}`,
+        () => cancelJob(id),
+        () => ({ message: 'Termin aufgehoben.' }),
+      ),
+    sendNow: ({ id }: ScheduleJob) =>
+      run(
+        `job:${id}`,
+        () => confirmMissedJob(id),
+        () => ({ message: 'Wird jetzt gesendet.' }),
+      ),
+    saveTimes: (rhythm: Omit<RhythmFields, 'timezone'>) =>
+      run(
+        'rhythm',
+        () => saveRhythm(rhythm),
+        () => ({
+          message: 'Postingzeiten gespeichert für {channel}.',
+          values: { channel: platformName(rhythm.channel) },
+        }),
+      ),
+  }
+}
+
+export type Plan = ReturnType<typeof usePlan>

@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest'
+import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
+
+vi.stubEnv('TZ', 'Europe/Berlin')
+
+const at = (time: string) => new Date(time)
+const job = (fields: Partial<ScheduleJob>) => ({ state: 'scheduled', ...fields }) as ScheduleJob
+const rhythm = (fields: Partial<PostingRhythm>) =>
+  ({ channel: 'tiktok', times: ['09:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], ...fields }) as PostingRhythm
+
+for (const [date, offset, monday] of [
+  ['2026-12-27T12:00', 0, '2026-12-21T00:00'],
+  ['2026-12-21T23:59', 0, '2026-12-21T00:00'],
+  ['2026-12-21T00:00', -1, '2026-12-14T00:00'],
+  // Clocks change in between.
+  ['2026-10-20T12:00', 1, '2026-10-26T00:00'],
+] as const) {
+  test(`the week ${offset} weeks from ${date} begins on ${monday}`, () => {
+    expect(weekStart(at(date), offset)).toEqual(at(monday))
+  })
+}
+
+test('a day offers the posting times at which nothing waits, once for all their channels', () => {
+  const [monday, tuesday] = weekColumns({
+    start: at('2026-12-21T00:00'),
+    now: at('2026-12-21T08:59:30'),
+    jobs: [
+      job({ id: 'missed', state: 'missed', slotAt: '2026-12-22T08:00:00.000Z' }),
+      job({ id: 'late', state: 'failed', slotAt: '2026-12-21T23:30:00.000Z' }),
+      job({ id: 'gone', state: 'cancelled', slotAt: '2026-12-22T17:00:00.000Z' }),
+    ],
+    rhythms: [
+      rhythm({ times: ['09:00', '18:00'] }),
+      rhythm({ channel: 'instagram', times: ['18:00'] }),
+      rhythm({ channel: 'youtube', times: ['12:00'], enabled: false }),
+    ],
+  })
+  const evening = { time: '18:00', channels: ['tiktok', 'instagram'] }
+  expect(monday).toMatchObject({ today: true, jobs: [] })
+  expect(monday?.free).toEqual([{ ...evening, at: '2026-12-21T17:00:00.000Z' }])
+  expect(tuesday?.jobs.map(({ id }) => id)).toEqual(['late', 'missed'])
+  expect(tuesday?.free).toEqual([{ ...evening, at: '2026-12-22T17:00:00.000Z' }])
+})
+
+test('ready to plan is what was reviewed for this program and has no time yet', () => {
+  const ready = { status: 'ready', transport: 'desktop', reviewToken: 'token', channels: { tiktok: {} } }
+  const publications = [
+    { ...ready, id: 'free' },
+    { ...ready, id: 'missed' },
+    { ...ready, id: 'lifted' },
+    { ...ready, id: 'unreviewed', reviewToken: null },
+    { ...ready, id: 'elsewhere', transport: 'browser' },
+    { ...ready, id: 'nowhere', channels: {} },
+  ] as unknown as ListedPublication[]
+  const jobs = [
+    job({ publicationId: 'missed', state: 'missed' }),
+    job({ publicationId: 'lifted', state: 'cancelled' }),
+  ]
+  expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual(['free', 'lifted'])
+})
+
+test('the next post may be a little late, but not lost', () => {
+  const now = at('2026-12-21T12:00')
+  const lost = job({ id: 'lost', slotAt: at('2026-12-21T11:44').toISOString() })
+  const late = job({ id: 'late', slotAt: at('2026-12-21T11:46').toISOString() })
+  const evening = job({ id: 'evening', slotAt: at('2026-12-21T18:00').toISOString() })
+  expect(nextJob([evening, lost, late], now)?.id).toBe('late')
+  expect(nextJob([lost], now)).toBeNull()
+})
+
+for (const [minutes, text] of [
+  [-5, 'jetzt'],
+  [0.4, 'jetzt'],
+  [59, 'in 59 Min.'],
+  [90, 'in 2 Std.'],
+  [35 * 60, 'in 35 Std.'],
+  [36 * 60, 'in 2 Tagen'],
+  [60 * 60, 'in 3 Tagen'],
+] as const) {
+  test(`${minutes} minutes ahead reads "${text}"`, () => {
+    const now = at('2026-12-21T12:00')
+    const { key, values } = relativeParts(new Date(now.getTime() + minutes * 60_000), now)
+    expect(key.replace('{n}', String(values.n))).toBe(text)
+  })
+}

@@ -1,0 +1,123 @@
+import type { AutomationChannel } from '../../models/planning/automation.ts'
+import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { ACTIVE_STATES, type ScheduleJob } from '../../models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+
+// The calendar of planned posts, in the local time of the device.
+
+const MINUTE_MS = 60_000
+/** How long after its time a planned post may still begin. */
+const GRACE_MS = 15 * MINUTE_MS
+
+const two = (value: number) => String(value).padStart(2, '0')
+/** As "HH:MM". */
+export const localTime = (time: Date): string => `${two(time.getHours())}:${two(time.getMinutes())}`
+
+const addDays = (date: Date, days: number) =>
+  new Date(date.getFullYear(), date.getMonth(), date.getDate() + days)
+
+/** The Monday of a date's week, or of so many weeks after it. */
+export function weekStart(date = new Date(), offset = 0): Date {
+  return addDays(date, 7 * offset - ((date.getDay() + 6) % 7))
+}
+
+export function sameDay(a: Date, b: Date): boolean {
+  return a.toDateString() === b.toDateString()
+}
+
+/** The instant of a local date and a time "HH:MM". */
+export function atTime(day: Date, time: string): Date {
+  const [hours = 0, minutes = 0] = time.split(':').map(Number)
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes)
+}
+
+/** A posting time at which nothing is planned yet. */
+export interface FreeTime {
+  time: string
+  at: string
+  channels: AutomationChannel[]
+}
+
+export interface DayColumn {
+  /** Its first moment. */
+  day: Date
+  /** Its posts by their time. Cancelled ones are left out. */
+  jobs: ScheduleJob[]
+  free: FreeTime[]
+  today: boolean
+}
+
+interface WeekFacts {
+  start: Date
+  jobs?: readonly ScheduleJob[]
+  rhythms?: readonly PostingRhythm[]
+  now?: Date
+}
+
+const bySlot = (a: ScheduleJob, b: ScheduleJob) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0)
+
+export function weekColumns({ start, jobs = [], rhythms = [], now = new Date() }: WeekFacts): DayColumn[] {
+  const byDay = Map.groupBy(
+    jobs.filter(({ state }) => state !== 'cancelled'),
+    ({ slotAt }) => new Date(slotAt).toDateString(),
+  )
+  return Array.from({ length: 7 }, (_, index) => {
+    const day = addDays(start, index)
+    const own = (byDay.get(day.toDateString()) ?? []).toSorted(bySlot)
+    const taken = own
+      .filter(({ state }) => ACTIVE_STATES.includes(state))
+      .map(({ slotAt }) => localTime(new Date(slotAt)))
+    const free = freeTimes(day, rhythms, now).filter(({ time }) => !taken.includes(time))
+    return { day, jobs: own, free, today: sameDay(day, now) }
+  })
+}
+
+function freeTimes(day: Date, rhythms: readonly PostingRhythm[], now: Date): FreeTime[] {
+  const byTime = new Map<string, FreeTime>()
+  for (const { enabled, weekdays, times, channel } of rhythms) {
+    if (enabled === false || !weekdays.includes(day.getDay())) continue
+    for (const time of times) {
+      const at = atTime(day, time)
+      if (at.getTime() <= now.getTime() + MINUTE_MS) continue
+      const known = byTime.get(time)
+      if (known) known.channels.push(channel)
+      else byTime.set(time, { time, at: at.toISOString(), channels: [channel] })
+    }
+  }
+  return [...byTime.values()].sort((a, b) => (a.time < b.time ? -1 : 1))
+}
+
+/** Reviewed posts that have no time yet. */
+export function readyToPlan(
+  publications: readonly ListedPublication[] = [],
+  jobs: readonly ScheduleJob[] = [],
+): ListedPublication[] {
+  const planned = new Set(
+    jobs.filter(({ state }) => ACTIVE_STATES.includes(state)).map(({ publicationId }) => publicationId),
+  )
+  return publications.filter(
+    (publication) =>
+      publication?.status === 'ready' &&
+      publication.transport === 'desktop' &&
+      Boolean(publication.reviewToken) &&
+      Object.keys(publication.channels ?? {}).length > 0 &&
+      !planned.has(publication.id),
+  )
+}
+
+export function nextJob(jobs: readonly ScheduleJob[] = [], now = new Date()): ScheduleJob | null {
+  const coming = jobs.filter(
+    ({ state, slotAt }) => state === 'scheduled' && Date.parse(slotAt) >= now.getTime() - GRACE_MS,
+  )
+  return coming.toSorted(bySlot)[0] ?? null
+}
+
+/** How far ahead a time lies, as a German source text with its number. */
+export function relativeParts(target: Date, now = new Date()): { key: string; values: { n?: number } } {
+  const minutes = Math.round((target.getTime() - now.getTime()) / MINUTE_MS)
+  if (minutes < 1) return { key: 'jetzt', values: {} }
+  if (minutes < 60) return { key: 'in {n} Min.', values: { n: minutes } }
+  const hours = Math.round(minutes / 60)
+  if (hours < 36) return { key: 'in {n} Std.', values: { n: hours } }
+  return { key: 'in {n} Tagen', values: { n: Math.round(hours / 24) } }
+}
