@@ -28,7 +28,6 @@ import { createPlanning } from './planning/index.ts'
 import { createPostCopy } from './publishing/copy/index.ts'
 import { socialCopyTask } from './publishing/copy/social-copy-task.ts'
 import { createPublishing } from './publishing/index.ts'
-import { withoutVideo } from './publishing/video-services.ts'
 import { structuredBreakdownTask } from './references/breakdown-task.ts'
 import { createReferences } from './references/index.ts'
 import { referenceTask } from './references/reference-contract.ts'
@@ -63,7 +62,14 @@ export function compose(core: ServiceCore) {
     workspaceFor: (id) => brands.workspaceFor(id),
     holdCopy: (draftId) => postCopy.hold(draftId),
     video: {
-      ...withoutVideo,
+      enqueue: (id) => youtube.enqueue(id),
+      history: () => youtube.history(),
+      revision: () => youtube.revision(),
+      startWaiting: (id, input) => youtube.startWaiting(id, input),
+      recreateDeleted: (id, input) => youtube.recreateDeleted(id, input),
+      purge: (ids, workspaceId, steps) => youtube.purge(ids, workspaceId, steps),
+      renderedVideo: (id, workspaceId) => youtube.renderedVideo(id, workspaceId),
+      resolveChannel: (channelId, brand) => youtube.resolveChannel(channelId, brand),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),
       resolveMusic: (selection) => video.resolveMusic(selection),
       freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),
@@ -93,7 +99,13 @@ export function compose(core: ServiceCore) {
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.history().find((short) => short.publicationId === publicationId),
   })
-  const youtube = createYoutube()
+  const youtube = createYoutube({
+    core,
+    workspaceFor: brands.workspaceFor,
+    ...publishing.shorts,
+    renderSlideshow: (request) => video.renderSlideshow(request),
+    renderProject: (request) => video.renderProject(request),
+  })
   const ai = createAi({
     core,
     credentials: createProviderCredentialStore(),

@@ -37,7 +37,7 @@ export function startUpRepairs(
 /** Work that domains take up again once requests are answered, in this order. */
 export function recoveriesAfterListening(
   _core: ServiceCore,
-  { creation, mobile, planning, postCopy, stickers }: Domains,
+  { creation, mobile, planning, postCopy, stickers, youtube }: Domains,
 ): Recovery[] {
   return [
     { failure: 'Mobile access startup failed:', run: mobile.resume },
@@ -45,6 +45,7 @@ export function recoveriesAfterListening(
     { failure: 'Automations not taken up again:', run: planning.recover },
     { failure: 'Post texts not taken up again:', run: postCopy.resume },
     { failure: 'Sticker queue startup failed:', run: stickers.recover },
+    { failure: 'YouTube workflow recovery failed:', run: youtube.recover },
   ]
 }
 

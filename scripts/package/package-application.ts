@@ -57,6 +57,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
       { from: join(root, 'desktop/tools/subject-model'), to: 'dist/desktop/tools/subject-model' },
       { from: service, to: 'dist/server' },
       { from: settings, to: 'desktop', filter: '*.json' },
+      'desktop/youtube-oauth-config.json',
     ],
     extraResources: [
       { from: resolve(root, codexRuntime), to: 'codex-runtime' },

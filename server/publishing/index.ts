@@ -2,10 +2,12 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createApiChannelRoutes, createApiChannelServices } from './channels/api-channel-routes.ts'
+import { youtube } from './channels/youtube.ts'
 import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
 import { enqueueVideoSafely, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationRoutes } from './publication-routes.ts'
 import { createPublisher } from './publisher.ts'
+import { type MusicRequest, resolveMusic } from './video-request.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
 
 interface PublishingOptions {
@@ -34,6 +36,12 @@ export function createPublishing({ core, workspaceFor, holdCopy, video = without
     uploadImages: {
       optimizationVersion: MEDIA_OPTIMIZATION_VERSION,
       verify: (image: JsonRecord) => verifyOptimizedImage(image as unknown as OptimizedImage),
+    },
+    /** What Shorts need: the channel's one way to send, and the checks of their pictures and music. */
+    shorts: {
+      send: youtube.send,
+      uploadImages: { optimizationVersion: MEDIA_OPTIMIZATION_VERSION, verify: verifyOptimizedImage },
+      licensedMusic: (selection: MusicRequest) => resolveMusic(selection, video),
     },
     /** What the phone's publications need besides the publisher. */
     youtube: {

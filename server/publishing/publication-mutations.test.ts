@@ -1,21 +1,5 @@
 import { expect, test } from 'vitest'
-import { createMutationQueue, purgeLineageBlocker } from './publication-mutations.ts'
-
-test('changes wait for each other, and a failed one holds up none', async () => {
-  const queue = createMutationQueue()
-  const steps: string[] = []
-  const step = (name: string, ms: number) => async () => {
-    steps.push(`${name} begins`)
-    await new Promise((resolve) => setTimeout(resolve, ms))
-    steps.push(`${name} ends`)
-    if (name === 'first') throw new Error('failed')
-    return name
-  }
-  const [first, second] = [queue(step('first', 10)), queue(step('second', 1))]
-  await expect(first).rejects.toThrow('failed')
-  expect(await second).toBe('second')
-  expect(steps).toEqual(['first begins', 'first ends', 'second begins', 'second ends'])
-})
+import { purgeLineageBlocker } from './publication-mutations.ts'
 
 const newer = { id: 'new', republishOf: 'old', workspaceId: 'acme', status: 'blocked' }
 const cases = [

@@ -1,16 +1,6 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 
-/** Runs one after another what trashes or purges publications; a failure never holds up the next. */
-export function createMutationQueue(): <T>(work: () => Promise<T>) => Promise<T> {
-  let last: Promise<unknown> = Promise.resolve()
-  return (work) => {
-    const result = last.then(work)
-    last = result.catch(() => {})
-    return result
-  }
-}
-
 /** Something still goes on, or will by itself. */
 export const activePublicationStatuses: readonly string[] = [
   'preparing',

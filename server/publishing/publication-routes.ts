@@ -7,10 +7,10 @@ import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/works
 import type { CoreStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import { createWorkQueue } from '../core/work-queue.ts'
 import type { PublicPublication } from './public-view.ts'
 import { enqueueVideoSafely, hasVideo, warmPublicationMusic } from './publication-glue.ts'
 import { createPublicationLibrary } from './publication-library.ts'
-import { createMutationQueue } from './publication-mutations.ts'
 import type { Publisher } from './publisher.ts'
 import type { VideoServices } from './video-services.ts'
 
@@ -46,7 +46,7 @@ export function createPublicationRoutes({
 }: PublicationRoutesOptions): RouteHandler {
   const { history } = publisher
   const library = createPublicationLibrary({ store, video, now, history, workspaceFor })
-  const inTurn = createMutationQueue()
+  const inTurn = createWorkQueue()
   const enqueue = (id: string) => enqueueVideoSafely(store, video, id)
 
   async function withVideo(preparation: Promise<PublicPublication>): Promise<PublicPublication> {

@@ -63,7 +63,7 @@ export function assertShortEnough(slides: readonly unknown[]): void {
   )
 }
 
-interface MusicRequest {
+export interface MusicRequest {
   trackId: string
   excerptStart?: unknown
 }
@@ -93,7 +93,8 @@ const licenceFields = [
   'assetPath',
 ] as const satisfies readonly (keyof LicensedMusic)[]
 
-async function resolveMusic(
+/** Finds a track and makes sure that its licence is complete and its excerpt lies within it. */
+export async function resolveMusic(
   { trackId, excerptStart }: MusicRequest,
   video: VideoServices,
 ): Promise<LicensedMusic> {

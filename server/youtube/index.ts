@@ -1,20 +1,77 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { json } from '../core/reply.ts'
-import type { RouteHandler } from '../core/request-road.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import { createYoutubeShortPublisher } from './short-publisher.ts'
+import { type RecreationParts, recreateDeletedShort } from './short-recreation.ts'
+import { readSignInSettings } from './sign-in-settings.ts'
+import { createYoutubeAccounts } from './youtube-accounts.ts'
+import { createYoutubeOAuth } from './youtube-oauth.ts'
+import { startWaitingShort } from './youtube-only-start.ts'
+import { createYoutubeRoutes } from './youtube-routes.ts'
+import { createYoutubeWorkflow, type WorkflowOptions } from './youtube-workflow.ts'
 
-const noAccounts: RouteHandler = (request, response, { path }) => {
-  if (path !== '/api/youtube-accounts' || request.method !== 'GET') return false
-  json(response, 200, { selectedChannelId: null, accounts: [] })
-  return true
+interface YoutubeOptions
+  extends Pick<WorkflowOptions, 'send' | 'renderSlideshow' | 'renderProject' | 'uploadImages'>,
+    Pick<RecreationParts, 'licensedMusic'> {
+  core: ServiceCore
+  workspaceFor: (id: string) => Workspace
 }
 
-/** The brand's YouTube channels and Shorts. Answers as for a feature that isn't set up. */
-export function createYoutube() {
+/** The brands' YouTube channels and Shorts. */
+export function createYoutube({ core, workspaceFor, licensedMusic, ...options }: YoutubeOptions) {
+  const { root, data, store, changes, now } = core
+  const accounts = createYoutubeAccounts({ data, now })
+  const settings = readSignInSettings(root)
+  const signIn = settings && createYoutubeOAuth({ ...settings, accounts })
+  const publisher = createYoutubeShortPublisher({
+    data,
+    now,
+    accountResolver: accounts.resolve,
+    credentialTokenProvider: signIn?.tokenProvider,
+    isDeletionReported(publicationId) {
+      const publication = store.get<StoredPublication>('publication', publicationId)
+      const { deletionReport, youtubeDeletionReport } = publication ?? {}
+      return Boolean(youtubeDeletionReport || deletionReport?.channels.includes('youtube'))
+    },
+  })
+  const workflow = createYoutubeWorkflow({
+    ...options,
+    data,
+    store,
+    now,
+    publisher,
+    accountResolver: accounts.resolve,
+    onChange() {
+      store.raisePublicationRevision()
+      changes.record('youtube-workflow')
+    },
+  })
+  const { records, inTurn, startPass, history } = workflow
+  const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
+  const parts = { data, store, now, records, publicationOf, startPass, licensedMusic }
+
   return {
-    signIn: null,
+    signIn,
     /** The brand's channels and their tokens, for reading numbers. */
-    logins: null,
-    history: (): JsonRecord[] => [],
-    routes: [noAccounts],
+    logins: signIn && {
+      accounts: async (workspaceId: string) => accounts.list({ workspaceId }).accounts,
+      token: (credentialId: string) => signIn.tokenProvider({ credentialId }),
+      scopes: signIn.scopes,
+    },
+    resolveChannel: (channelId: string, brand: { workspaceId: string }): JsonRecord => ({
+      ...accounts.resolve(channelId, brand),
+    }),
+    enqueue: workflow.enqueue,
+    history,
+    revision: workflow.revision,
+    purge: workflow.purge,
+    renderedVideo: workflow.renderedVideo,
+    startWaiting: (publicationId: string, input: JsonRecord) =>
+      inTurn(() => startWaitingShort(parts, publicationId, input)),
+    recreateDeleted: (publicationId: string, input: JsonRecord) =>
+      inTurn(() => recreateDeletedShort(parts, publicationId, input)),
+    recover: workflow.recover,
+    routes: [createYoutubeRoutes({ accounts, publisher, history, workspaceFor, store, now })],
   }
 }

@@ -96,6 +96,7 @@ import v25W from './v25-w.ts'
 import v25X from './v25-x.ts'
 import v25Z from './v25-z.ts'
 import videoScreens from './video.en.ts'
+import youtube from './youtube.en.ts'
 
 export const catalogs: readonly Readonly<Record<string, string>>[] = [
   core,
@@ -189,6 +190,7 @@ export const catalogs: readonly Readonly<Record<string, string>>[] = [
   resultsScreens,
   planScreens,
   store,
+  youtube,
   v25W,
 ]
 

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
+import { YOUTUBE_OAUTH_SCOPES } from '../../../src/models/publishing/youtube-scopes.ts'
 import {
   defineChannel,
   type ErrorEntry,
@@ -11,12 +12,6 @@ import {
 } from './contract.ts'
 
 const capabilities = CHANNEL_CAPABILITIES.youtube
-
-/** Reading proves which channel is signed in; a sign-in that allows only one of both is no connection. */
-export const YOUTUBE_OAUTH_SCOPES = Object.freeze([
-  'https://www.googleapis.com/auth/youtube.readonly',
-  'https://www.googleapis.com/auth/youtube.upload',
-])
 
 /** What the upload keeps of a Short. */
 type UploadRecord = JsonRecord & { status?: unknown; followUp?: (FailedStep & { status?: string }) | null }

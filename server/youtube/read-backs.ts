@@ -1,0 +1,130 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { shortAddress } from './short-metadata.ts'
+import type { PublishResult, ShortPublisher } from './short-publisher.ts'
+import { isHiddenShort } from './short-verdict.ts'
+import type { WorkRecord, WorkRecords } from './workflow-records.ts'
+
+const soonMs = 10_000
+const laterMs = 30_000
+const latestMs = 60_000
+const minuteMs = 60_000
+
+/** YouTube has the video, and isn't done with it. */
+const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
+  (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
+
+/** The address of a Short that is there, even where only its owner sees it. */
+export function addressOf({
+  status,
+  providerVideoId,
+  provider,
+  youtubeChannelId,
+}: Pick<PublishResult, 'providerVideoId' | 'provider' | 'youtubeChannelId'> & { status: string }) {
+  const isThere =
+    ['published', 'uploaded', 'processing'].includes(status) || isHiddenShort(provider, youtubeChannelId)
+  return isThere ? shortAddress(providerVideoId) : null
+}
+
+/** The longer YouTube takes, the less often it is asked. */
+export function reconcileDelay(records: readonly Readonly<WorkRecord>[], now: string): number {
+  const since = records.map(({ uploadedAt, createdAt }) => Date.parse(uploadedAt ?? createdAt))
+  const oldest = Math.min(...since.map((time) => (Number.isNaN(time) ? Date.parse(now) : time)))
+  const age = Date.parse(now) - oldest
+  if (age < 5 * minuteMs) return soonMs
+  return age < 30 * minuteMs ? laterMs : latestMs
+}
+
+interface ReadBacksOptions {
+  records: WorkRecords
+  publisher: Pick<ShortPublisher, 'reconcile' | 'readState'>
+  now: () => string
+  inTurn: <T>(work: () => T | Promise<T>) => Promise<T>
+}
+
+/** Asks YouTube about uploaded videos until it has decided. Nothing here ever uploads. */
+export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOptions) {
+  let isScheduled = false
+
+  async function sweep(): Promise<void> {
+    for (const record of records.all().filter(isPending)) {
+      const { publicationId, providerVideoId } = record
+      const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
+        (error: unknown): Partial<PublishResult> => ({
+          status: record.status as PublishResult['status'],
+          error: messageOf(error),
+        }),
+      )
+      const { status = record.status, provider = record.provider ?? null, error = null } = result
+      // What was seen once stays, whatever the line does.
+      const address = addressOf({ ...record, status, provider: provider ?? undefined })
+      records.update(publicationId, {
+        status: status as WorkRecord['status'],
+        provider,
+        videoUrl: address ?? record.videoUrl ?? null,
+        error,
+        reconcileRequired: status !== 'published',
+      })
+    }
+  }
+
+  /** The service ended in the middle of an upload: it is read back, never repeated. */
+  async function settleInterrupted(record: Readonly<WorkRecord>): Promise<void> {
+    const { publicationId } = record
+    const providerVideoId = record.providerVideoId || claimedVideoId(publicationId)
+    if (!providerVideoId) {
+      records.update(publicationId, {
+        status: 'upload-ambiguous',
+        retry: false,
+        reconcileRequired: true,
+        failurePhase: 'during-upload',
+      })
+      return
+    }
+    const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
+      (error: unknown): Partial<PublishResult> => ({
+        status: 'upload-ambiguous',
+        error: messageOf(error),
+      }),
+    )
+    const { status = 'upload-ambiguous', provider = null, error = null } = result
+    records.update(publicationId, {
+      status: status as WorkRecord['status'],
+      providerVideoId,
+      provider,
+      videoUrl: addressOf({ ...record, status, providerVideoId, provider: provider ?? undefined }),
+      error,
+      reconcileRequired: status !== 'published',
+    })
+  }
+
+  function claimedVideoId(publicationId: string): string | undefined {
+    try {
+      const { records: claims } = publisher.readState()
+      return claims.find((claim) => claim.publicationId === publicationId)?.providerVideoId
+    } catch {
+      return undefined
+    }
+  }
+
+  async function tick(): Promise<void> {
+    isScheduled = false
+    await inTurn(sweep).catch((error: unknown) =>
+      console.error('YouTube status readback failed:', messageOf(error)),
+    )
+    try {
+      const pending = records.all().filter(({ status }) => status === 'uploaded' || status === 'processing')
+      if (pending.length) schedule(reconcileDelay(pending, now()))
+    } catch {
+      schedule(laterMs)
+    }
+  }
+
+  /** One look at a time. It never keeps the service alive by itself. */
+  function schedule(delayMs = soonMs): void {
+    if (isScheduled) return
+    isScheduled = true
+    setTimeout(() => void tick(), delayMs).unref()
+  }
+
+  return { sweep, schedule, settleInterrupted }
+}

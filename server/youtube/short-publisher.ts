@@ -1,0 +1,416 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { createWorkQueue } from '../core/work-queue.ts'
+import { assertChunkSize, UPLOAD_CHUNK_BYTES, uploadVideo } from './resumable-upload.ts'
+import { withPublicationMarker } from './short-metadata.ts'
+import { verifyVideo } from './short-verdict.ts'
+import { openStateFile } from './state-file.ts'
+import type { FetchImpl } from './token-requests.ts'
+import type { YoutubeAccount } from './youtube-accounts.ts'
+import { askYoutube, refusal, YOUTUBE_API } from './youtube-api.ts'
+
+type ClaimStatus = 'claimed' | 'uploaded' | 'processing' | 'published' | 'failed' | 'upload-ambiguous'
+
+/** Stands on the disk before YouTube hears of a video, and stays for good. */
+export interface UploadClaim {
+  publicationId: string
+  channelId: string
+  workspaceId: string
+  accountId: string
+  videoHash: string
+  source: 'dividaro'
+  videoPath: string
+  title: string
+  description: string
+  tags: string[]
+  categoryId: string
+  language: string
+  containsSyntheticMedia: boolean
+  privacyStatus: string
+  createdAt: string
+  updatedAt: string
+  status: ClaimStatus
+  providerVideoId?: string
+  /** The video as YouTube described it last. */
+  provider?: JsonRecord
+  error?: string | null
+  retry?: boolean
+  reconcileRequired?: boolean
+  failurePhase?: 'before-upload' | 'during-upload'
+  authFailure?: boolean
+}
+
+export interface PublishResult extends JsonRecord {
+  publicationId: string
+  status: ClaimStatus
+  youtubeChannelId?: string | null
+  youtubeAccountId?: string | null
+  providerVideoId?: string | null
+  provider?: JsonRecord
+  error?: string | null
+  retry: boolean
+  reconcileRequired: boolean
+  failurePhase?: UploadClaim['failurePhase'] | null
+  authFailure?: boolean
+}
+
+export interface PublishInput {
+  publicationId: string
+  videoPath: string
+  source?: string
+  youtubeChannelId?: string | null
+  channelId?: string | null
+  workspaceId?: string
+  title?: string
+  description?: string
+  tags?: readonly unknown[]
+  categoryId?: string
+  language?: string
+  containsSyntheticMedia?: boolean
+  privacyStatus?: string
+  /** Both name a repetition that the person asked for. */
+  republishOf?: string
+  republishRequestId?: string
+}
+
+interface PublisherOptions {
+  /** The user's data directory. */
+  data: string
+  accountResolver: (channelId: unknown, brand: { workspaceId: string }) => YoutubeAccount
+  /** Missing where this installation has no sign-in. */
+  credentialTokenProvider?: (account: YoutubeAccount) => Promise<string>
+  /** Whether the person reported the Short of this publication deleted. */
+  isDeletionReported?: (publicationId: string) => boolean
+  fetchImpl?: FetchImpl
+  now?: () => string
+  sleep?: (ms: number) => Promise<unknown>
+  uploadChunkBytes?: number
+  apiRequestTimeoutMs?: number
+}
+
+interface ClaimFile {
+  version: 1
+  records: UploadClaim[]
+}
+
+type ChannelQuery = Pick<PublishInput, 'youtubeChannelId' | 'channelId' | 'workspaceId'>
+
+const activeStatuses: readonly ClaimStatus[] = ['uploaded', 'processing']
+const openStatuses: readonly ClaimStatus[] = ['upload-ambiguous', 'uploaded', 'processing']
+
+export type ShortPublisher = ReturnType<typeof createYoutubeShortPublisher>
+
+/**
+ * The only one that sends videos to YouTube: each publication at most once, and the same video to the same channel
+ * at most once. What can't be proven is settled by reading, never by a second upload.
+ */
+export function createYoutubeShortPublisher({
+  data,
+  accountResolver,
+  credentialTokenProvider,
+  isDeletionReported = () => false,
+  fetchImpl = fetch,
+  now = () => new Date().toISOString(),
+  sleep,
+  uploadChunkBytes = UPLOAD_CHUNK_BYTES,
+  apiRequestTimeoutMs = 30_000,
+}: PublisherOptions) {
+  assertChunkSize(uploadChunkBytes)
+  const inTurn = createWorkQueue()
+  const file = openStateFile<ClaimFile>({
+    file: join(data, 'dividaro-youtube-shorts.json'),
+    parse: (value) => ({
+      version: 1,
+      records: recordsOf(recordOf(value).records) as unknown as UploadClaim[],
+    }),
+  })
+
+  const claimOf = (publicationId: string) =>
+    file.read().records.find((claim) => claim.publicationId === publicationId)
+
+  function update(publicationId: string, fields: Partial<UploadClaim>): void {
+    file.change(({ records }) => {
+      const claim = records.find((each) => each.publicationId === publicationId)
+      if (claim) Object.assign(claim, fields, { updatedAt: now() })
+    })
+  }
+
+  function accountFor({ youtubeChannelId, channelId, workspaceId }: ChannelQuery): YoutubeAccount {
+    const account = accountResolver(youtubeChannelId || channelId || '', {
+      workspaceId: workspaceId || LEGACY_WORKSPACE_ID,
+    })
+    if (!account?.channelId) throw new AppError('YouTube-Kanal für diesen Kunden fehlt.')
+    if (account.connectionState === 'pending-oauth') {
+      throw new AppError(
+        'Für diesen YouTube-Kanal fehlt eine bestätigte OAuth-Verbindung. Kein Upload wurde gestartet.',
+      )
+    }
+    return account
+  }
+
+  function freshToken(account: YoutubeAccount): Promise<string> {
+    if (account.credentialId && credentialTokenProvider) return credentialTokenProvider(account)
+    throw new AppError('YouTube OAuth-Verbindung für diesen Kanal fehlt.')
+  }
+
+  async function read(path: string, accessToken: string): Promise<JsonRecord> {
+    const url = `${YOUTUBE_API}/${path}`
+    const init = { headers: { Authorization: `Bearer ${accessToken}` } }
+    const answer = await askYoutube(url, init, { fetchImpl, timeoutMs: apiRequestTimeoutMs })
+    if (answer.status < 200 || answer.status > 299) throw refusal(url, answer)
+    return recordOf(JSON.parse(answer.text))
+  }
+
+  /** Reads with a fresh token, and once more with another one when YouTube refuses it. Uploads never do that. */
+  async function readAs(account: YoutubeAccount, path: string, given?: string) {
+    const token = given ?? (await freshToken(account))
+    try {
+      return { token, answer: await read(path, token) }
+    } catch (error) {
+      if ((error as { code?: unknown }).code !== 'YOUTUBE_AUTH') throw error
+      const next = await freshToken(account)
+      return { token: next, answer: await read(path, next) }
+    }
+  }
+
+  /** Proves that the credential still belongs to the channel. */
+  async function checkChannel(account: YoutubeAccount) {
+    const { token, answer } = await readAs(account, 'channels?part=id,snippet&mine=true')
+    const [channel] = recordsOf(answer.items)
+    const id = textForm(channel?.id)
+    if (id !== account.channelId) {
+      throw new AppError(
+        `Authenticated YouTube channel mismatch: expected ${account.channelId}, received ${id || 'none'}.`,
+      )
+    }
+    return { id, title: textForm(recordOf(channel?.snippet).title) || null, token }
+  }
+
+  async function readBack(
+    publicationId: string,
+    given: { providerVideoId?: string | null; accessToken?: string } = {},
+  ): Promise<PublishResult> {
+    if (!publicationId) throw new AppError('publicationId is required.')
+    const claim = claimOf(publicationId)
+    if (!claim) throw new AppError(`Unknown publication claim: ${publicationId}`)
+    const videoId = given.providerVideoId || claim.providerVideoId
+    if (!videoId) {
+      return { publicationId, status: 'upload-ambiguous', retry: false, reconcileRequired: true }
+    }
+    const { channelId, workspaceId, privacyStatus } = claim
+    const account = accountResolver(channelId, { workspaceId })
+    const path = `videos?part=snippet,status,processingDetails&id=${encodeURIComponent(videoId)}`
+    const { answer } = await readAs(account, path, given.accessToken)
+    const [provider] = recordsOf(answer.items)
+    if (!provider) throw new AppError(`YouTube video ${videoId} was not found during reconciliation.`)
+    const { status, error } = verifyVideo(provider, channelId, privacyStatus)
+    update(publicationId, { providerVideoId: videoId, status, provider, error })
+    return {
+      publicationId,
+      youtubeChannelId: channelId,
+      youtubeAccountId: claim.accountId ?? null,
+      providerVideoId: videoId,
+      status,
+      retry: false,
+      reconcileRequired: status === 'processing',
+      provider,
+      error,
+    }
+  }
+
+  /** What an earlier run of the service was uploading when it ended. Nobody knows how far it came. */
+  function settleInterrupted(): void {
+    if (!file.read().records.some(({ status }) => status === 'claimed')) return
+    file.change(({ records }) => {
+      for (const claim of records.filter(({ status }) => status === 'claimed')) {
+        Object.assign(claim, {
+          status: 'upload-ambiguous',
+          retry: false,
+          reconcileRequired: true,
+          failurePhase: 'during-upload',
+          updatedAt: now(),
+        } satisfies Partial<UploadClaim>)
+      }
+    })
+  }
+
+  /** An upload of this publication, or of the same video to the same channel. */
+  function earlierClaim(input: PublishInput, claim: UploadClaim): UploadClaim | undefined {
+    const isRepetition = Boolean(input.republishOf && input.republishRequestId)
+    const counts = (other: UploadClaim) =>
+      isRepetition
+        ? activeStatuses.includes(other.status)
+        : !(other.status === 'published' && isDeletionReported(other.publicationId))
+    const own = claimOf(claim.publicationId)
+    const found =
+      own ??
+      file
+        .read()
+        .records.find(
+          (other) =>
+            other.channelId === claim.channelId &&
+            other.videoHash === claim.videoHash &&
+            (other.workspaceId ?? LEGACY_WORKSPACE_ID) === claim.workspaceId &&
+            counts(other),
+        )
+    if (isRepetition && found && found !== own) {
+      throw new AppError(
+        'Ein aktiver YouTube-Auftrag verwendet bereits diese Quelle. Bitte zuerst seinen Status prüfen.',
+      )
+    }
+    return found
+  }
+
+  async function newClaim(input: PublishInput): Promise<[UploadClaim, YoutubeAccount, fileSize: number]> {
+    const publicationId = textForm(input.publicationId).trim()
+    if (!publicationId) throw new AppError('publicationId is required for an idempotent YouTube Short.')
+    const { videoPath, source = 'dividaro', workspaceId = LEGACY_WORKSPACE_ID } = input
+    if (!videoPath) throw new AppError('videoPath is required.')
+    if (source !== 'dividaro') throw new AppError('Only dividaro may publish YouTube Shorts.')
+    const info = await stat(videoPath)
+    if (!info.isFile() || info.size === 0) throw new AppError('videoPath must point to a non-empty file.')
+    const hash = createHash('sha256')
+    for await (const chunk of createReadStream(videoPath)) hash.update(chunk as Buffer)
+    const account = accountFor({ ...input, workspaceId })
+    const claim: UploadClaim = {
+      publicationId,
+      channelId: account.channelId,
+      workspaceId,
+      accountId: account.id || `youtube-${account.channelId}`,
+      videoHash: hash.digest('hex'),
+      source: 'dividaro',
+      videoPath,
+      title: clipText(input.title || 'My post', 100),
+      description: withPublicationMarker(input.description ?? '', publicationId),
+      tags: (input.tags ?? []).map(String).slice(0, 500),
+      categoryId: input.categoryId || '22',
+      language: normalizeContentLanguage(input.language) ?? 'de',
+      containsSyntheticMedia: input.containsSyntheticMedia === true,
+      privacyStatus: input.privacyStatus || 'public',
+      createdAt: now(),
+      updatedAt: now(),
+      status: 'claimed',
+    }
+    return [claim, account, info.size]
+  }
+
+  async function publish(input: PublishInput): Promise<PublishResult> {
+    const [claim, account, fileSize] = await newClaim(input)
+    settleInterrupted()
+    const earlier = earlierClaim(input, claim)
+    if (earlier) return resultOf(earlier)
+    file.change(({ records }) => records.push(claim))
+
+    const { publicationId } = claim
+    let accessToken: string | undefined
+    try {
+      const { token } = await checkChannel(account)
+      accessToken = token
+      const providerVideoId = await uploadVideo({
+        accessToken,
+        metadata: metadataOf(claim),
+        videoPath: claim.videoPath,
+        fileSize,
+        fetchImpl,
+        apiTimeoutMs: apiRequestTimeoutMs,
+        chunkBytes: uploadChunkBytes,
+        sleep,
+      })
+      return await afterUpload(claim, providerVideoId, accessToken)
+    } catch (error) {
+      return recordFailure(publicationId, error, accessToken === undefined)
+    }
+  }
+
+  /** The video is there, whatever goes wrong from now on: it can be read back later. */
+  async function afterUpload(
+    claim: UploadClaim,
+    providerVideoId: string,
+    accessToken: string,
+  ): Promise<PublishResult> {
+    const { publicationId } = claim
+    const uploaded = { providerVideoId, status: 'uploaded' } as const
+    try {
+      update(publicationId, uploaded)
+      return await readBack(publicationId, { accessToken })
+    } catch {
+      return readBack(publicationId, { providerVideoId, accessToken }).catch((error: unknown) => ({
+        ...resultOf({ ...claim, ...uploaded }),
+        error: messageOf(error),
+      }))
+    }
+  }
+
+  function recordFailure(publicationId: string, error: unknown, hadNoToken: boolean): PublishResult {
+    const { code, preUpload, uploadStarted } = error as Partial<
+      Record<'code' | 'preUpload' | 'uploadStarted', unknown>
+    >
+    const authFailure = code === 'YOUTUBE_AUTH' || code === 'YOUTUBE_RECONNECT_REQUIRED'
+    // Without a session, nothing can have been uploaded.
+    const isUnsent = hadNoToken || preUpload === true || (authFailure && uploadStarted !== true)
+    const outcome = {
+      status: isUnsent ? 'failed' : 'upload-ambiguous',
+      retry: isUnsent,
+      reconcileRequired: !isUnsent,
+      failurePhase: isUnsent ? 'before-upload' : 'during-upload',
+      authFailure,
+      error: messageOf(error),
+    } as const
+    update(publicationId, outcome)
+    return { publicationId, ...outcome }
+  }
+
+  return {
+    publish: (input: PublishInput): Promise<PublishResult> => inTurn(() => publish(input)),
+
+    /** Reads an uploaded video back. */
+    reconcile: ({
+      publicationId,
+      ...given
+    }: {
+      publicationId: string
+      providerVideoId?: string | null
+      accessToken?: string
+    }): Promise<PublishResult> => inTurn(() => readBack(publicationId, given)),
+
+    /** Asks YouTube itself: a stored credential may have been revoked. */
+    verifyAccount: (query: ChannelQuery): Promise<{ id: string; title: string | null }> =>
+      inTurn(async () => {
+        const { id, title } = await checkChannel(accountFor(query))
+        return { id, title }
+      }),
+
+    readState: () => file.read(),
+  }
+}
+
+function metadataOf(claim: UploadClaim): JsonRecord {
+  const { title, description, tags, categoryId, language, privacyStatus, containsSyntheticMedia } = claim
+  return {
+    snippet: { title, description, tags, categoryId, defaultLanguage: language },
+    status: { privacyStatus, selfDeclaredMadeForKids: false, containsSyntheticMedia },
+  }
+}
+
+function resultOf(claim: UploadClaim): PublishResult {
+  const { publicationId, channelId, accountId, providerVideoId, status, failurePhase, authFailure } = claim
+  return {
+    publicationId,
+    youtubeChannelId: channelId ?? null,
+    youtubeAccountId: accountId ?? null,
+    providerVideoId: providerVideoId ?? null,
+    status,
+    retry: status === 'failed' && claim.retry === true,
+    reconcileRequired: openStatuses.includes(status),
+    failurePhase: failurePhase ?? null,
+    authFailure: authFailure === true,
+  }
+}

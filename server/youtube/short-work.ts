@@ -1,0 +1,185 @@
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
+import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { addressOf } from './read-backs.ts'
+import { needsInstagramVideo, videoImagesFor, youtubeUploadGateOpen } from './release-gates.ts'
+import { shortMetadata } from './short-metadata.ts'
+import type { PublishResult } from './short-publisher.ts'
+import { renderedReason, ruleOf } from './work-rules.ts'
+import type { WorkRecord } from './workflow-records.ts'
+import type { WorkflowParts } from './youtube-workflow.ts'
+
+const missingVideo = 'Das vorbereitete YouTube-Video fehlt oder ist ungültig. Kein Upload.'
+
+/** What is wrong with a rendered video that waited; null when it is still the one that was checked. */
+export async function videoProblem(
+  { videoPath, videoSHA256 }: Readonly<WorkRecord>,
+  fileDigest: WorkflowParts['fileDigest'],
+): Promise<string | null> {
+  if (!videoPath || !videoSHA256) return missingVideo
+  try {
+    const isSame = (await fileDigest(videoPath)) === videoSHA256
+    return isSame ? null : 'Das vorbereitete YouTube-Video wurde verändert. Kein Upload.'
+  } catch (error) {
+    const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return isGone ? missingVideo : `${messageOf(error)} Kein Upload.`
+  }
+}
+
+interface ShortWorkParts extends WorkflowParts {
+  readBackSoon: () => void
+}
+
+/** Takes one record as far as it may go: rendered, then uploaded. */
+export function createShortWork(parts: ShortWorkParts) {
+  const { data, records, outputRoot, fileDigest, publicationOf, publisher, readBackSoon, now } = parts
+
+  async function checkAccount({ youtubeChannelId, workspaceId }: WorkRecord): Promise<void> {
+    await publisher.verifyAccount({ youtubeChannelId, workspaceId })
+  }
+
+  async function render(record: WorkRecord, publication: StoredPublication): Promise<unknown> {
+    const { publicationId } = record
+    records.update(publicationId, { status: 'rendering', error: null })
+    let phase = record.phase ?? null
+    const request = {
+      outputRoot,
+      music: publication.youtubeMusic ?? null,
+      onProgress: (progress: RenderProgress) => {
+        phase = progress.phase
+      },
+    }
+    const video = publication.videoProject
+      ? await parts.renderProject({ ...request, data, video: publication.videoProject })
+      : await parts.renderSlideshow({
+          ...request,
+          ...(await videoImagesFor(publication, parts.uploadImages)),
+          slides: publication.manifest.slides,
+        })
+    const youtubeMusic = video.music ?? publication.youtubeMusic ?? null
+    records.update(publicationId, {
+      status: 'rendered-waiting-social',
+      videoPath: video.videoPath,
+      videoSHA256: video.videoSHA256,
+      videoSignature: video.signature,
+      videoQA: video.qa,
+      videoBytes: video.bytes,
+      fingerprint: publication.fingerprint,
+      youtubeMusic,
+      phase,
+      waitingReason: renderedReason,
+    })
+    return youtubeMusic
+  }
+
+  async function prepared(record: WorkRecord, publication: StoredPublication): Promise<unknown> {
+    if (record.status !== 'rendered-waiting-social') return render(record, publication)
+    const problem = await videoProblem(record, fileDigest)
+    if (problem) throw new AppError(problem)
+    return record.youtubeMusic ?? publication.youtubeMusic
+  }
+
+  /** An Instagram reel needs the video whatever becomes of YouTube; for a Short alone, a lost sign-in ends it here. */
+  async function makeVideo(record: WorkRecord, publication: StoredPublication): Promise<unknown> {
+    if (publication.youtubeEnabled === true && !needsInstagramVideo(publication)) await checkAccount(record)
+    return prepared(record, publication)
+  }
+
+  function mustWait(record: WorkRecord, publication: StoredPublication): boolean {
+    return (
+      !record.youtubeRecreate &&
+      ruleOf(record, publication) === 'after-attempts' &&
+      !youtubeUploadGateOpen(record, publication)
+    )
+  }
+
+  /** From the first line on, nobody can say any more that nothing was sent. */
+  async function upload(record: WorkRecord, payload: object): Promise<void> {
+    const { publicationId } = record
+    records.update(publicationId, { status: 'uploading', waitingReason: null })
+    const answer = await parts.send({ transport: publisher, payload })
+    const result = answer?.raw as PublishResult
+    const { status, providerVideoId = null, provider = null } = result
+    const youtubeChannelId = result.youtubeChannelId ?? record.youtubeChannelId ?? null
+    const isPending = (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
+    records.update(publicationId, {
+      status: status as WorkRecord['status'],
+      youtubeChannelId,
+      youtubeAccountId: result.youtubeAccountId ?? record.youtubeAccountId ?? null,
+      providerVideoId,
+      provider,
+      videoUrl: addressOf({ ...result, youtubeChannelId }),
+      ...(isPending ? { uploadedAt: now() } : {}),
+      error: result.error ?? null,
+      retry: result.retry === true,
+      reconcileRequired: result.reconcileRequired,
+      ...(result.failurePhase === undefined ? {} : { failurePhase: result.failurePhase }),
+      ...(result.authFailure === undefined ? {} : { authFailure: result.authFailure }),
+    })
+    if (isPending) readBackSoon()
+  }
+
+  function recordFailure(publicationId: string, error: unknown): void {
+    const wasSending = records.find(publicationId)?.status === 'uploading'
+    const message = messageOf(error)
+    const code = (error as { code?: unknown } | null)?.code
+    const isRefused =
+      code === 'YOUTUBE_AUTH' || code === 'YOUTUBE_RECONNECT_REQUIRED' || /\bYouTube API 401\b/.test(message)
+    records.update(publicationId, {
+      status: 'failed',
+      error: message,
+      retry: isRefused && !wasSending,
+      failurePhase: wasSending ? 'during-upload' : 'before-upload',
+      ...(isRefused ? { authFailure: true, waitingReason: null } : {}),
+    })
+  }
+
+  async function proceed(record: WorkRecord, publication: StoredPublication): Promise<void> {
+    const { publicationId } = record
+    const music = await makeVideo(record, publication)
+    if (record.renderOnly) {
+      records.update(publicationId, { status: 'rendered', waitingReason: null })
+      return
+    }
+    // Read again: rendering takes its time.
+    const current = publicationOf(publicationId)
+    const latest = records.find(publicationId) ?? record
+    if (!current || mustWait(latest, current)) {
+      records.update(publicationId, { status: 'rendered-waiting-social', waitingReason: renderedReason })
+      return
+    }
+    await checkAccount(record)
+    if (process.env.RADAREZ_PUBLISH_DRY_RUN === '1') {
+      const waitingReason = 'Testlauf: Video gerendert und geprüft, nicht hochgeladen.'
+      records.update(publicationId, { status: 'rendered', waitingReason })
+      return
+    }
+    await upload(latest, {
+      ...shortMetadata(current, music),
+      publicationId,
+      videoPath: latest.videoPath,
+      youtubeChannelId: record.youtubeChannelId,
+      workspaceId: record.workspaceId ?? current.workspaceId ?? LEGACY_WORKSPACE_ID,
+    })
+  }
+
+  return async (record: WorkRecord): Promise<void> => {
+    const { publicationId } = record
+    const publication = publicationOf(publicationId)
+    const hasShort = publication?.youtubeEnabled === true
+    if (!publication || !(hasShort || needsInstagramVideo(publication))) {
+      records.update(publicationId, { status: 'skipped', retry: false })
+      return
+    }
+    const { imagePaths, imageHashes, manifest } = publication
+    try {
+      if (!imagePaths?.length || !imageHashes?.length || !manifest?.slides?.length) {
+        throw new AppError('Die freigegebenen Slides fehlen.')
+      }
+      await proceed(record, publication)
+    } catch (error) {
+      recordFailure(publicationId, error)
+    }
+  }
+}

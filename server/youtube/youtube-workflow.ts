@@ -1,0 +1,300 @@
+import { join } from 'node:path'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type {
+  ProjectRender,
+  PublishingVideo,
+  SlideshowRender,
+} from '../../src/models/video/publishing-video.ts'
+import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { createWorkQueue } from '../core/work-queue.ts'
+import { createReadBacks } from './read-backs.ts'
+import { needsInstagramVideo, type UploadImageChecks, youtubeUploadGateOpen } from './release-gates.ts'
+import { createFileDigests, renderedArtifact } from './rendered-artifact.ts'
+import type { ShortPublisher } from './short-publisher.ts'
+import { createShortWork, videoProblem } from './short-work.ts'
+import {
+  isReleased,
+  isReleasedNow,
+  isYoutubeOnly,
+  mayRenderEarly,
+  type Rule,
+  ruleOf,
+  waitingReason,
+} from './work-rules.ts'
+import {
+  activeWorkflowStatuses,
+  openWorkRecords,
+  type PublicRecord,
+  publicRecord,
+  type WorkRecord,
+} from './workflow-records.ts'
+import type { YoutubeAccount } from './youtube-accounts.ts'
+
+export interface WorkflowOptions {
+  /** The user's data directory. */
+  data: string
+  store: Pick<DocumentStore, 'get' | 'put'>
+  now: () => string
+  publisher: Pick<ShortPublisher, 'publish' | 'reconcile' | 'verifyAccount' | 'readState'>
+  /** The channel's one way to send; it hands the publisher's own record back. */
+  send: (request: { transport: unknown; payload: object }) => Promise<{ raw?: unknown } | null>
+  renderSlideshow: (request: SlideshowRender) => Promise<PublishingVideo>
+  renderProject: (request: ProjectRender) => Promise<PublishingVideo>
+  uploadImages: UploadImageChecks
+  accountResolver: (channelId: string, brand: { workspaceId: string }) => YoutubeAccount
+  /** After every write. */
+  onChange?: () => void
+}
+
+interface PurgeSteps {
+  validate?: () => unknown
+  remove?: () => unknown
+}
+
+/** What the operations on video work share. */
+export interface WorkflowParts extends WorkflowOptions {
+  records: ReturnType<typeof openWorkRecords>
+  outputRoot: string
+  fileDigest: (path: string) => Promise<string>
+  publicationOf: (id: string) => StoredPublication | null
+}
+
+/**
+ * The queue of videos beside the publications. It renders each video once, lets the Short wait for the other
+ * channels, uploads it once, and reads YouTube back until the Short is public. A record that has crossed into
+ * `uploading` is only ever read back.
+ */
+export function createYoutubeWorkflow(options: WorkflowOptions) {
+  const { data, store, now, publisher, accountResolver, onChange } = options
+  const records = openWorkRecords({ data, now, onChange })
+  const parts: WorkflowParts = {
+    ...options,
+    records,
+    outputRoot: join(data, 'youtube-videos'),
+    fileDigest: createFileDigests(),
+    publicationOf: (id) => store.get<StoredPublication>('publication', id),
+  }
+  const { publicationOf, fileDigest, outputRoot } = parts
+  const inTurn = createWorkQueue()
+  const readBacks = createReadBacks({ records, publisher, now, inTurn })
+  const work = createShortWork({ ...parts, readBackSoon: readBacks.schedule })
+  const inProcess = new Set<string>()
+  const beingPurged = new Set<string>()
+  let pass: Promise<void> | undefined
+  let isAnotherWanted = false
+
+  const update = (id: string, fields: Partial<WorkRecord>) => records.update(id, fields)
+
+  /** Renders and uploads whatever may go on. One pass at a time, one video at a time. */
+  function pump(): Promise<void> {
+    if (pass) {
+      isAnotherWanted = true
+      return Promise.resolve()
+    }
+    pass = runPass().finally(() => {
+      pass = undefined
+      if (!isAnotherWanted) return
+      isAnotherWanted = false
+      startPass()
+    })
+    return pass
+  }
+
+  function startPass(): void {
+    pump().catch((error: unknown) => console.error('YouTube workflow stopped:', messageOf(error)))
+  }
+
+  async function runPass(): Promise<void> {
+    for (const record of records.all()) {
+      const { publicationId } = record
+      const publication = publicationOf(publicationId)
+      // What lies in the trash goes nowhere, and goes on once it is taken out again.
+      if (!publication || publication.trashedAt || beingPurged.has(publicationId)) continue
+      const due = dueRecord(record, publication)
+      if (!due) continue
+      inProcess.add(publicationId)
+      try {
+        await work(due)
+      } catch (error) {
+        console.error('YouTube work not recorded:', messageOf(error))
+      } finally {
+        inProcess.delete(publicationId)
+      }
+    }
+    await readBacks.sweep()
+  }
+
+  /** The record in the state in which it is to be worked on, if it is its turn. */
+  function dueRecord(record: Readonly<WorkRecord>, publication: StoredPublication): WorkRecord | null {
+    const { publicationId, status } = record
+    const isBegun = status === 'queued' || status === 'rendering'
+    if (record.youtubeRecreate) return isBegun ? record : null
+    const rule = ruleOf(record, publication)
+    const isReady = isReleasedNow(rule, publication)
+    const reason = waitingReason(rule, publication)
+    const mayBegin = mayRenderEarly(rule, publication)
+    switch (status) {
+      case 'waiting-social':
+        if (isReady || mayBegin) {
+          const early =
+            'YouTube-Video wird lokal vorbereitet; Veröffentlichung folgt nach dem Instagram-Versuch.'
+          return update(publicationId, { status: 'queued', waitingReason: isReady ? null : early }) ?? null
+        }
+        if (record.waitingReason !== reason) update(publicationId, { waitingReason: reason })
+        return null
+      case 'queued':
+      case 'rendering':
+        if (rule === 'after-attempts') return mayBegin ? record : null
+        if (isReady || status === 'rendering') return record
+        update(publicationId, { status: 'waiting-social', waitingReason: reason })
+        return null
+      case 'rendered-waiting-social': {
+        const isOpen = rule === 'after-attempts' ? youtubeUploadGateOpen(record, publication) : isReady
+        return isOpen ? record : null
+      }
+      default:
+        return null
+    }
+  }
+
+  function enqueue(id: string): PublicRecord | null {
+    const publicationId = id.trim()
+    const publication = publicationOf(publicationId)
+    if (!publication || !(publication.youtubeEnabled === true || needsInstagramVideo(publication)))
+      return null
+    const existing = records.find(publicationId)
+    const record = existing ? advanced(existing, publication) : begun(publication)
+    return publicRecord(record)
+  }
+
+  /** Asking again never renders or uploads a second time; it only lets waiting work go on. */
+  function advanced(record: Readonly<WorkRecord>, publication: StoredPublication): Readonly<WorkRecord> {
+    const { publicationId, status } = record
+    if (record.youtubeRecreate) return record
+    const rule = ruleOf(record, publication)
+    const isReady = isReleased(rule, publication)
+    const mayBegin = mayRenderEarly(rule, publication)
+    if (status === 'waiting-social' && (mayBegin || isReady)) {
+      const early = 'YouTube-Video wird lokal vorbereitet; Veröffentlichung folgt nach den Social-Versuchen.'
+      const queued = update(publicationId, { status: 'queued', waitingReason: mayBegin ? early : null })
+      startPass()
+      return queued ?? record
+    }
+    if (status === 'rendered-waiting-social' && (isReady || mayBegin)) startPass()
+    if (status === 'queued' && !mayBegin && !isReady) {
+      const reason = waitingReason(rule, publication)
+      return update(publicationId, { status: 'waiting-social', waitingReason: reason }) ?? record
+    }
+    return record
+  }
+
+  function begun(publication: StoredPublication): Readonly<WorkRecord> {
+    const { id, youtubeEnabled, transport, fingerprint } = publication
+    const workspaceId = publication.workspaceId ?? LEGACY_WORKSPACE_ID
+    const hasShort = youtubeEnabled === true
+    const channelId =
+      publication.youtubeChannelId || (hasShort ? accountResolver('', { workspaceId }).channelId : undefined)
+    const waitsForAttempts =
+      publication.youtubeStartPolicy === 'after-social-attempts' || needsInstagramVideo(publication)
+    const rule: Rule = waitsForAttempts ? 'after-attempts' : 'after-proofs'
+    const isAlone = isYoutubeOnly(publication)
+    const isReady = !isAlone && isReleased(rule, publication)
+    const record = records.append({
+      publicationId: id,
+      workspaceId,
+      fingerprint,
+      renderOnly: !hasShort,
+      ...(channelId ? { youtubeChannelId: channelId } : {}),
+      ...(waitsForAttempts ? { youtubeStartPolicy: 'after-social-attempts' } : {}),
+      ...(waitsForAttempts && !isAlone && transport === 'desktop' ? { parallelUpload: true } : {}),
+      status: isReady ? 'queued' : 'waiting-social',
+      waitingReason: isReady ? null : waitingReason(rule, publication),
+      createdAt: now(),
+      updatedAt: now(),
+      retry: false,
+    })
+    startPass()
+    return record
+  }
+
+  /** Removes the work of publications that are removed for good, together with them or not at all. */
+  async function purge(
+    given: readonly string[],
+    workspaceId: string,
+    { validate, remove }: PurgeSteps,
+  ): Promise<readonly string[]> {
+    const ids = [...new Set(given.map((id) => String(id).trim()).filter(Boolean))]
+    const refusal = () =>
+      new AppError('Ein aktiver YouTube-Auftrag kann nicht dauerhaft entfernt werden.', {
+        status: 409,
+        code: 'youtube-workflow-active',
+      })
+    if (ids.some((id) => beingPurged.has(id))) {
+      throw new AppError('Diese Veröffentlichung wird bereits dauerhaft entfernt.', {
+        status: 409,
+        code: 'publication-purge-in-progress',
+      })
+    }
+    if (ids.some((id) => inProcess.has(id))) throw refusal()
+    for (const id of ids) beingPurged.add(id)
+    try {
+      const isNamed = (record: WorkRecord) =>
+        ids.includes(record.publicationId) && (record.workspaceId ?? LEGACY_WORKSPACE_ID) === workspaceId
+      const isActive = (record: WorkRecord) => activeWorkflowStatuses.includes(record.status)
+      if (records.all().some((record) => isNamed(record) && isActive(record))) throw refusal()
+      await validate?.()
+      const removed = records.remove(isNamed)
+      try {
+        await remove?.()
+      } catch (error) {
+        records.putBack(removed)
+        throw error
+      }
+      return ids
+    } finally {
+      for (const id of ids) beingPurged.delete(id)
+    }
+  }
+
+  /** Puts right what an earlier run of the service left, and goes on. */
+  async function recover(): Promise<void> {
+    for (const record of records.all()) {
+      const { publicationId, status } = record
+      // Begun by this very run.
+      if (inProcess.has(publicationId)) continue
+      if (status === 'rendered-waiting-social') {
+        const problem = await videoProblem(record, fileDigest)
+        if (problem) update(publicationId, { status: 'failed', error: problem, retry: false })
+      } else if (status === 'uploading') await readBacks.settleInterrupted(record)
+    }
+    startPass()
+    readBacks.schedule()
+  }
+
+  return {
+    records,
+    inTurn,
+    startPass,
+    pump,
+    recover,
+    enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
+    purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
+      inTurn(() => purge(ids, workspaceId, steps)),
+    status(publicationId: string) {
+      const record = records.find(publicationId)
+      return record ? publicRecord(record) : null
+    },
+    history: () => records.all().map(publicRecord),
+    revision: records.revision,
+    renderedVideo: (publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) =>
+      renderedArtifact({
+        publication: publicationOf(publicationId),
+        record: records.find(publicationId),
+        workspaceId,
+        outputRoot,
+        fileDigest,
+      }),
+  }
+}

@@ -1,0 +1,5 @@
+/** Reading proves which channel is signed in; a sign-in that allows only one of both is no connection. */
+export const YOUTUBE_OAUTH_SCOPES: readonly string[] = Object.freeze([
+  'https://www.googleapis.com/auth/youtube.readonly',
+  'https://www.googleapis.com/auth/youtube.upload',
+])
