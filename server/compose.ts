@@ -56,7 +56,12 @@ export function compose(core: ServiceCore) {
   const { store } = core
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
-  const research = createResearch()
+  const research = createResearch({
+    core,
+    priority,
+    media: () => media,
+    workspaceFor: (id) => brands.workspaceFor(id),
+  })
   const publishing = createPublishing({
     core,
     workspaceFor: (id) => brands.workspaceFor(id),
@@ -200,6 +205,7 @@ export function compose(core: ServiceCore) {
     aiRoute: ai.codexRouteFor,
     savePostImages: media.savePostImages,
     savePartialDrafts: drafts.savePartial,
+    wakeResearch: research.wakeResearch,
     remix: { ...remix, ...references },
   })
   const video = createVideo()

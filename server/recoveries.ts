@@ -14,12 +14,14 @@ interface Recovery {
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
   { data, store, now }: ServiceCore,
-  { media, mobile, publishing }: Domains,
+  { media, mobile, publishing, research }: Domains,
 ): Recovery[] {
   return [
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
+    { failure: 'Research duplicate reconciliation skipped:', run: research.pauseStranded },
+    { failure: 'Research requeue skipped:', run: research.requeueInterrupted },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },

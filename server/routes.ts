@@ -107,6 +107,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     stickers.routes,
     collections.routes,
     ...creation.routes,
+    ...research.routes,
     ...publishing.routes,
     ...video.routes,
     ...youtube.routes,

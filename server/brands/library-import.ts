@@ -1,14 +1,11 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
-import { mergeReference } from '../../src/models/references/capture-merge.ts'
-import { mergeAccountCapture } from '../../src/models/research/account-merge.ts'
 import { normalizeAccount, normalizePost } from '../../src/models/research/captured-records.ts'
-import { addWorkspaceMembership } from '../../src/models/workspace/workspaces.ts'
+import { withAccountCapture, withPostCapture } from '../../src/models/research/stored-captures.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 
 const maxAccounts = 500
 const maxPosts = 1000
-const rememberedResearchJobs = 20
 
 interface ImportOptions {
   workspaceId: string
@@ -28,15 +25,10 @@ export function importLibrary(
   }
   store.transaction(() => {
     for (const account of accounts) {
-      const stored = store.get('account', account.id)
-      const merged = mergeAccountCapture(stored, stored ? account : { ...account, workspaceId })
-      store.put('account', addWorkspaceMembership(merged, workspaceId))
+      store.put('account', withAccountCapture(store.get('account', account.id), account, workspaceId))
     }
     for (const post of posts) {
-      const stored = store.get('post', post.id)
-      const noted = { ...post, raw: withResearchJobs(post.raw, stored?.raw) }
-      const merged = stored ? mergeReference(stored, noted) : { ...noted, workspaceId }
-      store.put('post', addWorkspaceMembership(merged, workspaceId))
+      store.put('post', withPostCapture(store.get('post', post.id), post, workspaceId))
     }
   })
   return { accounts: accounts.length, posts: posts.length }
@@ -44,13 +36,4 @@ export function importLibrary(
 
 function entries(value: unknown, limit: number): JsonRecord[] {
   return listOf(value).slice(0, limit).map(recordOf)
-}
-
-/** A post remembers the searches that found it. */
-function withResearchJobs(raw: JsonRecord, stored: unknown): JsonRecord {
-  if (!raw.researchJobId) return raw
-  const { researchJobIds, researchJobId } = recordOf(stored)
-  const earlier = Array.isArray(researchJobIds) ? researchJobIds : researchJobId ? [researchJobId] : []
-  const ids = [...new Set([...earlier, raw.researchJobId])]
-  return { ...raw, researchJobIds: ids.slice(-rememberedResearchJobs) }
 }

@@ -179,7 +179,7 @@ export function createStateRoutes(options: StateRoutesOptions): RouteHandler {
 }
 
 /** Everything that shows, so not when the worker was last heard. */
-function bridgeKey(bridge: BridgeStatus): string {
+export function bridgeKey(bridge: BridgeStatus): string {
   const { connected, autoResearch, workerProtocol, transport, updateRequired } = bridge
   return `${connected},${autoResearch},${workerProtocol},${transport},${updateRequired}`
 }

@@ -27,8 +27,7 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   /** Saves what stopped versions can still give. */
   savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
-  /** Missing while nobody can look at posts. */
-  wakeResearch?: OriginalsOptions['wakeResearch']
+  wakeResearch: OriginalsOptions['wakeResearch']
 }
 
 /** How often stopped versions are looked for that have something to save. */
@@ -37,7 +36,7 @@ const partialDraftsMs = 4000
 /** From an idea or a captured post to a draft. */
 export function createCreation(options: CreationOptions) {
   const { brands, priority, remix, storyboards, estimate, aiRoute, ...others } = options
-  const { savePostImages, savePartialDrafts, wakeResearch = () => {} } = options
+  const { savePostImages, savePartialDrafts, wakeResearch } = options
   const { store, now } = others.core
   const { workspaceFor } = brands
   const services: CreationServices = {

@@ -1,18 +1,77 @@
-import type { BridgeStatus } from '../core/state-routes.ts'
+import type { ResearchJob } from '../../src/models/research/research-job.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import type { RouteHandler } from '../core/request-road.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import type { WorkPriority } from '../core/work-priority.ts'
+import { createBridgeRoutes, type SavePostImages } from './bridge-routes.ts'
+import { demoLibrary } from './demo-library.ts'
+import { createDiscoverPreviews, type PreviewMedia } from './discover-previews.ts'
+import { pauseStrandedCaptures, requeueInterruptedResearch } from './research-jobs.ts'
+import { createFoundPosts, createResearchPostQuery } from './research-posts.ts'
+import { createResearchRoutes } from './research-routes.ts'
+import { createResearchWorkers } from './research-workers.ts'
+import { createSlideFiles } from './slide-files.ts'
+import { createWakeBrowser } from './wake-browser.ts'
 
-/** Searches on the platforms and what they found. Answers as for a feature that isn't set up. */
-export function createResearch() {
+interface ResearchOptions {
+  core: ServiceCore
+  priority: WorkPriority
+  media: () => PreviewMedia & { savePostImages: SavePostImages }
+  workspaceFor: (id: string) => Workspace
+}
+
+/** Searches on the platforms, and what they have found. */
+export function createResearch({ core, priority, media, workspaceFor }: ResearchOptions) {
+  const { store, now } = core
+  const workers = createResearchWorkers()
+  const wakeBrowser = createWakeBrowser({
+    port: core.port,
+    hasDesktopWorker: () => workers.status().transport === 'desktop',
+  })
+  const slides = createSlideFiles({ data: core.data, media })
+  const previews = createDiscoverPreviews({ store, slides, media })
+  const postsOf = createFoundPosts(createResearchPostQuery(store.database), previews)
+
+  /** Stores what a repair has changed, and says how much. */
+  function repaired(
+    repair: (jobs: ResearchJob[], at: string) => ResearchJob[],
+    said: (count: number) => string,
+  ) {
+    return () => {
+      const jobs = repair(store.list('job'), now())
+      store.transaction(() => {
+        for (const job of jobs) store.put('job', job)
+      })
+      return jobs.length > 0 ? said(jobs.length) : undefined
+    }
+  }
+
   return {
-    bridgeStatus: (): BridgeStatus => ({
-      connected: false,
-      lastSeen: null,
-      autoResearch: false,
-      workerProtocol: null,
-      transport: null,
-      updateRequired: false,
-    }),
-    demo: { accounts: [], posts: [] },
-    discoverSlideFile: async () => null,
+    bridgeStatus: workers.status,
+    demo: demoLibrary,
+    discoverSlideFile: slides.file,
     conceptLabels: null,
+    /** Asks for somebody who can read pages; a desktop program that is there needs no call. */
+    wakeResearch(): void {
+      wakeBrowser()
+    },
+    pauseStranded: repaired(
+      pauseStrandedCaptures,
+      (count) => `Paused ${count} stranded legacy capture job(s).`,
+    ),
+    requeueInterrupted: repaired(
+      requeueInterruptedResearch,
+      (count) => `Requeued ${count} research job(s) left running by the previous session.`,
+    ),
+    routes: [
+      createBridgeRoutes({
+        core,
+        workers,
+        priority,
+        previews,
+        savePostImages: (post, limit) => media().savePostImages(post, limit),
+      }),
+      createResearchRoutes({ core, workspaceFor, workers, wakeBrowser, postsOf }),
+    ] satisfies RouteHandler[],
   }
 }
