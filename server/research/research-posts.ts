@@ -37,7 +37,8 @@ export function createResearchPostQuery(database: DatabaseSync): ResearchPostQue
   return (jobId) => {
     const id = jobId.trim()
     if (!id) return []
-    return select.all(id, JSON.stringify(id)).flatMap((row) => parseDocument(row.id, row.value) ?? [])
+    const rows = select.all(id, JSON.stringify(id))
+    return rows.map((row) => parseDocument(row.id, row.value)).filter((post) => post !== null)
   }
 }
 

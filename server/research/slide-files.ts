@@ -107,8 +107,8 @@ export function createDownloadPool(atOnce = downloadsAtOnce): DownloadPool {
     }
   }
 
-  return (download, { background = false } = {}) => {
-    const { promise, resolve, reject } = Promise.withResolvers<Awaited<ReturnType<typeof download>>>()
+  return <Result>(download: () => Promise<Result>, { background = false }: Priority = {}) => {
+    const { promise, resolve, reject } = Promise.withResolvers<Result>()
     const entry = { background, start: () => download().then(resolve, reject) }
     const firstBackground = waiting.findIndex((each) => each.background)
     if (background || firstBackground === -1) waiting.push(entry)

@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { connectWorker, readPost } from '../../tests/support/research-worker.ts'
+import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+
+const env = { VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1' }
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService({ env })
+})
+afterAll(() => service.stop())
+
+const steer = (message: object, workspace?: string) =>
+  service.request('/api/public-research', {
+    body: message,
+    headers: { Origin: service.url },
+    locale: 'de',
+    workspace,
+  })
+const follow = (jobId: string) =>
+  service.request(`/api/public-research?jobId=${jobId}`, {
+    headers: { Origin: service.url },
+    locale: 'de',
+  })
+
+test('a search goes from a person to a worker and back, and survives a crash of the service', async () => {
+  const started = await steer({ keyword: 'Morgenroutine', minViews: 0 })
+  expect(started).toMatchObject({ status: 201, body: { job: { status: 'pending' } } })
+  expect(started.body.message).toBe('Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.')
+  const { id } = started.body.job
+
+  let worker = await connectWorker(service, { workerId: 'view' })
+  expect((await worker.ask('pending')).body).toMatchObject({ pending: true, userInitiated: true })
+  expect((await worker.ask('claim', {})).body.job).toMatchObject({ id, status: 'running', workerId: 'view' })
+  const captured = await worker.ask('capture', {
+    researchJobId: id,
+    mediaMode: 'none',
+    accounts: [{ handle: 'Maker', followers: '12,5K' }],
+    posts: [
+      readPost('7300000000000000001', { niche: ' morgenroutine' }),
+      readPost('7300000000000000002', { niche: 'Morgenroutine', views: 1000 }),
+      readPost('7300000000000000003', { niche: 'etwas anderes' }),
+    ],
+  })
+  expect(captured.body).toEqual({ accounts: 1, posts: 3, media: [] })
+  await worker.ask('progress', { id, status: 'running', phase: 'profiles', pages: 4, message: 'Profil 1' })
+
+  service = await restarted(service, env)
+  expect((await follow(id)).body.job).toMatchObject({ status: 'pending', pages: 4, phase: 'profiles' })
+  worker = await connectWorker(service, { workerId: 'view' })
+  expect((await worker.ask('claim', {})).body.job).toMatchObject({ id, pages: 4 })
+  await worker.ask('progress', { id, status: 'done', measured: 2, message: '2 Vorlagen gefunden' })
+
+  const { body } = await follow(id)
+  expect(body).toMatchObject({ message: '2 Vorlagen gefunden', job: { status: 'done', measured: 2 } })
+  expect(body.posts.map((post: { views: number }) => post.views)).toEqual([2_500_000, 1000])
+  const searches = await service.request('/api/research/searches')
+  expect(searches.body.searches).toMatchObject([{ id, query: 'Morgenroutine', status: 'done' }])
+})
+
+test('what a person stops stays stopped, whatever its worker still reports', async () => {
+  const { id } = (await steer({ keyword: 'Abendroutine' })).body.job
+  const worker = await connectWorker(service)
+  await worker.ask('claim', {})
+  expect((await steer({ action: 'cancel', jobId: id, keyword: 'x' })).body.job.status).toBe('cancelled')
+  const late = await worker.ask('progress', { id, status: 'done', measured: 9, message: 'fertig' })
+  expect(late).toMatchObject({ status: 200, body: { status: 'cancelled', measured: 0 } })
+  expect(await worker.ask('capture', { researchJobId: id, posts: [] })).toMatchObject({
+    status: 409,
+    body: { error: 'Diese Recherche ist nicht mehr aktiv.' },
+  })
+  expect(await steer({ action: 'cancel', jobId: id, keyword: 'x' })).toMatchObject({ status: 409 })
+  // The older route knows it, too.
+  expect((await service.request(`/api/jobs/${id}/cancel`, { body: {} })).body.status).toBe('cancelled')
+})
+
+test('one wrong entry keeps a whole capture out', async () => {
+  const worker = await connectWorker(service)
+  const posts = [readPost('7300000000000000011'), { url: 'https://example.org/post' }]
+  expect(await worker.ask('capture', { mediaMode: 'none', posts })).toMatchObject({ status: 400 })
+  expect(await service.request('/api/posts/7300000000000000011')).toMatchObject({ status: 404 })
+})
+
+test('only the program itself and paired workers get in', async () => {
+  const pair = (headers: Record<string, string>) => service.request('/api/pairing', { body: {}, headers })
+  expect((await pair({})).status).toBe(404)
+  expect((await pair({ Origin: 'https://example.org' })).status).toBe(403)
+  expect((await pair({ Origin: service.url })).body).toMatchObject({ base: service.url })
+  const foreign = { headers: { Authorization: `Bearer ${'0'.repeat(64)}` } }
+  expect((await service.request('/api/bridge/pending', foreign)).status).toBe(401)
+})
