@@ -9,6 +9,7 @@ import {
 } from '../../src/models/research/research-job.ts'
 import { workspaceOf } from '../../src/models/workspace/workspaces.ts'
 import { PRIORITY_WAIT_STATUS } from '../core/work-priority.ts'
+import { similarResearchQuery } from './similar-topics.ts'
 
 /** A running search of which nothing was heard for so long may go on with another worker. */
 export const STALE_RUNNING_MS = 90_000
@@ -20,11 +21,6 @@ const eventLength = 500
 
 /** Stands for the time of the last change when the next free worker shall go on with a search at once. */
 export const RUN_AT_ONCE = '1970-01-01T00:00:00.000Z'
-
-const filler = new Set(
-  `viral trending trend best top new popular the a an for of on in to and und der die das fur fuer mit beste neue
-  tiktok slideshow slideshows carousel carousels`.split(/\s+/),
-)
 
 const networkFailure =
   /fetch failed|failed to fetch|network error|econnreset|econnrefused|connection closed|timed out/i
@@ -70,28 +66,6 @@ export function runningTopicSearch(
   workspaceId: string,
 ): ResearchJob | undefined {
   return jobs.find((job) => keepsBrowserBusy(job) && ownedBy(job, workspaceId) && !namesPosts(job))
-}
-
-/** The words that a search is about. */
-function queryTokens(keyword: unknown): string[] {
-  const words = foldedWords(textForm(keyword)).filter((word) => !filler.has(word))
-  return [...new Set(words.map((word) => (word.length > 4 ? word.replace(/s$/, '') : word)))]
-}
-
-function foldedWords(text: string): string[] {
-  const plain = text
-    .toLowerCase()
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-  return plain.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
-}
-
-/** Whether two searches name the same topic, give or take one word. */
-export function similarResearchQuery(left: unknown, right: unknown): boolean {
-  const [smaller, larger] = [queryTokens(left), queryTokens(right)].sort((a, b) => a.length - b.length)
-  if (!smaller?.length || !larger) return false
-  const enough = smaller.length >= Math.min(2, larger.length) && larger.length <= smaller.length + 1
-  return enough && smaller.every((word) => larger.includes(word))
 }
 
 export function sameKeyword(left: unknown, right: unknown): boolean {

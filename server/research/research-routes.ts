@@ -30,11 +30,11 @@ import {
   RUN_AT_ONCE,
   runningTopicSearch,
   sameKeyword,
-  similarResearchQuery,
   withEvent,
 } from './research-jobs.ts'
 import type { FoundPosts } from './research-posts.ts'
 import type { ResearchWorkers } from './research-workers.ts'
+import { similarResearchQuery } from './similar-topics.ts'
 import type { WakeBrowser } from './wake-browser.ts'
 
 const keywordLength = 200

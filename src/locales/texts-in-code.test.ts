@@ -28,6 +28,7 @@ const notShown = [
   'src/models/starter/starter-formats.ts',
   'src/models/workspace/workspaces.ts',
   'src/models/discover/topic-words.ts',
+  'server/research/similar-topics.ts',
   'src/models/research/query-plans.ts',
   'src/models/video/captions/polish-words.ts',
   'src/models/research/relevance.ts',
