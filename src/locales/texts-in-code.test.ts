@@ -47,6 +47,11 @@ const sameEverywhere = new Set([
   'chrome://extensions',
   'EN',
   'DE',
+  'Aa',
+  'BPM',
+  'MB',
+  'SRT',
+  ' fps',
   'MIT License',
 ])
 

@@ -1,8 +1,12 @@
+import { type JSX, useState } from 'react'
+import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { ComingPage } from '../frame/ComingPage.tsx'
 import type { Setter } from '../frame/screen-props.ts'
+import { MusicLibrary } from '../music/MusicLibrary.tsx'
+import type { MusicPick } from '../music/use-music-choice.ts'
+import { VideoStudioPage } from './VideoStudioPage.tsx'
 
 export interface VideoStudioProps {
   slides: Slide[]
@@ -21,6 +25,46 @@ export interface VideoStudioProps {
 }
 
 /** Makes a video from the open slideshow, in place of the editor. */
-export default function VideoGeneratorDialog({ onBack }: VideoStudioProps) {
-  return <ComingPage title="Video" onHome={onBack} />
+export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Element {
+  return (
+    <PanelErrorBoundary name="video-studio" resetKey={props.draftId ?? 'video'}>
+      <VideoStudio {...props} />
+    </PanelErrorBoundary>
+  )
+}
+
+function VideoStudio(props: VideoStudioProps): JSX.Element {
+  const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
+  const { theme, brand, image, language, setSlides, onBack } = props
+  const [music, setMusic] = useState<MusicPick | null>(null)
+  const [isMusicReady, setIsMusicReady] = useState(false)
+
+  const picked = (pick: MusicPick) => {
+    setMusic(pick)
+    const { excerptStart, track } = pick
+    const { trackId, excerptStart: storedStart } = videoMusicSelection ?? {}
+    if (trackId === track.id && Number(storedStart ?? 0) === excerptStart) return
+    setVideoMusicSelection({ trackId: track.id, excerptStart })
+  }
+  return (
+    <VideoStudioPage
+      title={topic || slides[0]?.title || ''}
+      draftId={draftId}
+      look={{ slides, theme, brand, image, language }}
+      setSlides={setSlides}
+      music={music}
+      isMusicReady={isMusicReady}
+      musicLibrary={
+        <MusicLibrary
+          draftId={draftId ?? ''}
+          draft={{ title: topic, musicMood, slides }}
+          initialSelection={videoMusicSelection}
+          onPick={picked}
+          // A video can do without music, whatever keeps it away.
+          onState={(state) => setIsMusicReady(state !== 'loading')}
+        />
+      }
+      onBack={onBack}
+    />
+  )
 }

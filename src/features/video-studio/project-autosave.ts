@@ -129,6 +129,7 @@ export function createProjectSession({
   let isLoaded = !draftId
   let isTouched = false
   let isOpen = false
+  let gesture: { hasStep: boolean } | null = null
   let failures = 0
   let saveStatus: SaveStatus = 'saved'
   let writeBackTimer: ReturnType<typeof setTimeout> | undefined
@@ -230,7 +231,19 @@ export function createProjectSession({
     state: () => state,
     change(project: VideoProject) {
       isTouched = true
-      show(recordChange(history, project))
+      if (project === history.present) return
+      // All of a drag is one step to undo.
+      const goesOn = gesture?.hasStep
+      show(goesOn ? { ...history, present: project } : recordChange(history, project))
+      if (gesture) gesture.hasStep = true
+    },
+    gesture: {
+      begin() {
+        gesture = { hasStep: false }
+      },
+      end() {
+        gesture = null
+      },
     },
     undo() {
       isTouched = true

@@ -1,0 +1,105 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  type MusicOccasion,
+  type MusicTrack,
+  musicRequest,
+  recommendMusic,
+} from '../../clients/music-client.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { normalizeMusicExcerpt } from '../../models/video/music-choice.ts'
+
+const TYPING_PAUSE_MS = 180
+
+export interface MusicPick {
+  track: MusicTrack
+  /** In seconds. */
+  excerptStart: number
+}
+
+export interface MusicPickerProps {
+  draftId: string
+  /** The open slideshow; without it, the draft counts as it was saved. */
+  draft?: MusicOccasion
+  busy?: boolean
+  initialSelection?: { trackId?: string | null; excerptStart?: number | null } | null
+  /** After every load, and after every choice of the user. */
+  onPick: (pick: MusicPick, isByUser: boolean) => void
+  /** Loading, ready with a track, or without music: the message says why. */
+  onState?: (state: 'loading' | 'ready' | 'failed', message?: string) => void
+}
+
+interface Chosen {
+  trackId: string | null
+  excerptStart: number
+  isByUser: boolean
+}
+
+/** The tracks that fit a slideshow, and the one chosen among them. What the user chose stays while they edit. */
+export function useMusicChoice({
+  draftId,
+  draft,
+  busy,
+  initialSelection,
+  onPick,
+  onState,
+}: MusicPickerProps) {
+  const [tracks, setTracks] = useState<MusicTrack[]>([])
+  const [isLoading, setIsLoading] = useState(true)
+  const [error, setError] = useState('')
+  const [pick, setPick] = useState<MusicPick | null>(null)
+  const chosen = useRef<Chosen>({
+    trackId: initialSelection?.trackId ?? null,
+    excerptStart: initialSelection?.excerptStart ?? 0,
+    isByUser: Boolean(initialSelection?.trackId),
+  })
+
+  const take = (track: MusicTrack, start: number, isByUser: boolean, isNew: boolean) => {
+    const next = { track, excerptStart: normalizeMusicExcerpt(start, track) }
+    chosen.current = { trackId: track.id, excerptStart: next.excerptStart, isByUser }
+    setPick(next)
+    onPick(next, isNew)
+  }
+
+  const request = musicRequest(draftId, draft)
+  const load = useEffectEvent(async (signal: AbortSignal) => {
+    setIsLoading(true)
+    setError('')
+    onState?.('loading')
+    try {
+      if (request) await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS))
+      if (signal.aborted) return
+      const offer = await recommendMusic(draftId, request, signal)
+      if (signal.aborted) return
+      const { trackId, excerptStart, isByUser } = chosen.current
+      const kept = offer.tracks.find(({ id }) => id === trackId)
+      const track = kept ?? offer.tracks.find(({ id }) => id === offer.recommendedId) ?? offer.tracks[0]
+      if (!track) throw new AppError('Keine Musik verfügbar.')
+      setTracks(offer.tracks)
+      setIsLoading(false)
+      take(track, kept && isByUser ? excerptStart : track.excerptStart, Boolean(kept) && isByUser, false)
+      onState?.('ready')
+    } catch (failure) {
+      if (signal.aborted) return
+      setIsLoading(false)
+      setError(messageOf(failure))
+      onState?.('failed', messageOf(failure))
+    }
+  })
+  const occasion = JSON.stringify(request)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the slideshow is another one
+  useEffect(() => {
+    const abort = new AbortController()
+    void load(abort.signal)
+    return () => abort.abort()
+  }, [draftId, occasion])
+
+  return {
+    tracks,
+    isLoading,
+    error,
+    pick,
+    choose(track: MusicTrack, start: number = track.excerptStart) {
+      if (!busy) take(track, start, true, true)
+    },
+  }
+}

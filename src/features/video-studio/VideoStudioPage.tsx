@@ -1,0 +1,420 @@
+import './VideoStudioPage.css'
+import {
+  ArrowLeft,
+  Check,
+  Ellipsis,
+  Keyboard,
+  Pause,
+  Play,
+  Redo2,
+  SlidersHorizontal,
+  TriangleAlert,
+  Undo2,
+} from 'lucide'
+import {
+  type CSSProperties,
+  type JSX,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { shortcut } from '../../clients/platform.ts'
+import { voiceOverUrl } from '../../clients/video-studio-client.ts'
+import { Button } from '../../kit/Button.tsx'
+import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
+import { useMediaQuery } from '../../kit/floating/media-queries.ts'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import type { MenuItem } from '../../kit/menu-items.ts'
+import { MenuButton } from '../../kit/menus.tsx'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
+import { animationWarnings } from '../../models/video/text-animation.ts'
+import { formatTimecode, shuttle } from '../../models/video/timeline-operations.ts'
+import {
+  commit,
+  EXPORT_PRESETS,
+  PROJECT_MAX_MS,
+  projectDurationMs,
+  shotLayout,
+  type VideoProject,
+} from '../../models/video/video-project.ts'
+import { frameTimeMs } from '../../models/video/video-timeline.ts'
+import type { SlideLook } from '../../render/video/slide-assets.ts'
+import { AssistantSlot } from '../frame/AssistantSlot.tsx'
+import type { Setter } from '../frame/screen-props.ts'
+import type { MusicPick } from '../music/use-music-choice.ts'
+import { ExportPopover } from './ExportPopover.tsx'
+import { createPlayhead, type Playhead, usePlayhead } from './playhead.ts'
+import { type ProjectSession, type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+import { type Studio, StudioContext } from './studio-context.ts'
+import { type StudioSelection, selectedCaptionId, selectedShotId } from './studio-selection.ts'
+import { TimelineView } from './TimelineView.tsx'
+import { useAudioAnalysis } from './use-audio-analysis.ts'
+import { useChoicePreview } from './use-choice-preview.ts'
+import { usePlayback } from './use-playback.ts'
+import { useProjectSession } from './use-project-session.ts'
+import { useStills } from './use-stills.ts'
+import { shotAt } from './use-timeline-drag.ts'
+import { type InspectorTab, VideoInspector } from './VideoInspector.tsx'
+import { VideoPreview } from './VideoPreview.tsx'
+
+interface VideoStudioPageProps {
+  title: string
+  draftId: string | null
+  look: SlideLook & { slides: Slide[] }
+  setSlides: Setter<Slide[]>
+  music: MusicPick | null
+  isMusicReady: boolean
+  musicLibrary: ReactNode
+  onBack: () => void
+}
+
+export function VideoStudioPage(props: VideoStudioPageProps): JSX.Element {
+  return props.look.slides.length < 2 ? <TooFewSlides {...props} /> : <StudioPage {...props} />
+}
+
+function TooFewSlides({ onBack }: VideoStudioPageProps): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <section className="video-studio" aria-label={t('Video-Studio')}>
+      <header className="video-head">
+        <IconButton icon={ArrowLeft} label={t('Zurück zum Editor')} tipSide="bottom" onClick={onBack} />
+        <h1>{t('Video')}</h1>
+        <span className="video-head-gap" />
+        <AssistantSlot />
+      </header>
+      <p className="video-too-few">{t('Mindestens 2 Slides für ein Video')}</p>
+    </section>
+  )
+}
+
+function blockReason(project: VideoProject, isMusicReady: boolean): string {
+  if (project.shots.length < 2) return 'Mindestens 2 Slides für ein Video'
+  if (projectDurationMs(project) > PROJECT_MAX_MS) return 'Höchstens 3 Minuten · kürze die Dauer'
+  return isMusicReady ? '' : 'Musik wird noch geladen …'
+}
+
+/** The video that the slideshow becomes: its preview, its timeline, and what can be changed about it. */
+function StudioPage(props: VideoStudioPageProps): JSX.Element {
+  const { draftId, look, setSlides, music, isMusicReady, musicLibrary } = props
+  const { slides } = look
+  const { t } = useLocale()
+  const isPhone = useMediaQuery('(max-width: 760px)')
+  const { session, state } = useProjectSession({ draftId, slides, setSlides })
+  const project = state.present
+  const [playhead] = useState(createPlayhead)
+  const [selection, setSelection] = useState<StudioSelection>(null)
+  const [tab, setTab] = useState<InspectorTab>('slide')
+  const [isSheetOpen, setIsSheetOpen] = useState(false)
+  const [shortcutRequest, setShortcutRequest] = useState(0)
+
+  const totalMs = projectDurationMs(project)
+  const { voiceOver, mix } = project.audio
+  const playback = usePlayback(playhead, totalMs, {
+    music: music && { excerptStart: music.excerptStart, duration: music.track.duration },
+    voiceOver,
+    mix,
+  })
+  const hover = useChoicePreview(playhead, () => playback.setRate(0))
+  const shown = hover.choice?.project ?? project
+  const stills = useStills(shown, look)
+  const waveform = useAudioAnalysis(project, session)
+  usePickedMusic(session, music)
+  useSpaceBar(playback.toggle)
+
+  const shotId = selectedShotId(selection)
+  const passedId = usePlayhead(playhead, (ms) => shotAt(project, hover.restingMs ?? ms)?.id ?? null)
+  const shots = shotLayout(project)
+  const inspected =
+    shots.find(({ id }) => id === shotId) ?? shots.find(({ id }) => id === passedId) ?? shots[0]
+
+  const select = (next: StudioSelection) => {
+    setSelection(next)
+    if (next) setTab('captionId' in next ? 'captions' : 'slide')
+    if (isPhone && next?.open) setIsSheetOpen(true)
+  }
+  const studio: Studio = {
+    project,
+    slides,
+    playhead,
+    language: look.language,
+    change: (next) => session.change(typeof next === 'function' ? next(session.state().present) : next),
+    gesture: session.gesture,
+    preview: hover.preview,
+    setSlide: (index, slide) => setSlides((current) => current.with(index, slide)),
+  }
+  const inspector = (
+    <VideoInspector
+      tab={tab}
+      onTab={setTab}
+      shot={inspected}
+      captionId={selectedCaptionId(selection)}
+      music={musicLibrary}
+    />
+  )
+  const reason = blockReason(project, isMusicReady)
+  const warnings = animationWarnings(project, slides).length
+  return (
+    <StudioContext value={studio}>
+      <section className="video-studio" aria-label={t('Video-Studio')}>
+        <StudioHeader
+          {...props}
+          session={session}
+          state={state}
+          reason={reason}
+          onShortcuts={() => setShortcutRequest((count) => count + 1)}
+        />
+        {reason && <p className="video-reason">{t(reason)}</p>}
+        <div className="video-bench">
+          <div className="video-stage">
+            <VideoPreview project={shown} assets={stills.assets} playhead={playhead} />
+            {stills.rendering > 0 && stills.assets.size > 0 && (
+              <p role="status" className="video-rendering">
+                {t('Vorschau wird aktualisiert …')}
+              </p>
+            )}
+            <Transport
+              project={project}
+              playhead={playhead}
+              isPlaying={playback.rate !== 0}
+              isReady={stills.assets.size > 0}
+              onToggle={playback.toggle}
+              onSeek={playback.seek}
+            />
+            {isPhone && (
+              <Button icon={SlidersHorizontal} onClick={() => setIsSheetOpen(true)}>
+                {t('Bearbeiten')}
+              </Button>
+            )}
+          </div>
+          {isPhone ? (
+            <BottomSheet
+              open={isSheetOpen}
+              title={t('Bearbeiten')}
+              keepMounted
+              onClose={() => setIsSheetOpen(false)}
+            >
+              {inspector}
+            </BottomSheet>
+          ) : (
+            inspector
+          )}
+        </div>
+        {warnings > 0 && (
+          <p role="status" className="video-readability">
+            <Icon icon={TriangleAlert} size={14} />
+            {t('{v0} Hinweise zur Lesbarkeit', { v0: warnings })}
+          </p>
+        )}
+        <TimelineView
+          project={project}
+          slides={slides}
+          thumbnails={stills.thumbnails}
+          playhead={playhead}
+          isPlaying={playback.rate !== 0}
+          onTogglePlay={playback.toggle}
+          onShuttle={(key) => playback.setRate(shuttle(playback.rate, key))}
+          onSeek={playback.seek}
+          onChange={session.change}
+          onUndo={session.undo}
+          onRedo={session.redo}
+          selection={selection}
+          onSelect={select}
+          waveform={waveform}
+          hasStaleCaptions={project.captions.enabled && staleCaptionShots(project).length > 0}
+          onRetime={() => session.change(retimeCaptions(project))}
+          musicTitle={music?.track.title ?? ''}
+          onAddMusic={() => {
+            setTab('audio')
+            if (isPhone) setIsSheetOpen(true)
+          }}
+          shortcutRequest={shortcutRequest}
+        />
+        {/* biome-ignore lint/a11y/useMediaCaption: music */}
+        <audio ref={playback.musicPlayer} src={music?.track.previewUrl} preload="metadata" loop />
+        {/* biome-ignore lint/a11y/useMediaCaption: its captions are in the video */}
+        <audio
+          ref={playback.voicePlayer}
+          src={voiceOver ? voiceOverUrl(voiceOver.fileId) : undefined}
+          preload="metadata"
+        />
+      </section>
+    </StudioContext>
+  )
+}
+
+/** The project takes over what was picked in the library. Beats of another track go. */
+function usePickedMusic(session: ProjectSession, music: MusicPick | null): void {
+  useEffect(() => {
+    if (!music) return
+    const trackId = music.track.id
+    const excerptStartMs = Math.round(music.excerptStart * 1000)
+    session.silent((project) => {
+      const { audio } = project
+      if (audio.music?.trackId === trackId && audio.music.excerptStartMs === excerptStartMs) return project
+      const beats = audio.beats?.sourceKey.startsWith(`${trackId}:`) ? audio.beats : null
+      return commit(project, { audio: { ...audio, music: { trackId, excerptStartMs }, beats } })
+    })
+  }, [session, music])
+}
+
+const TAKES_SPACE = 'input, textarea, select, [contenteditable], [role="menu"], [role="dialog"], .timeline'
+
+/** Space plays and stops, wherever it means nothing else. */
+function useSpaceBar(toggle: () => void): void {
+  const pressed = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target, defaultPrevented, metaKey, ctrlKey, altKey } = event
+    if (key !== ' ' || defaultPrevented || metaKey || ctrlKey || altKey) return
+    // A button reached by keyboard is pressed with it; one that was clicked is not clicked again.
+    if (target instanceof Element && (target.closest(TAKES_SPACE) || target.matches('button:focus-visible')))
+      return
+    event.preventDefault()
+    toggle()
+  })
+  useEffect(() => {
+    window.addEventListener('keydown', pressed)
+    return () => window.removeEventListener('keydown', pressed)
+  }, [])
+}
+
+function StudioHeader({
+  title,
+  look,
+  isMusicReady,
+  onBack,
+  session,
+  state,
+  reason,
+  onShortcuts,
+}: VideoStudioPageProps & {
+  session: ProjectSession
+  state: ProjectState
+  reason: string
+  onShortcuts: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const exportButton = useRef<HTMLButtonElement>(null)
+  const [isExportOpen, setIsExportOpen] = useState(false)
+  const { present: project, saveStatus } = state
+  const items: MenuItem[] = [
+    { type: 'heading', label: t('Format') },
+    ...Object.values(EXPORT_PRESETS).map(
+      ({ id, label }): MenuItem => ({
+        label,
+        radio: true,
+        checked: project.export.preset === id,
+        onSelect: () => session.change(commit(project, { export: { ...project.export, preset: id } })),
+      }),
+    ),
+    '-',
+    { label: t('Tastenkürzel'), icon: Keyboard, shortcut: '?', onSelect: onShortcuts },
+    { label: t('Zurück zum Editor'), icon: ArrowLeft, onSelect: onBack },
+  ]
+  return (
+    <header className="video-head">
+      <IconButton icon={ArrowLeft} label={t('Zurück zum Editor')} tipSide="bottom" onClick={onBack} />
+      <h1>{plainText(title).trim() || t('Video')}</h1>
+      <span role="status" className="video-saved" data-status={saveStatus}>
+        {saveStatus === 'saved' && <Icon icon={Check} size={14} />}
+        <span>{t(SAVE_STATUS_LABELS[saveStatus])}</span>
+      </span>
+      <span className="video-head-gap" />
+      <IconButton
+        icon={Undo2}
+        label={t('Rückgängig')}
+        keys={[shortcut('Z')]}
+        tipSide="bottom"
+        disabled={!state.canUndo}
+        onClick={session.undo}
+      />
+      <IconButton
+        icon={Redo2}
+        label={t('Wiederholen')}
+        keys={[shortcut('⇧Z')]}
+        tipSide="bottom"
+        disabled={!state.canRedo}
+        onClick={session.redo}
+      />
+      <span className="video-head-line" />
+      <AssistantSlot />
+      <MenuButton items={items} label={t('Mehr')} title={t('Mehr')}>
+        <Icon icon={Ellipsis} />
+      </MenuButton>
+      <Button
+        ref={exportButton}
+        look={isExportOpen ? 'neutral' : 'primary'}
+        disabled={reason !== ''}
+        title={reason ? t(reason) : undefined}
+        aria-haspopup="dialog"
+        aria-expanded={isExportOpen}
+        onClick={() => setIsExportOpen(!isExportOpen)}
+      >
+        {t('Video exportieren')}
+      </Button>
+      {isExportOpen && (
+        <ExportPopover
+          anchor={exportButton}
+          project={project}
+          look={look}
+          isMusicReady={isMusicReady}
+          onChange={session.change}
+          onClose={() => setIsExportOpen(false)}
+        />
+      )}
+    </header>
+  )
+}
+
+function Transport({
+  project,
+  playhead,
+  isPlaying,
+  isReady,
+  onToggle,
+  onSeek,
+}: {
+  project: VideoProject
+  playhead: Playhead
+  isPlaying: boolean
+  isReady: boolean
+  onToggle: () => void
+  onSeek: (ms: number) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const now = usePlayhead(playhead, (ms) => ms)
+  const totalMs = projectDurationMs(project)
+  const filled = { '--slider-filled': `${(100 * now) / Math.max(1, totalMs)}%` } as CSSProperties
+  return (
+    <div className="video-transport">
+      <IconButton
+        icon={isPlaying ? Pause : Play}
+        label={t(isPlaying ? 'Pause' : 'Abspielen')}
+        keys={[t('Leertaste')]}
+        aria-pressed={isPlaying}
+        disabled={!isReady}
+        onClick={onToggle}
+      />
+      <span className="video-time">
+        {formatTimecode(now)} <small>/ {formatTimecode(totalMs)}</small>
+      </span>
+      <input
+        type="range"
+        className="slider-field-range"
+        style={filled}
+        aria-label={t('Abspielposition')}
+        aria-valuetext={formatTimecode(now)}
+        min={0}
+        max={totalMs}
+        step={frameTimeMs(1, project.export.fps)}
+        value={now}
+        onChange={(event) => onSeek(event.target.valueAsNumber)}
+      />
+      <small>{EXPORT_PRESETS[project.export.preset].label}</small>
+    </div>
+  )
+}
