@@ -90,7 +90,7 @@ export function automationDefaults({
 }
 
 /** A stored automation as it is sent back. An earlier consent stays while the channels do. */
-export function automationInput(automation: Automation): AutomationInput {
+export function automationInput(automation: Omit<Automation, 'history'>): AutomationInput {
   const { name, channels, topics, images, slideCount, language, cta, schedule, catchUp } = automation
   return {
     name,

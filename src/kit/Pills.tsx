@@ -1,12 +1,14 @@
 import './Choices.css'
 import type { IconNode } from 'lucide'
-import { type JSX, useId } from 'react'
+import { type JSX, type ReactNode, useId } from 'react'
 import { Icon } from './Icon.tsx'
 
 export interface PillOption<Value extends string> {
   value: Value
   label: string
   icon?: IconNode
+  /** Another sign in the icon's place, such as a channel's. */
+  mark?: ReactNode
   /** A concept's colour token, shown as a small square. */
   color?: string
   disabled?: boolean
@@ -80,6 +82,7 @@ function PillGroup<Value extends string>({
           />
           {option.color && <span className="pills-square" style={{ background: option.color }} />}
           {option.icon && <Icon icon={option.icon} size={14} />}
+          {option.mark}
           {option.label}
         </label>
       ))}

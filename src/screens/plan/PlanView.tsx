@@ -7,9 +7,12 @@ import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import { AutomationsSection } from './automations/AutomationsSection.tsx'
 import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
+import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
 import { needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
@@ -21,10 +24,27 @@ import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './w
 /** So long after its last sign, the program that sends posts counts as closed. */
 const ALIVE_MS = 3 * 60_000
 
+/** The part of the page that somebody was sent to, once. */
+function takeFocus(): string | null {
+  try {
+    const focus = sessionStorage.getItem('radarez:plan-focus')
+    sessionStorage.removeItem('radarez:plan-focus')
+    return focus
+  } catch {
+    return null
+  }
+}
+
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
 
 /** When what goes out: posts that wait for a time or for their owner, the calendar and the automations. */
-export default function PlanView({ onResult, onNavigate, onReviewApproval, onTrashDraft }: PlanViewProps) {
+export default function PlanView({
+  onResult,
+  onNavigate,
+  onOpenDraft,
+  onReviewApproval,
+  onTrashDraft,
+}: PlanViewProps) {
   const { t } = useLocale()
   const plan = usePlan()
   const { schedule, publications, approvals } = plan
@@ -32,7 +52,16 @@ export default function PlanView({ onResult, onNavigate, onReviewApproval, onTra
   const [carried, setCarried] = useState<CarriedPost | null>(null)
   const [timeForm, setTimeForm] = useState<TimeForm | null>(null)
   const [discarding, setDiscarding] = useState<ApprovalItem | null>(null)
+  /** The channel whose posting times are being set. */
+  const [timesOf, setTimesOf] = useState<AutomationChannel | null>(null)
+  const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf(channel)
   const tray = useRef<HTMLDivElement>(null)
+  const automations = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (takeFocus() !== 'automations') return
+    // What stands above has its height by then.
+    setTimeout(() => automations.current?.scrollIntoView({ block: 'start' }), 80)
+  }, [])
 
   const jobs = schedule?.jobs ?? []
   const rhythms = schedule?.rhythms ?? []
@@ -155,6 +184,28 @@ export default function PlanView({ onResult, onNavigate, onReviewApproval, onTra
           onReviewApproval={onReviewApproval}
         />
       </div>
+      <div className="plan-lower">
+        <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />
+        <div ref={automations}>
+          <AutomationsSection
+            rhythms={rhythms}
+            onOpenDraft={onOpenDraft}
+            onNavigate={onNavigate}
+            onEditTimes={editTimes}
+            onRhythmSaved={() => void plan.read()}
+          />
+        </div>
+      </div>
+      {timesOf && (
+        <PostingTimesEditor
+          rhythms={rhythms}
+          best={plan.bestTimes}
+          initialChannel={timesOf}
+          busy={plan.busy === 'rhythm'}
+          onSave={(rhythm) => void plan.saveTimes(rhythm)}
+          onClose={() => setTimesOf(null)}
+        />
+      )}
       {discarding && (
         <ConfirmDialog
           title={t('Entwurf verwerfen?')}

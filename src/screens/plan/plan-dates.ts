@@ -23,3 +23,6 @@ export const monthAndYear = (time = new Date()): string => format(time, { month:
 export const dayAndMonth = (day: Date): string => format(day, { day: 'numeric', month: 'short' })
 
 export const shortWeekday = (day: Date): string => format(day, { weekday: 'short' }).replace('.', '')
+
+/** 0 is Sunday, as 4 January 2026 was. */
+export const weekdayLabel = (weekday: number): string => shortWeekday(new Date(2026, 0, 4 + weekday))

@@ -10,6 +10,7 @@ import {
   autopilotCovers,
   backgroundSourceOf,
   chosenImages,
+  draftsPerWeek,
   lastFailureLine,
   linkCollection,
   scheduleSummary,
@@ -40,6 +41,7 @@ test('a schedule is told in one sentence, or not at all', () => {
     'Jeden Mo–Mi um 9:00 und 18:00 entsteht ein Entwurf für TikTok und Instagram',
   )
   expect(scheduleSummary({ ...schedule, times: [] })).toBe('')
+  expect(draftsPerWeek(schedule)).toBe(6)
 })
 
 const collection = (id: string, ...sources: string[]) => {

@@ -23,6 +23,11 @@ const fillIn: Translate = (german, values = {}) =>
 
 export const STEPS = ['topics', 'look', 'review'] as const
 export type AutomationStep = (typeof STEPS)[number]
+export const STEP_TITLES: Readonly<Record<AutomationStep, string>> = {
+  topics: 'Thema',
+  look: 'Look',
+  review: 'Prüfen',
+}
 
 /** Monday first; 0 is Sunday. */
 export const WEEK = [1, 2, 3, 4, 5, 6, 0] as const
@@ -46,6 +51,12 @@ export const FAILURE_TEXT: Readonly<Record<string, string>> = {
   error: 'Nicht erstellt',
 }
 export const failureText = (code = 'error'): string => FAILURE_TEXT[code] ?? 'Nicht erstellt'
+
+/** What went another way than asked for. */
+export const NOTICE_TEXT: Readonly<Record<string, string>> = {
+  'collection-empty': 'Sammlung war leer, Startfotos verwendet',
+  'image-limit': 'Vorlagenfotos verwendet · Bild-Limit erreicht',
+}
 
 /** "a, b und c". */
 export function joinList(items: readonly string[], t: Translate = fillIn): string {
@@ -323,4 +334,8 @@ export function scheduleSummary(
   if (channels.length === 0) return t('{days} um {times} entsteht ein Entwurf', values)
   const names = joinList(channels.map(platformName), t)
   return t('{days} um {times} entsteht ein Entwurf für {channels}', { ...values, channels: names })
+}
+
+export function draftsPerWeek({ times, weekdays }: Pick<AutomationSchedule, 'times' | 'weekdays'>): number {
+  return new Set(times).size * new Set(weekdays).size
 }

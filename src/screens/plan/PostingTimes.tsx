@@ -1,0 +1,214 @@
+import './PostingTimes.css'
+import { CalendarClock, Plus, X } from 'lucide'
+import { type JSX, type SubmitEvent, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import { Modal } from '../../kit/Modal.tsx'
+import { PillChecks, Pills } from '../../kit/Pills.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import { Tooltip } from '../../kit/Tooltip.tsx'
+import type { TextValues } from '../../locales/translate.ts'
+import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../models/planning/automation.ts'
+import { isTimeOfDay, MAX_TIMES, type PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { BestTimes } from '../../models/results/best-times.ts'
+import { joinList, timeLabel, WEEK, weekdaysPhrase } from './automations/automation-flow.ts'
+import { weekdayLabel } from './plan-dates.ts'
+import { defaultRhythm, type EditedRhythm } from './posting-defaults.ts'
+
+const rhythmOf = (rhythms: readonly PostingRhythm[], channel: AutomationChannel) =>
+  rhythms.find((rhythm) => rhythm.channel === channel)
+
+function rhythmSummary(
+  rhythm: PostingRhythm | undefined,
+  t: (german: string, values?: TextValues) => string,
+): string {
+  if (!rhythm || rhythm.enabled === false || rhythm.times.length === 0) return t('Keine Zeiten')
+  const days = weekdaysPhrase(rhythm.weekdays, { t, dayLabel: weekdayLabel })
+  return `${days} · ${joinList(rhythm.times.map(timeLabel), t)}`
+}
+
+/** When the brand posts on each channel. */
+export function PostingTimesPanel({
+  rhythms,
+  onEdit,
+}: {
+  rhythms: readonly PostingRhythm[]
+  onEdit: (channel?: AutomationChannel) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <section className="posting-times" aria-labelledby="posting-times">
+      <header>
+        <h2 id="posting-times">{t('Postingzeiten')}</h2>
+        <LinkButton onClick={() => onEdit()}>{t('Bearbeiten')}</LinkButton>
+      </header>
+      <ul>
+        {AUTOMATION_CHANNELS.map((channel) => {
+          const rhythm = rhythmOf(rhythms, channel)
+          return (
+            <li key={channel}>
+              <button type="button" onClick={() => onEdit(channel)}>
+                <ChannelLogo id={channel} small />
+                <span>{platformName(channel)}</span>
+                <span data-empty={!rhythm?.times.length || undefined}>{rhythmSummary(rhythm, t)}</span>
+              </button>
+            </li>
+          )
+        })}
+      </ul>
+      <p className="plan-note">{t('Gelten für alles, was du planst, und für deine Automationen.')}</p>
+    </section>
+  )
+}
+
+const contentOf = ({ weekdays, times, cap }: EditedRhythm) => JSON.stringify([weekdays, times, cap])
+
+interface PostingTimesEditorProps {
+  rhythms: readonly PostingRhythm[]
+  best: BestTimes | null
+  initialChannel?: AutomationChannel
+  busy: boolean
+  onSave: (rhythm: EditedRhythm) => void
+  onClose: () => void
+}
+
+/** Sets the times of one channel after the other. */
+export function PostingTimesEditor({
+  rhythms,
+  best,
+  initialChannel = 'tiktok',
+  busy,
+  onSave,
+  onClose,
+}: PostingTimesEditorProps): JSX.Element {
+  const { t } = useLocale()
+  const [channel, setChannel] = useState(initialChannel)
+  const stored: EditedRhythm = rhythmOf(rhythms, channel) ?? defaultRhythm(channel)
+  const base = contentOf(stored)
+  /** Remembers what it was made from: a rhythm that was saved meanwhile takes its place. */
+  const [edit, setEdit] = useState({ base, channel, rhythm: stored })
+  const [time, setTime] = useState('')
+  const rhythm = edit.base === base && edit.channel === channel ? edit.rhythm : stored
+  const { weekdays, times, cap } = rhythm
+  const change = (fields: Partial<EditedRhythm>) =>
+    setEdit({ base, channel, rhythm: { ...rhythm, ...fields } })
+  const isChanged = contentOf(rhythm) !== base
+
+  const add = (added: string) => {
+    setTime('')
+    if (!isTimeOfDay(added) || times.includes(added) || times.length >= MAX_TIMES) return
+    change({ times: [...times, added].sort() })
+  }
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    add(time)
+  }
+  const bestSlot = best?.slots.find((slot) => slot.channel === channel)
+  const bestTime = bestSlot ? `${String(bestSlot.hour).padStart(2, '0')}:00` : ''
+  return (
+    <Modal
+      title={t('Postingzeiten')}
+      subtitle={t('Pro Kanal. Gilt für alles, was du planst, und für deine Automationen.')}
+      dirty={isChanged}
+      dirtyMessage="Deine geänderten Zeiten gehen verloren."
+      onClose={onClose}
+      actions={
+        <>
+          <Button onClick={onClose}>{t('Schließen')}</Button>
+          <Button
+            look="primary"
+            busy={busy}
+            disabled={!busy && (!isChanged || times.length === 0 || weekdays.length === 0)}
+            onClick={() => onSave(rhythm)}
+          >
+            {t('Zeiten speichern')}
+          </Button>
+        </>
+      }
+    >
+      <div className="posting-times-editor">
+        <Pills
+          label={t('Kanal')}
+          value={channel}
+          options={AUTOMATION_CHANNELS.map((value) => ({
+            value,
+            label: platformName(value),
+            mark: <ChannelLogo id={value} small />,
+          }))}
+          onChange={(next) => {
+            setChannel(next)
+            setTime('')
+          }}
+        />
+        <div>
+          <h3>{t('Tage')}</h3>
+          <PillChecks
+            label={t('Wochentage')}
+            values={weekdays.map(String)}
+            options={WEEK.map((day) => ({ value: String(day), label: weekdayLabel(day) }))}
+            onChange={(days) => change({ weekdays: days.map(Number) })}
+          />
+        </div>
+        <div>
+          <h3>{t('Uhrzeiten')}</h3>
+          <ul className="posting-times-list">
+            {times.map((one) => (
+              <li key={one}>
+                {one}
+                <IconButton
+                  icon={X}
+                  size="compact"
+                  label={t('{time} entfernen', { time: one })}
+                  onClick={() => change({ times: times.filter((other) => other !== one) })}
+                />
+              </li>
+            ))}
+            {times.length < MAX_TIMES && (
+              <li>
+                <form onSubmit={submit}>
+                  <TextField
+                    type="time"
+                    label={t('Uhrzeit hinzufügen')}
+                    labelHidden
+                    value={time}
+                    onChange={setTime}
+                  />
+                  <IconButton type="submit" icon={Plus} edge label={t('Hinzufügen')} disabled={!time} />
+                </form>
+              </li>
+            )}
+          </ul>
+          {bestTime && !times.includes(bestTime) && times.length < MAX_TIMES && (
+            <Tooltip
+              label={t(
+                'Gleiche Regel wie unter Ergebnisse: ×N gegenüber deinem typischen Beitrag auf dieser Plattform.',
+              )}
+            >
+              <Button size="compact" look="plain" onClick={() => add(bestTime)}>
+                {t('Beste Zeit: {time} übernehmen', { time: bestTime })}
+              </Button>
+            </Tooltip>
+          )}
+        </div>
+        <TextField
+          type="number"
+          className="posting-times-cap"
+          label={t('Höchstens pro Tag')}
+          min={1}
+          max={20}
+          value={String(cap)}
+          onChange={(typed) => change({ cap: Number(typed) || 1 })}
+        />
+        <p className="posting-times-note">
+          <Icon icon={CalendarClock} size={14} />
+          {t('Schon geplante Beiträge behalten ihren Termin. Nichts wird dadurch gesendet.')}
+        </p>
+      </div>
+    </Modal>
+  )
+}

@@ -1,0 +1,217 @@
+import { Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
+import { type JSX, useState } from 'react'
+import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
+import { Chip } from '../../../kit/Chip.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { MenuButton } from '../../../kit/menus.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import { Switch } from '../../../kit/Switch.tsx'
+import { LinkButton } from '../../../kit/TextLink.tsx'
+import { Tooltip } from '../../../kit/Tooltip.tsx'
+import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
+import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
+import { AUTOPILOT_PAUSE_MESSAGES } from '../../../models/planning/autopilot-state.ts'
+import { ChannelMarks } from '../ChannelMarks.tsx'
+import { weekdayAndTime } from '../plan-dates.ts'
+import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
+import { autopilotCardLine, lastFailureLine, NOTICE_TEXT, timeLabel } from './automation-flow.ts'
+import { autopilotAvailable, MiniSlide } from './shared-pieces.tsx'
+
+export const isActiveRun = ({ state }: ListedAutomation['runs'][number]): boolean =>
+  state === 'queued' || state === 'generating'
+
+interface AutomationCardProps {
+  automation: ListedAutomation
+  /** Any automation is being changed. */
+  isBusy: boolean
+  /** German: why the last change of this one failed. */
+  problem: string | undefined
+  onEdit: () => void
+  onRun: () => void
+  onToggle: () => void
+  onDelete: () => void
+  onRetry: (runId: string) => void
+  onOpenDraft: (draftId: string) => void
+  onAutopilot: (enabled: boolean, accounts?: AutopilotAccounts) => void
+}
+
+/** One automation: what comes next, how the last draft went, and what can be done about it. */
+export function AutomationCard(props: AutomationCardProps): JSX.Element {
+  const { automation, isBusy, problem, onEdit, onRun, onToggle, onDelete, onOpenDraft, onAutopilot } = props
+  const { t } = useLocale()
+  const [asksToDelete, setAsksToDelete] = useState(false)
+  const [asksForConsent, setAsksForConsent] = useState(false)
+  const { name, status, channels, schedule, slots, recentDrafts, nextRunAt, nextTopic } = automation
+  const isActive = status === 'active'
+  const isAutomatic = automation.delivery === 'autopilot'
+  const times = (list: readonly string[]) => list.map(timeLabel).join(', ') || '—'
+  const canPostAlone = autopilotAvailable() && channels.some((channel) => channel !== 'youtube')
+
+  return (
+    <li className="automation-card" data-paused={!isActive || undefined}>
+      <div className="automation-head">
+        <h3>{name}</h3>
+        <ChannelMarks channels={channels} />
+        <Switch checked={isActive} disabled={isBusy} onChange={onToggle}>
+          {t(isActive ? 'Aktiv' : 'Pausiert')}
+        </Switch>
+      </div>
+      <div className="automation-facts">
+        <div>
+          <p>
+            {t('Nächster Entwurf')}: {isActive && nextRunAt ? weekdayAndTime(nextRunAt) : '—'}
+            {isActive && nextTopic && ` · ${nextTopic}`}
+          </p>
+          <p>
+            {schedule.source === 'rhythm'
+              ? t('Zu deinen Postingzeiten: {times}', { times: times(slots.times) })
+              : t('Eigene Zeiten: {times}', { times: times(schedule.times) })}
+          </p>
+          {isAutomatic && (
+            <Chip size="sm" icon={Zap}>
+              {t('Automatisch posten')}
+            </Chip>
+          )}
+          <RunLine {...props} />
+          <AutopilotLine automation={automation} />
+          {isActive && slots.times.length === 0 && (
+            <p className="automation-line" data-tone="warn">
+              <Icon icon={TriangleAlert} size={14} />
+              {t('Für diese Kanäle gibt es noch keine Postingzeiten.')}
+            </p>
+          )}
+          {problem && (
+            <p className="automation-line" data-tone="err" role="alert">
+              <Icon icon={TriangleAlert} size={14} />
+              {t(problem)}
+            </p>
+          )}
+        </div>
+        {recentDrafts.length > 0 && (
+          <ul className="automation-drafts" aria-label={t('Letzte Entwürfe')}>
+            {recentDrafts.map(({ draftId, title, slide, total, language }) => (
+              <li key={draftId}>
+                <Tooltip label={title}>
+                  <button
+                    type="button"
+                    aria-label={t('Entwurf öffnen: {title}', { title })}
+                    onClick={() => onOpenDraft(draftId)}
+                  >
+                    <MiniSlide slide={slide} total={total} language={language} />
+                  </button>
+                </Tooltip>
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+      <div className="automation-actions">
+        <Button size="compact" disabled={isBusy} onClick={onEdit}>
+          {t('Bearbeiten')}
+        </Button>
+        {asksToDelete ? (
+          <>
+            <Button size="compact" look="danger-filled" disabled={isBusy} onClick={onDelete}>
+              {t('Löschen')}
+            </Button>
+            <Button size="compact" data-autofocus="" onClick={() => setAsksToDelete(false)}>
+              {t('Abbrechen')}
+            </Button>
+          </>
+        ) : (
+          <MenuButton
+            label={t('Weitere Aktionen für {name}', { name })}
+            className="icon-button icon-button-compact"
+            items={() => [
+              {
+                label: t('Jetzt einen Entwurf erstellen'),
+                disabled: isBusy || automation.runs.some(isActiveRun),
+                onSelect: onRun,
+              },
+              isAutomatic && {
+                label: t('Automatisch posten ausschalten'),
+                icon: Zap,
+                disabled: isBusy,
+                onSelect: () => onAutopilot(false),
+              },
+              !isAutomatic &&
+                canPostAlone && {
+                  label: t('Automatisch posten einschalten …'),
+                  icon: Zap,
+                  disabled: isBusy,
+                  onSelect: () => setAsksForConsent(true),
+                },
+              '-',
+              {
+                label: t('Automation löschen'),
+                danger: true,
+                disabled: isBusy,
+                onSelect: () => setAsksToDelete(true),
+              },
+            ]}
+          >
+            <Icon icon={Ellipsis} size={14} />
+          </MenuButton>
+        )}
+      </div>
+      {asksForConsent && (
+        <AutopilotConsentDialog
+          name={name}
+          channels={channels}
+          onCancel={() => setAsksForConsent(false)}
+          onConfirm={(accounts) => {
+            setAsksForConsent(false)
+            onAutopilot(true, accounts)
+          }}
+        />
+      )}
+    </li>
+  )
+}
+
+/** How the newest draft goes, or went. */
+function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
+  const { t } = useLocale()
+  const { runs, lastFailure } = automation
+  if (runs.some(isActiveRun)) {
+    return (
+      <p className="automation-line" role="status">
+        <Spinner size={14} />
+        {t('Entwurf wird erstellt …')}
+      </p>
+    )
+  }
+  const failure = lastFailureLine(automation, t)
+  if (lastFailure && failure) {
+    return (
+      <p className="automation-line" data-tone="err" role="alert">
+        <Icon icon={TriangleAlert} size={14} />
+        <span>
+          {failure}{' '}
+          <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
+            <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
+          </LinkButton>
+        </span>
+      </p>
+    )
+  }
+  const notice = runs.find(({ state }) => state === 'ready')?.notice
+  const text = notice && NOTICE_TEXT[notice.code]
+  return text ? <p className="automation-line">{t(text)}</p> : null
+}
+
+function AutopilotLine({ automation }: { automation: ListedAutomation }) {
+  const { t } = useLocale()
+  const { delivery, lastAutopilot } = automation
+  if (delivery !== 'autopilot' && lastAutopilot?.status !== 'scheduled') return null
+  const line = autopilotCardLine(automation, { reasons: AUTOPILOT_PAUSE_MESSAGES, when: formatAutopilotSlot })
+  if (!line) return null
+  return (
+    <p className="automation-line" data-tone={line.tone} role="status">
+      <Icon icon={Zap} size={14} />
+      {t(line.key, line.values)}
+    </p>
+  )
+}

@@ -1,0 +1,193 @@
+import './AutomationsSection.css'
+import { type JSX, useEffect, useEffectEvent, useState } from 'react'
+import {
+  type AutomationInput,
+  automationDefaults,
+  automationInput,
+} from '../../../clients/automations-client.ts'
+import { requestAutopilotCheck } from '../../../clients/autopilot-client.ts'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { userTimeZone } from '../../../clients/user-time-zone.ts'
+import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
+import { useCollections } from '../../../features/collections/use-collections.ts'
+import type { PlanViewProps } from '../../../features/frame/screen-props.ts'
+import { useFormats } from '../../../features/templates/formats-client.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { Skeleton } from '../../../kit/Skeleton.tsx'
+import { showToast } from '../../../kit/toast-stack.ts'
+import {
+  normalizeTemplateReference,
+  type TemplateReference,
+} from '../../../models/drafts/template-reference.ts'
+import type { AutomationChannel } from '../../../models/planning/automation.ts'
+import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { platformName } from '../../../models/publishing/channel-capabilities.ts'
+import { starterCatalog } from '../../../models/starter/starter-gallery.ts'
+import type { Workspace } from '../../../models/workspace/workspaces.ts'
+import { AutomationCard } from './AutomationCard.tsx'
+import { AutomationEditor } from './AutomationEditor.tsx'
+import { useAutomations } from './use-automations.ts'
+
+const TEMPLATE_KEY = 'radarez:automation-template'
+
+/** The template that the user picked for a new automation, once. */
+function takeTemplate(): TemplateReference | null {
+  try {
+    const kept = sessionStorage.getItem(TEMPLATE_KEY)
+    sessionStorage.removeItem(TEMPLATE_KEY)
+    return kept ? normalizeTemplateReference(JSON.parse(kept)) : null
+  } catch {
+    return null
+  }
+}
+
+/** The brand as the service has it now; what the window knows has to do when it doesn't answer. */
+async function readBrand(): Promise<Partial<Workspace>> {
+  const known = getActiveWorkspace()
+  const { workspaces } = await apiRequest<{ workspaces?: Workspace[] }>('workspaces', undefined, {
+    timeoutMs: 15_000,
+  }).catch(() => ({ workspaces: undefined }))
+  return workspaces?.find(({ id }) => id === known.id) ?? known
+}
+
+interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'onNavigate'> {
+  rhythms: readonly PostingRhythm[]
+  onEditTimes: (channel?: AutomationChannel) => void
+  /** Posting times were made for a new automation. */
+  onRhythmSaved: () => void
+}
+
+/** What makes new posts by itself, at the brand's posting times. */
+export function AutomationsSection({
+  rhythms,
+  onOpenDraft,
+  onNavigate,
+  onEditTimes,
+  onRhythmSaved,
+}: AutomationsSectionProps): JSX.Element {
+  const { t, locale } = useLocale()
+  const automations = useAutomations(rhythms)
+  const collections = useCollections()
+  const formats = useFormats()
+  const [editing, setEditing] = useState<{ id: string | null; value: AutomationInput } | null>(null)
+  const [isOpening, setIsOpening] = useState(false)
+  const list = automations.state?.automations
+
+  async function startNew(template: TemplateReference | null): Promise<void> {
+    setIsOpening(true)
+    const [workspace] = await Promise.all([readBrand(), collections.reload(), formats.reload()])
+    const first = starterCatalog({ contentLanguage: locale, uiLanguage: locale })[0]?.id
+    const templateId = template ? (template.kind === 'starter' ? template.id : '') : first
+    const value = automationDefaults({ workspace, timezone: userTimeZone(), templateId, locale })
+    if (template?.kind === 'format') value.look = { templateIds: [], formatIds: [template.id] }
+    setEditing({ id: null, value })
+    setIsOpening(false)
+  }
+  const startWithTemplate = useEffectEvent(() => {
+    const template = takeTemplate()
+    if (template) void startNew(template)
+  })
+  useEffect(() => startWithTemplate(), [])
+
+  const openDraft = (draftId: string) => {
+    if (!onOpenDraft(draftId)) onNavigate('library')
+  }
+  return (
+    <section className="automations" aria-labelledby="automations">
+      <header>
+        <h2 id="automations">{t('Automationen')}</h2>
+        {list && list.length > 0 && (
+          <p>
+            <span className="plan-beat" data-alive={automations.isWorking || undefined} />
+            {t('Läuft, solange Radarez offen ist')}
+            <InfoTip id="automation.running" placement="bottom" />
+          </p>
+        )}
+      </header>
+      {automations.problem && <ErrorBanner title={t(automations.problem)} />}
+      {!list && !automations.problem && (
+        <div role="status" aria-label={t('Automationen werden geladen …')}>
+          <Skeleton className="automations-wait" />
+        </div>
+      )}
+      {list?.length === 0 && (
+        <div className="automations-empty">
+          <p>
+            {t(
+              'Eine Automation bereitet zu deinen Postingzeiten neue Beiträge vor. Du prüfst sie hier und bestätigst den Termin.',
+            )}
+          </p>
+          <Button busy={isOpening} onClick={() => void startNew(null)}>
+            {t('Automation erstellen')}
+          </Button>
+        </div>
+      )}
+      <ul className="automations-list">
+        {list?.map((automation) => (
+          <AutomationCard
+            key={automation.id}
+            automation={automation}
+            isBusy={automations.busy !== ''}
+            problem={automations.cardProblems[automation.id]}
+            onEdit={() => {
+              void collections.reload()
+              void formats.reload()
+              setEditing({ id: automation.id, value: automationInput(automation) })
+            }}
+            onRun={() => void automations.runNow(automation)}
+            onToggle={() => void automations.toggle(automation)}
+            onDelete={() => void automations.remove(automation)}
+            onRetry={(runId) => void automations.retry(automation, runId)}
+            onOpenDraft={openDraft}
+            onAutopilot={(enabled, accounts) => void automations.setAutopilot(automation, enabled, accounts)}
+          />
+        ))}
+      </ul>
+      {editing && (
+        <AutomationEditor
+          initial={editing.value}
+          automationId={editing.id}
+          formats={formats.formats ?? []}
+          collections={collections.collections ?? []}
+          reloadCollections={collections.reload}
+          rhythms={rhythms}
+          readState={automations.read}
+          onEditTimes={onEditTimes}
+          onRhythmSaved={onRhythmSaved}
+          onClose={() => {
+            setEditing(null)
+            void automations.read()
+          }}
+          onSaved={(saved, { close, newTimes }) => {
+            if (saved.delivery === 'autopilot') requestAutopilotCheck()
+            if (close) {
+              setEditing(null)
+              const message = editing.id ? 'Gespeichert.' : 'Automation läuft.'
+              const note =
+                newTimes.length > 0 &&
+                t(
+                  'Postingzeiten für {channels} angelegt: 9:00 und 18:00. Du änderst sie unter Postingzeiten.',
+                  {
+                    channels: newTimes.map(platformName).join(', '),
+                  },
+                )
+              showToast({
+                id: 'automation',
+                tone: 'ok',
+                message: [t(message), note].filter(Boolean).join(' '),
+              })
+            }
+            void automations.read()
+          }}
+          onOpenDraft={(draftId) => {
+            setEditing(null)
+            openDraft(draftId)
+          }}
+        />
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,149 @@
+import './AutopilotConsentDialog.css'
+import { Check, TriangleAlert } from 'lucide'
+import { type JSX, useEffect, useState } from 'react'
+import { readWorkspaceChannels } from '../../../clients/brand-channels.ts'
+import { desktopBridge } from '../../../clients/desktop-bridge.ts'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
+import { readYouTubeAccounts, youtubeAccountReady } from '../../../clients/youtube-accounts-client.ts'
+import { Button } from '../../../kit/Button.tsx'
+import { ChannelLogo } from '../../../kit/brand-marks.tsx'
+import { Checkbox } from '../../../kit/Checkbox.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
+import { Modal } from '../../../kit/Modal.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import type { AutomationChannel, AutopilotAccounts } from '../../../models/planning/automation.ts'
+import { autopilotConsentRows } from './automation-flow.ts'
+
+type Destinations = ReturnType<typeof autopilotConsentRows>
+
+/** Where the posts of these channels would go. What can't be read counts as not connected. */
+async function readDestinations(channels: readonly AutomationChannel[]): Promise<Destinations> {
+  const { id: workspaceId, channels: known } = getActiveWorkspace()
+  const nothing = () => undefined
+  const [stored, listed, accounts] = await Promise.all([
+    readWorkspaceChannels(workspaceId).catch(nothing),
+    desktopBridge()?.listAccountProfiles?.({ workspaceId }).catch(nothing),
+    channels.includes('youtube') ? readYouTubeAccounts({ workspaceId }).catch(nothing) : undefined,
+  ])
+  const brandAccounts = stored ?? known
+  const wanted = brandAccounts?.youtube ?? accounts?.selectedChannelId
+  const youtube = accounts?.accounts.find(({ channelId }) => channelId === wanted)
+  return autopilotConsentRows({
+    channels,
+    profiles: (listed?.profiles ?? []).filter((profile) => (profile.workspaceId || 'main') === workspaceId),
+    brandAccounts,
+    youtube: youtube && { ...youtube, ready: youtubeAccountReady(youtube) },
+  })
+}
+
+const SAFEGUARDS = [
+  'Vor dem Senden prüft Radarez jedes Konto erneut. Ist ein anderes Konto angemeldet, wird nichts gesendet.',
+  'Die KI-Kennzeichnung bleibt an. Verpasste Termine werden nie nachträglich gesendet.',
+  'Läuft nur, solange Radarez auf deinem Mac geöffnet ist.',
+]
+
+interface AutopilotConsentDialogProps {
+  /** Of the automation. */
+  name: string
+  channels: readonly AutomationChannel[]
+  onCancel: () => void
+  /** Takes the accounts that the user has seen. */
+  onConfirm: (accounts: AutopilotAccounts) => void
+}
+
+/** Before an automation may post by itself: where to, how it is kept safe, and whose rights these are. */
+export function AutopilotConsentDialog({
+  name,
+  channels,
+  onCancel,
+  onConfirm,
+}: AutopilotConsentDialogProps): JSX.Element {
+  const { t } = useLocale()
+  const [destinations, setDestinations] = useState<Destinations | null>(null)
+  const [hasRights, setHasRights] = useState(false)
+  const asked = channels.join()
+  useEffect(() => {
+    let isWanted = true
+    setDestinations(null)
+    void readDestinations(asked.split(',') as AutomationChannel[]).then(
+      (found) => isWanted && setDestinations(found),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [asked])
+
+  return (
+    <Modal
+      title={t('Automatisch posten?')}
+      subtitle={name}
+      parted
+      onClose={onCancel}
+      actions={
+        <>
+          <Button data-autofocus="" onClick={onCancel}>
+            {t('Abbrechen')}
+          </Button>
+          <Button
+            look="primary"
+            disabled={!hasRights || !destinations}
+            onClick={() => destinations && onConfirm(destinations.accounts)}
+          >
+            {t('Autopilot einschalten')}
+          </Button>
+        </>
+      }
+    >
+      <div className="autopilot-consent">
+        <p>
+          {t(
+            'Sobald ein Entwurf dieser Automation fertig ist, plant Radarez ihn für seinen Termin ein. Er geht dann wie jeder geplante Beitrag raus – ohne weiteren Klick.',
+          )}
+        </p>
+        <section>
+          <h3>{t('Wohin')}</h3>
+          {!destinations && (
+            <p className="autopilot-consent-wait">
+              <Spinner /> {t('Konten werden geladen …')}
+            </p>
+          )}
+          <ul className="autopilot-consent-accounts">
+            {destinations?.rows.map(({ channel, name: channelName, account, ready }) => (
+              <li key={channel}>
+                <ChannelLogo id={channel} />
+                <strong>{channelName}</strong>
+                <span data-missing={!ready || undefined}>{ready ? account : t('Noch nicht verbunden')}</span>
+                <Icon icon={ready ? Check : TriangleAlert} />
+              </li>
+            ))}
+          </ul>
+          {destinations?.rows.some(({ ready }) => !ready) && (
+            <p>{t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')}</p>
+          )}
+        </section>
+        <section>
+          <h3>{t('Sicher unterwegs')}</h3>
+          <ul className="autopilot-consent-points">
+            {SAFEGUARDS.map((point) => (
+              <li key={point}>{t(point)}</li>
+            ))}
+          </ul>
+        </section>
+        <section>
+          <h3>{t('So stoppst du es')}</h3>
+          <p>
+            {t(
+              'Schalte den Autopilot in der Automation aus oder pausiere sie. Bereits geplante Beiträge kannst du unter Planen aufheben.',
+            )}
+          </p>
+        </section>
+        <Checkbox className="autopilot-consent-rights" checked={hasRights} onChange={setHasRights}>
+          {t(
+            'Ich habe die Rechte an Bildern und Texten dieser Automation und möchte ihre Beiträge ohne einzelne Prüfung posten lassen.',
+          )}
+        </Checkbox>
+      </div>
+    </Modal>
+  )
+}

@@ -1,0 +1,241 @@
+import { useEffect, useRef, useState } from 'react'
+import {
+  type AutomationInput,
+  createAutomation,
+  runAutomation,
+  updateAutomation,
+} from '../../../clients/automations-client.ts'
+import { saveRhythm } from '../../../clients/schedule-client.ts'
+import type { ImageCollection } from '../../../models/collections/image-collection.ts'
+import { AppError, messageOf } from '../../../models/core/app-error.ts'
+import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
+import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
+import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
+import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { defaultRhythm } from '../posting-defaults.ts'
+import {
+  type AutomationStep,
+  automationIssues,
+  autopilotCovers,
+  type BackgroundSource,
+  backgroundSourceOf,
+  type TestRun,
+} from './automation-flow.ts'
+
+export type RecentDraft = ListedAutomation['recentDrafts'][number]
+
+export interface AutomationEditorProps {
+  initial: AutomationInput
+  /** Null for a new one. */
+  automationId: string | null
+  collections: readonly ImageCollection[]
+  rhythms: readonly PostingRhythm[]
+  /** After every save; with `close` the editor is done. */
+  onSaved: (
+    automation: Automation,
+    outcome: { close: boolean /** Channels that were given posting times. */; newTimes: AutomationChannel[] },
+  ) => void
+  /** Reads all automations anew. */
+  readState: () => Promise<AutomationsState | null>
+  /** Posting times were made for a channel. */
+  onRhythmSaved: () => void
+}
+
+const MOST_LOOKS = 150
+const QUICK_LOOKS = 5
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
+
+/** An automation while it is edited: what it says, what it still lacks, and its test run. */
+export function useAutomationEditor({
+  initial,
+  automationId,
+  collections,
+  rhythms,
+  onSaved,
+  readState,
+  onRhythmSaved,
+}: AutomationEditorProps) {
+  const [value, setValue] = useState(initial)
+  const [topicsText, setTopicsText] = useState(() => initial.topics.list.join('\n'))
+  const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
+  const [savedId, setSavedId] = useState(automationId)
+  const [saving, setSaving] = useState(false)
+  /** German. */
+  const [problem, setProblem] = useState('')
+  const [source, setSource] = useState<BackgroundSource>(() => backgroundSourceOf(initial, collections))
+  const [testRun, setTestRun] = useState<TestRun | null>(null)
+  const [testDraft, setTestDraft] = useState<RecentDraft | null>(null)
+  /** Why automatic posting went off by itself. */
+  const [autopilotNote, setAutopilotNote] = useState('')
+  const content = JSON.stringify([value, topicsText, source])
+  const [savedContent, setSavedContent] = useState(content)
+  /** A later test run, or the end of the editor, leaves the earlier one to itself. */
+  const round = useRef(0)
+  useEffect(
+    () => () => {
+      round.current = -1
+    },
+    [],
+  )
+
+  const topics = topicsText
+    .split('\n')
+    .map((topic) => topic.trim())
+    .filter(Boolean)
+  const submitted: AutomationInput = {
+    ...value,
+    creatorOptions: normalizeCreatorOptions(value.creatorOptions),
+    topics: { ...value.topics, list: topics },
+  }
+  const issues = automationIssues(submitted, { topics, collections })
+  const [firstIssue] = issues
+  const followsTimes = value.schedule.source === 'rhythm'
+  const withoutTimes = followsTimes
+    ? value.channels.filter(
+        (channel) => !rhythms.some((rhythm) => rhythm.channel === channel && rhythm.times.length > 0),
+      )
+    : []
+  const offeredTimes = [
+    ...new Set(
+      rhythms
+        .filter(({ enabled, channel }) => enabled !== false && value.channels.includes(channel))
+        .flatMap(({ times }) => times),
+    ),
+  ].sort()
+  const chosenTimes = value.schedule.times
+  const filledTimes = !followsTimes
+    ? chosenTimes
+    : chosenTimes.length === 0
+      ? offeredTimes
+      : offeredTimes.filter((time) => chosenTimes.includes(time))
+
+  const change = (fields: Partial<AutomationInput>) => setValue((last) => ({ ...last, ...fields }))
+
+  async function save(): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
+    for (const channel of withoutTimes) await saveRhythm(defaultRhythm(channel))
+    if (withoutTimes.length > 0) onRhythmSaved()
+    const automation = savedId
+      ? await updateAutomation(savedId, submitted)
+      : await createAutomation(submitted)
+    setSavedId(automation.id)
+    // What was typed meanwhile is not saved.
+    setSavedContent(content)
+    return { automation, newTimes: withoutTimes }
+  }
+
+  async function followTestRun(automationId: string, runId: string, isCurrent: () => boolean): Promise<void> {
+    for (let look = 0; look < MOST_LOOKS; look++) {
+      await wait(look < QUICK_LOOKS ? 800 : 2000)
+      if (!isCurrent()) return
+      const state = await readState()
+      const automation = state?.automations.find(({ id }) => id === automationId)
+      const run = automation?.runs.find(({ id }) => id === runId)
+      if (!run || !isCurrent()) continue
+      setTestRun(run)
+      if (run.state === 'queued' || run.state === 'generating') continue
+      setTestDraft(automation?.recentDrafts.find(({ draftId }) => draftId === run.draftId) ?? null)
+      return
+    }
+  }
+
+  return {
+    value,
+    change,
+    topics,
+    topicsText,
+    setTopicsText,
+    step,
+    setStep,
+    isSaved: savedId !== null,
+    saving,
+    problem,
+    setProblem,
+    source,
+    setSource,
+    issues,
+    isChanged: content !== savedContent,
+    followsTimes,
+    withoutTimes,
+    offeredTimes,
+    filledTimes,
+    testRun,
+    testDraft,
+    autopilotNote,
+
+    toggleTime(time: string): void {
+      const current = chosenTimes.length === 0 ? offeredTimes : chosenTimes
+      const next = current.includes(time)
+        ? current.filter((other) => other !== time)
+        : [...current, time].sort()
+      if (next.length === 0) return
+      // All of them: also those that are added later.
+      const times = next.length === offeredTimes.length ? [] : next
+      change({ schedule: { ...value.schedule, times } })
+    },
+    setChannels(channels: AutomationChannel[]): void {
+      const isUncovered = value.delivery === 'autopilot' && !autopilotCovers({ ...value, channels })
+      change({
+        channels,
+        ...(isUncovered ? { ...withoutAutopilot, autopilotAccounts: undefined } : {}),
+      })
+      if (isUncovered) setAutopilotNote('Kanäle geändert – bestätige den Autopilot bitte neu.')
+    },
+    /** With the accounts that the user has agreed to; without them it goes off. */
+    setAutopilot(autopilotAccounts?: AutomationInput['autopilotAccounts']): void {
+      setAutopilotNote('')
+      const autopilot = { consentAt: '', consentVersion: 0, channels: [...value.channels] }
+      change({
+        ...(autopilotAccounts
+          ? { delivery: 'autopilot', autopilotConsent: true, autopilot }
+          : withoutAutopilot),
+        autopilotAccounts,
+      })
+    },
+
+    async saveAndClose(): Promise<void> {
+      if (firstIssue) {
+        setStep(firstIssue.step)
+        return
+      }
+      setSaving(true)
+      setProblem('')
+      try {
+        const { automation, newTimes } = await save()
+        onSaved(automation, { close: true, newTimes })
+      } catch (error) {
+        setProblem(messageOf(error))
+      } finally {
+        setSaving(false)
+      }
+    },
+    async startTestRun(): Promise<void> {
+      if (firstIssue) {
+        setStep(firstIssue.step)
+        return
+      }
+      const own = ++round.current
+      const isCurrent = () => round.current === own
+      setSaving(true)
+      setProblem('')
+      setTestDraft(null)
+      try {
+        const { automation, newTimes } = await save()
+        onSaved(automation, { close: false, newTimes })
+        setTestRun({ state: 'queued' })
+        const { run } = await runAutomation(automation.id)
+        if (!isCurrent()) return
+        setTestRun(run)
+        await followTestRun(automation.id, run.id, isCurrent)
+      } catch (error) {
+        const code = error instanceof AppError ? error.code : undefined
+        if (isCurrent()) setTestRun({ state: 'failed', error: { code, message: messageOf(error) } })
+      } finally {
+        if (isCurrent()) setSaving(false)
+      }
+    },
+  }
+}
+
+export type EditedAutomation = ReturnType<typeof useAutomationEditor>

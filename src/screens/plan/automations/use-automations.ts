@@ -1,0 +1,104 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  deleteAutomation,
+  pauseAutomation,
+  readAutomations,
+  resumeAutomation,
+  retryRun,
+  runAutomation,
+} from '../../../clients/automations-client.ts'
+import { requestAutopilotCheck, setAutomationAutopilot } from '../../../clients/autopilot-client.ts'
+import { showToast } from '../../../kit/toast-stack.ts'
+import { messageOf } from '../../../models/core/app-error.ts'
+import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
+import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
+import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { isActiveRun } from './AutomationCard.tsx'
+
+const WORKING_MS = 4000
+const IDLE_MS = 20_000
+
+/** The brand's automations, kept fresh while they are shown, and what can be done with each. */
+export function useAutomations(rhythms: readonly PostingRhythm[]) {
+  const [state, setState] = useState<AutomationsState | null>(null)
+  /** German, of the last reading. */
+  const [problem, setProblem] = useState('')
+  /** German: why the last change of an automation failed, by its id. */
+  const [cardProblems, setCardProblems] = useState<Record<string, string>>({})
+  const [busy, setBusy] = useState('')
+  const turn = useRef(0)
+  const isWorking = state?.automations.some(({ runs }) => runs.some(isActiveRun)) ?? false
+
+  async function read(): Promise<AutomationsState | null> {
+    const own = ++turn.current
+    try {
+      const answer = await readAutomations()
+      if (own === turn.current) {
+        setState(answer)
+        setProblem('')
+      }
+      return answer
+    } catch (error) {
+      if (own === turn.current) setProblem(messageOf(error))
+      return null
+    }
+  }
+  const readAnew = useEffectEvent(() => void read())
+  const times = JSON.stringify(
+    rhythms.map(({ channel, times, weekdays, enabled }) => [channel, times, weekdays, enabled]),
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other posting times move the next drafts
+  useEffect(() => readAnew(), [times])
+  useEffect(() => {
+    const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
+    return () => clearInterval(timer)
+  }, [isWorking])
+  useEffect(
+    () => () => {
+      turn.current = -1
+    },
+    [],
+  )
+
+  async function run(id: string, action: () => Promise<unknown>, notice = ''): Promise<void> {
+    setBusy(id)
+    setCardProblems(({ [id]: _solved, ...others }) => others)
+    try {
+      await action()
+      if (notice) showToast({ id: 'automation', tone: 'ok', message: notice })
+      await read()
+    } catch (error) {
+      setCardProblems((known) => ({ ...known, [id]: messageOf(error) }))
+    } finally {
+      setBusy('')
+    }
+  }
+
+  return {
+    state,
+    problem,
+    cardProblems,
+    busy,
+    isWorking: isWorking || state?.working === true,
+    read,
+    runNow: ({ id }: ListedAutomation) =>
+      run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
+    toggle: ({ id, status }: ListedAutomation) =>
+      run(id, () => (status === 'active' ? pauseAutomation(id) : resumeAutomation(id))),
+    remove: ({ id }: ListedAutomation) =>
+      run(id, () => deleteAutomation(id), 'Automation gelöscht. Erstellte Entwürfe bleiben.'),
+    retry: ({ id }: ListedAutomation, runId: string) =>
+      run(id, () => retryRun(runId), 'Wird erneut versucht.'),
+    setAutopilot: ({ id }: ListedAutomation, enabled: boolean, accounts?: AutopilotAccounts) =>
+      run(
+        id,
+        async () => {
+          await setAutomationAutopilot(id, { enabled, accounts })
+          if (enabled) requestAutopilotCheck()
+        },
+        enabled
+          ? 'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.'
+          : 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.',
+      ),
+  }
+}
