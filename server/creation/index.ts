@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
 import { createCreationRecords } from './creation-records.ts'
@@ -16,6 +18,7 @@ import { recoverCreations } from './recover-creations.ts'
 import type { RemixServices } from './remix-services.ts'
 import { createStarts, type StoryboardGate } from './start-creation.ts'
 import { type AiRoute, prepareTemplate } from './template-preparation.ts'
+import { type ReviewedCreation, reviewNativeAdaptation } from './visual-review.ts'
 
 interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'awaitResearchYield'> {
   brands: CreationRoutesOptions['brands']
@@ -99,6 +102,14 @@ export function createCreation(options: CreationOptions) {
     },
     regenerateImage: imageStep.regenerateImage,
     startIdeaCreation: starts.forAutomation,
+    /** Compares a creation's pictures with its template's and keeps the report. No creation waits for it. */
+    async review(creation: ReviewedCreation, signal?: AbortSignal) {
+      const { generate, media, core } = others
+      const report = await reviewNativeAdaptation(creation, { generate, readMedia: media.read, signal })
+      const file = join(core.data, 'ai', `native-review-${creation.job.id}.json`)
+      await writeFileAtomically(file, JSON.stringify(report, null, 2))
+      return report
+    },
     /** Goes on with what was being made when the service ended. */
     recover(): void {
       recoverCreations(records)
