@@ -199,6 +199,7 @@ export function compose(core: ServiceCore) {
     generateImage: ai.generateCommercialImage,
     imagePool: ai.imagePool,
     saveDraft: drafts.save,
+    postCopy: { make: postCopy.makeSocialCopy, save: postCopy.saveSocialCopy },
     estimate: drafts.creationEstimate,
     legible: decks.legible,
     storyboards: decks.storyboards,

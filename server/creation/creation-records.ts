@@ -23,6 +23,8 @@ export interface CreationRecords {
   /** Stores fields without an event. */
   touch(run: CreationRun, fields: CreationFields): void
   owns(run: CreationRun): boolean
+  /** Stores fields that say nothing about how far the creation is, even when it has ended. */
+  note(id: string, fields: CreationFields): void
   addTiming(id: string, entry: JsonRecord): void
   now: () => string
 }
@@ -80,6 +82,10 @@ export function createCreationRecords({
       if (job) save(job, fields)
     },
     owns: (run) => owned(run) !== null,
+    note(id, fields) {
+      const job = find(id)
+      if (job) save(job, fields)
+    },
     addTiming(id, entry) {
       log(timingLine('job', id, entry))
       const job = find(id)

@@ -68,6 +68,11 @@ export interface CreationServices {
   generateImage: (request: PictureRequest) => Promise<MadePicture>
   imagePool: ImagePool
   saveDraft: (draft: JsonRecord) => Draft
+  /** Title, description and hashtags of a post. */
+  postCopy: {
+    make(draft: Draft): Promise<JsonRecord>
+    save(draft: Draft, copy: JsonRecord): Promise<unknown>
+  }
   /** Makes texts readable on the photos they stand on. */
   legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
   /** Waits until research has handed the browser over. */

@@ -5,7 +5,7 @@ import { startService } from '../../tests/support/start-service.ts'
 let world: CreationWorld
 afterEach(() => world?.end())
 
-const isPicture = (question: Question) => question !== 'words'
+const isPicture = (question: Question) => typeof question === 'number'
 const isDone = ({ job }: { job: { status: string } }) => job.status === 'completed'
 
 test('an idea becomes a finished slideshow, and nobody is asked twice', async () => {
@@ -15,7 +15,12 @@ test('an idea becomes a finished slideshow, and nobody is asked twice', async ()
   const { draft } = await world.reaches(id, isDone)
   expect(draft?.slides.map(({ title }) => title)).toEqual([1, 2, 3, 4].map((n) => `Schritt ${n} am Morgen`))
   expect(new Set(draft?.slides.map(({ image }) => image)).size).toBe(4)
-  expect(world.asked.toSorted()).toEqual([1, 2, 3, 4, 'words'])
+  const descriptionOf = async () => {
+    const { body } = await world.service.request(`/api/studio/social-copy?draftId=${draft?.id}`)
+    return body.copy?.instagram?.title
+  }
+  await expect.poll(descriptionOf).toBe('Ein Morgen ohne Eile')
+  expect(world.asked.toSorted()).toEqual([1, 2, 3, 4, 'copy', 'words'])
 })
 
 describe('killed and started again', () => {
@@ -53,7 +58,8 @@ describe('killed and started again', () => {
     if (open) expect([draft?.id, draft?.slides[3]?.title]).toEqual([open.id, 'Von mir geschrieben'])
     expect(await world.drafts()).toHaveLength(1)
     // What was answered and stored before is not asked again.
-    expect(world.answered.toSorted()).toEqual([1, 2, 3, 4, 'words'])
+    const made = world.answered.filter((question) => question !== 'copy')
+    expect(made.toSorted()).toEqual([1, 2, 3, 4, 'words'])
     expect(answered).toHaveLength(new Set(answered).size)
   })
 })
@@ -153,7 +159,7 @@ test('people who appear again are drawn after their first picture', async () => 
   world = await startCreationWorld({ motif: 'everyday-person' })
   const id = await world.start({ creatorOptions: { people: 'people' } })
   await world.reaches(id, isDone)
-  expect(world.asked.slice(0, 2)).toEqual(['words', 1])
+  expect(world.asked.filter(isPicture)[0]).toBe(1)
 })
 
 test('ideas are looked for in two halves and outlive the request', async () => {

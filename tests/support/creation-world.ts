@@ -13,8 +13,8 @@ import { type RunningService, restarted, startService } from './start-service.ts
 
 const routeProviders = fileURLToPath(new URL('./route-providers.ts', import.meta.url))
 
-/** What the model was asked for: the words, or the picture of a slide, counted from 1. */
-export type Question = 'words' | number
+/** What the model was asked for: the words, the post's description, or the picture of a slide, counted from 1. */
+export type Question = 'words' | 'copy' | number
 
 export interface CreationWorld {
   service: RunningService
@@ -58,8 +58,23 @@ function plan(motif: string): object {
   }
 }
 
+const platformCopy = {
+  title: 'Ein Morgen ohne Eile',
+  description:
+    'Vier kleine Schritte, mit denen der Tag ruhig beginnt, auch wenn er voll wird. Welcher fehlt dir noch?',
+  hashtags: ['#morgenroutine', '#ruhe'],
+}
+const postCopy = JSON.stringify({
+  copy: {
+    instagram: platformCopy,
+    tiktok: { ...platformCopy, title: 'So beginnt ein ruhiger Tag' },
+    rationale: 'Ruhig.',
+  },
+})
+
 function questionOf({ body }: ProviderRequest): Question {
   const text = typeof body === 'string' ? body : JSON.stringify(body)
+  if (text.includes('Write original social captions')) return 'copy'
   const scene = /Scene number (\d+)/.exec(text)?.[1]
   return scene ? Number(scene) : 'words'
 }
@@ -84,10 +99,10 @@ export async function startCreationWorld({
     RADAREZ_AI_STUB: '',
     ...env,
   }
-  fakes.answer = answer
   fakes.behave = (request) => {
     if (request.method === 'GET') return 'good'
     const question = questionOf(request)
+    fakes.answer = question === 'copy' ? postCopy : answer
     world.asked.push(question)
     const behaviour = world.behave(question)
     if (behaviour === 'good' || behaviour === 'slow') world.answered.push(question)

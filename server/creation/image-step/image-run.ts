@@ -16,6 +16,7 @@ import { drawPicture, shortReason, templateReference } from './draw-picture.ts'
 import type { ImportPicture } from './import-picture.ts'
 import type { Lanes } from './lanes.ts'
 import type { LateImages } from './late-images.ts'
+import { startPostCopy } from './run-copy.ts'
 import { finishTexts } from './run-texts.ts'
 
 /** What kept pictures from being made. */
@@ -362,8 +363,10 @@ export function createImageRun(options: ImageRunOptions) {
     try {
       if (draftId) await Promise.all([...slides.keys()].map(fillLate))
       const gate = firstPictures()
+      let postCopy: ReturnType<typeof startPostCopy> | undefined
       try {
         await texts
+        if (!draftId) postCopy = startPostCopy(services, { records, held })
         if (!draftId) await Promise.race([pictures, gate.reached])
       } finally {
         gate.end()
@@ -371,6 +374,7 @@ export function createImageRun(options: ImageRunOptions) {
       if (!draftId) {
         throwIfOver()
         await saveDraft(!areDrawn)
+        if (draftId) postCopy?.saveFor(draftId)
         // Those that came while it was being saved.
         await Promise.all([...slides.keys()].map(fillLate))
       }

@@ -154,6 +154,11 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   preparation?: CreationPreparation | null
   preparedSlides?: PreparedSlide[]
   draftId?: string | null
+  /** Of the post's title, description and hashtags. */
+  copyStatus?: 'completed' | 'failed'
+  copyError?: string | null
+  /** While its slideshow isn't saved yet. */
+  madeCopy?: JsonRecord | null
   /** Since then the draft can be edited while its pictures are made. */
   earlyDraftAt?: string | null
   partialDraftId?: string | null
