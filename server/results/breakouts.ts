@@ -2,7 +2,7 @@ import { isFiniteNumber, roundTo } from '../../src/models/core/numbers.ts'
 import { oneLine } from '../../src/models/core/text.ts'
 import { STRONG_SCORE, withAccountScores } from '../../src/models/results/account-scores.ts'
 import type { ResultPost } from '../../src/models/results/result-types.ts'
-import type { Breakout } from './result-records.ts'
+import type { Breakout } from '../../src/models/results/results-state.ts'
 import type { ResultStore } from './result-store.ts'
 
 const MAX_SEEN = 2000

@@ -4,6 +4,7 @@ import type { SlideshowChannelId } from '../../src/models/publishing/channel-cap
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import type { ResultPlatform } from '../../src/models/results/result-types.ts'
+import type { AttemptedPost } from '../../src/models/results/results-state.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import { instagramCodeFromUrl, tiktokIdFromUrl, withoutQuery } from './result-records.ts'
 
@@ -41,13 +42,6 @@ interface ReceiptRow extends PostBase {
   confirmed: true
   /** False where the platform's id of the post is unknown. */
   measurable: boolean
-}
-
-export interface AttemptedPost extends PostBase {
-  status: string
-  confirmation: string | null
-  error: string | null
-  reviewRequired: true
 }
 
 const SOCIAL = ['tiktok', 'instagram'] as const
@@ -140,7 +134,7 @@ export function measurablePosts(
 export function attemptedPosts(
   publications: readonly ListedPublication[],
   workspaceId = 'main',
-): AttemptedPost[] {
+): (PostBase & AttemptedPost)[] {
   return ofBrand(publications, workspaceId).flatMap((publication) =>
     [...SOCIAL, 'youtube' as const].flatMap((channel) => {
       const state: JsonRecord = recordOf(

@@ -7,6 +7,7 @@ import {
   type PostMetrics,
   type ResultPlatform,
 } from '../../src/models/results/result-types.ts'
+import type { Breakout } from '../../src/models/results/results-state.ts'
 
 // What is stored about the brand's own posts. A number that a platform doesn't give is null, never 0.
 
@@ -92,16 +93,6 @@ export interface StudioConnection {
   profileId: string | null
   connectedAt: string
   lastImportAt: string
-}
-
-export interface Breakout {
-  stableKey: string
-  channel: ResultPlatform
-  accountId: string
-  title: string | null
-  score: number
-  views: number | null
-  at: string
 }
 
 export type SyncStatus = 'ok' | 'not-connected' | 'reauth' | 'rate-limited' | 'error'

@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
 import { median } from '../../src/models/discover/outlier-score.ts'
 import { medianWithout, withAccountScores } from '../../src/models/results/account-scores.ts'
-import { type BestTimes, bestPostingTimes } from '../../src/models/results/best-times.ts'
+import { bestPostingTimes } from '../../src/models/results/best-times.ts'
 import {
   type HookKind,
   METRIC_KEYS,
@@ -15,6 +15,7 @@ import {
   type ViewsPoint,
 } from '../../src/models/results/result-types.ts'
 import { isImported } from '../../src/models/results/results-model.ts'
+import type { Breakout, ResultsState } from '../../src/models/results/results-state.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
 import { draftFactsOf, hookPattern } from './draft-facts.ts'
@@ -22,14 +23,12 @@ import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connecti
 import { providedMetrics } from './metric-providers.ts'
 import { AUTO_REFRESH_MS, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
 import {
-  type AttemptedPost,
   attemptedPosts,
   displayablePosts,
   type ListedPublication,
   localPreviewOf,
 } from './published-posts.ts'
 import {
-  type Breakout,
   type DailyPoint,
   latestByPost,
   type MetricObservation,
@@ -51,21 +50,12 @@ interface BestGroup {
   medianViews: number | null
 }
 
-export interface ResultsState {
-  /** Newest first. */
-  posts: ResultPost[]
-  attempted: AttemptedPost[]
-  platforms: Record<ResultPlatform, PlatformInfo & JsonRecord>
-  sync: Record<ResultPlatform, StoredSync | null>
+/** The interface's answer, with what other readers may want to know. */
+interface FullResultsState extends ResultsState {
   tiktokSync: StoredSync | null
-  lastSyncAt: string | null
-  now: string
   periods: readonly number[]
-  breakouts: Breakout[]
   bestFormats: BestGroup[]
   bestHooks: BestGroup[]
-  bestTimes: BestTimes
-  bestTimesByChannel: Record<ResultPlatform, BestTimes>
   autoRefreshMs: number
   manualRefreshMs: number
   minPosts: number
@@ -230,7 +220,7 @@ export function createResultsState({
       ({ at }) => ms - Date.parse(at) <= WEEK_MS,
     )
 
-  async function state(workspaceId: string, { timeZone = 'UTC' } = {}): Promise<ResultsState> {
+  async function state(workspaceId: string, { timeZone = 'UTC' } = {}): Promise<FullResultsState> {
     const found = await Promise.all(
       PLATFORM_IDS.map((id) => connections.forPlatform(workspaceId, id).catch(() => null)),
     )

@@ -1,4 +1,7 @@
 import type { JsonRecord } from '../models/core/json.ts'
+import type { ResultPlatform } from '../models/results/result-types.ts'
+import type { ResultsState } from '../models/results/results-state.ts'
+import type { LiveSync } from '../models/results/sync-status.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
 import { userTimeZone } from './user-time-zone.ts'
@@ -15,11 +18,20 @@ const zone = () => encodeURIComponent(userTimeZone())
 
 // Numbers of the brand's own posts.
 
-export const readResults = () => ask(`results?tz=${zone()}`)
+export const readResults = () => ask<ResultsState>(`results?tz=${zone()}`)
 export const refreshResults = (trigger = 'open') =>
-  ask('results/refresh', { trigger, tz: userTimeZone() }, REFRESH_MS)
+  ask<{ results?: Partial<Record<ResultPlatform, { status?: string }>>; state?: ResultsState }>(
+    'results/refresh',
+    { trigger, tz: userTimeZone() },
+    REFRESH_MS,
+  )
 
-export async function syncResults(channels: readonly string[] = []): Promise<JsonRecord> {
+export interface ResultsSync {
+  results?: (LiveSync & { channel: ResultPlatform })[]
+  state?: ResultsState
+}
+
+export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
   if (channels.length === 0 || channels.includes('tiktok')) {
     // The service's own sync goes on without these numbers.
     await desktopBridge()

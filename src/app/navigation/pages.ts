@@ -18,7 +18,7 @@ const SCREENS = {
 }
 
 /** Their screens only say that they are still to come. */
-const COMING: readonly PageId[] = ['discover', 'results']
+const COMING: readonly PageId[] = ['discover']
 
 const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = {
   ...SCREENS,

@@ -8,6 +8,7 @@ import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { MakeMoreInput } from '../../models/results/insights.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
@@ -135,13 +136,7 @@ export interface ResourceLibraryProps {
 }
 
 /** What a slideshow "like this one" takes over from a published post. */
-export interface MakeMoreOrigin {
-  draftId?: string
-  title?: string
-  look?: string
-  hookKind?: string
-  format?: string
-}
+export type MakeMoreOrigin = Partial<MakeMoreInput>
 
 export interface ResultsViewProps {
   onResult: OpenPublication

@@ -59,6 +59,8 @@ export interface ResultPost {
   external?: boolean
   /** False when the account belongs to another brand, null when nobody knows. */
   brandAccount?: boolean | null
+  /** False where the platform's id of the post is unknown. */
+  measurable?: boolean
   score?: number | null
   scoreReason?: ScoreReason
   /** How many other posts the score compares with, and their median. */
@@ -114,6 +116,7 @@ export interface PlatformInfo {
   provides?: MetricKey[]
   handle?: string | null
   displayName?: string | null
+  connectedAt?: string | null
   /** The platform's test mode: only released test accounts have numbers. */
   sandbox?: boolean
   scopeMissing?: string[]

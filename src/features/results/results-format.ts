@@ -1,0 +1,107 @@
+import { getFormattingLocale } from '../../locales/translate.ts'
+import { isFiniteNumber } from '../../models/core/numbers.ts'
+import { compactCount, formatOutlier } from '../../models/discover/outlier-score.ts'
+import { withAccountScores } from '../../models/results/account-scores.ts'
+import {
+  metricOf,
+  PLATFORM_IDS,
+  type ResultPlatform,
+  type ResultPost,
+  type ScoreReason,
+} from '../../models/results/result-types.ts'
+
+// Numbers and times of results in the reader's own notation. What is missing or malformed never fails.
+
+const MISSING = '—'
+
+/** What a publication achieved on one platform. */
+export interface PublicationResult {
+  channel: ResultPlatform
+  stableKey: string
+  views: number | null
+  score: number | null
+  /** Why there is no score. */
+  scoreReason: ScoreReason
+  observedAt: string | null
+}
+
+/** The numbers of each publication, in the platforms' order. */
+export function publicationResults(
+  posts: readonly ResultPost[] = [],
+  nowMs = Date.now(),
+): Map<string, PublicationResult[]> {
+  const results = new Map<string, PublicationResult[]>()
+  for (const post of withAccountScores(posts, nowMs)) {
+    const { publicationId, external, channel, stableKey, score, scoreReason, observedAt } = post
+    if (!publicationId || external) continue
+    const views = metricOf(post, 'views') ?? null
+    const entry = { channel, stableKey, views, score, scoreReason, observedAt: observedAt ?? null }
+    const known = results.get(publicationId)
+    if (known) known.push(entry)
+    else results.set(publicationId, [entry])
+  }
+  const place = ({ channel }: PublicationResult) => PLATFORM_IDS.indexOf(channel)
+  for (const list of results.values()) list.sort((a, b) => place(a) - place(b))
+  return results
+}
+
+/** Opens the results at one post. */
+export function resultsPostLink(stableKey: string | null | undefined): string {
+  return `#results?post=${encodeURIComponent(stableKey ?? '')}`
+}
+
+export function resultsPostFromHash(hash = ''): string | null {
+  if (!hash.startsWith('#results')) return null
+  return new URLSearchParams(hash.split('?')[1] ?? '').get('post') || null
+}
+
+/** 12.3K, 1.3M; in German 12,3 Tsd. */
+export function formatCompact(value: number | null | undefined): string {
+  return compactCount(value, getFormattingLocale())
+}
+
+/** How many times the typical post: 2.3× */
+export function formatTimes(score: number | null | undefined): string {
+  return formatOutlier(score, getFormattingLocale())
+}
+
+export function formatNumber(value: number | null | undefined): string {
+  return isFiniteNumber(value) ? value.toLocaleString(getFormattingLocale()) : MISSING
+}
+
+/** Takes the fraction: 0.042 for 4.2 %. */
+export function formatPercent(value: number | null | undefined, digits = 1): string {
+  if (!isFiniteNumber(value)) return MISSING
+  return value.toLocaleString(getFormattingLocale(), {
+    style: 'percent',
+    minimumFractionDigits: Math.abs(value) < 0.1 ? Math.min(1, digits) : 0,
+    maximumFractionDigits: digits,
+  })
+}
+
+function formatTime(value: string | null | undefined, options: Intl.DateTimeFormatOptions): string {
+  const time = new Date(value ?? '')
+  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString(getFormattingLocale(), options)
+}
+
+export function formatShortDate(iso: string | null | undefined, nowMs = Date.now()): string {
+  const isThisYear = new Date(iso ?? '').getFullYear() === new Date(nowMs).getFullYear()
+  return formatTime(iso, { day: 'numeric', month: 'short', ...(isThisYear ? {} : { year: 'numeric' }) })
+}
+
+export function formatDateTime(iso: string | null | undefined): string {
+  return formatTime(iso, { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' })
+}
+
+/** "4 min. ago"; beyond a month the date. */
+export function formatRelativeTime(iso: string | null | undefined, nowMs = Date.now()): string {
+  const seconds = Math.round((Date.parse(iso ?? '') - nowMs) / 1000)
+  if (Number.isNaN(seconds)) return ''
+  const distance = Math.abs(seconds)
+  if (distance >= 2_592_000) return formatShortDate(iso, nowMs)
+  const format = new Intl.RelativeTimeFormat(getFormattingLocale(), { numeric: 'auto', style: 'short' })
+  if (distance < 60) return format.format(0, 'second')
+  if (distance < 3600) return format.format(Math.round(seconds / 60), 'minute')
+  if (distance < 86_400) return format.format(Math.round(seconds / 3600), 'hour')
+  return format.format(Math.round(seconds / 86_400), 'day')
+}

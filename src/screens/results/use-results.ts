@@ -1,0 +1,159 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { readResults, refreshResults, syncResults } from '../../clients/results-client.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { PLATFORM_IDS, PLATFORM_NAMES, type ResultPlatform } from '../../models/results/result-types.ts'
+import type { ResultsState } from '../../models/results/results-state.ts'
+import { type LiveSync, syncNoticeKey } from '../../models/results/sync-status.ts'
+
+const POLL_MS = 30_000
+const PUBLICATION_UPDATED = 'radarez:publication-updated'
+
+export type LiveSyncs = Partial<Record<ResultPlatform, LiveSync>>
+
+export interface SyncNotice {
+  channel: ResultPlatform
+  status: LiveSync['status']
+  code: string
+  tone: 'info' | 'warn' | 'err'
+  text: string
+}
+
+/** What a request that failed altogether says about its platform. */
+function failedSync(channel: ResultPlatform, error: unknown): LiveSync {
+  const { code, status } = error instanceof AppError ? error : {}
+  return { channel, status: 'error', code: code || (status ? 'sync-failed' : 'network') }
+}
+
+/** The brand's results, kept fresh while somebody looks at them. */
+export function useResults() {
+  const { t } = useLocale()
+  const [state, setState] = useState<ResultsState | null>(null)
+  /** Every age and period on the screen counts from here. */
+  const [nowMs, setNowMs] = useState(Date.now)
+  const [error, setError] = useState('')
+  const [notices, setNotices] = useState<SyncNotice[]>([])
+  const [live, setLive] = useState<LiveSyncs>({})
+  const [syncing, setSyncing] = useState(false)
+  /** Grows when newer data may exist: whatever was asked before must not overwrite them. */
+  const generation = useRef(0)
+  const isOpen = useRef(false)
+
+  const isCurrent = (asked: number) => isOpen.current && asked === generation.current
+
+  async function read(): Promise<void> {
+    const asked = generation.current
+    try {
+      const answer = await readResults()
+      if (!isCurrent(asked)) return
+      setState(answer)
+      setNowMs(Date.now())
+      setError('')
+    } catch (failure) {
+      if (isOpen.current && !state) {
+        setError(messageOf(failure) || t('Ergebnisse konnten nicht geladen werden.'))
+      }
+    }
+  }
+
+  /** Has the service measure what is due. */
+  async function refresh(): Promise<void> {
+    const asked = generation.current
+    try {
+      const { state: fresh, results = {} } = await refreshResults('open')
+      if (!isOpen.current) return
+      if (fresh && isCurrent(asked)) setState(fresh)
+      const strangers = PLATFORM_IDS.filter((id) => results[id]?.status === 'account-mismatch')
+      if (strangers.length === 0) return
+      const texts = strangers.map((id) =>
+        t('{channel}: Kontoprofil stimmt nicht überein', { channel: PLATFORM_NAMES[id] }),
+      )
+      setError(texts.join(' '))
+    } catch {
+      // The numbers of before stay.
+    }
+  }
+
+  /** Fetches the platforms' numbers anew, each by itself, so that a slow one holds up no other. */
+  async function sync(only?: ResultPlatform): Promise<void> {
+    const isConnected = (id: ResultPlatform) => !state || state.platforms[id]?.connected === true
+    const wanted = only ? [only] : PLATFORM_IDS.filter(isConnected)
+    generation.current++
+    const asked = generation.current
+    setError('')
+    setNotices([])
+    const away = only ? [] : PLATFORM_IDS.filter((id) => !wanted.includes(id))
+    setLive((known) => ({
+      ...known,
+      ...Object.fromEntries(away.map((id) => [id, { status: 'not-connected', code: 'not-connected' }])),
+      ...Object.fromEntries(wanted.map((id) => [id, { status: 'running' }])),
+    }))
+    if (wanted.length === 0) {
+      setError(t('Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.'))
+      return
+    }
+    setSyncing(true)
+    let latest = state
+    const take = (fresh: ResultsState | undefined) => {
+      if (!fresh || !isCurrent(asked)) return
+      latest = fresh
+      setState(fresh)
+    }
+    const ended = await Promise.all(
+      wanted.map(async (channel) => {
+        const result: LiveSync & { channel: ResultPlatform } = await syncResults([channel]).then(
+          ({ results = [], state: fresh }) => {
+            take(fresh)
+            const found = results.find((entry) => entry.channel === channel)
+            return found ?? { channel, status: 'error', code: 'sync-failed' }
+          },
+          (failure) => ({ ...failedSync(channel, failure), channel }),
+        )
+        if (isOpen.current) setLive((known) => ({ ...known, [channel]: result }))
+        return result
+      }),
+    )
+    await readResults().then(take, () => {})
+    if (!isOpen.current) return
+    setSyncing(false)
+    setNowMs(Date.now())
+    setNotices(
+      ended.flatMap((result) => {
+        const { channel, status, code } = result
+        if (!code || code === 'not-connected') return []
+        const tone = status === 'ok' ? 'info' : status === 'error' ? 'err' : 'warn'
+        const text = t(syncNoticeKey(result, latest?.platforms), { platform: PLATFORM_NAMES[channel] })
+        return { channel, status, code, tone, text }
+      }),
+    )
+  }
+
+  const open = useEffectEvent(async () => {
+    await read()
+    if (isOpen.current) await refresh()
+  })
+  const poll = useEffectEvent(() => {
+    if (!document.hidden) void read()
+  })
+  const publicationChanged = useEffectEvent(() => {
+    generation.current++
+    void read()
+  })
+  useEffect(() => {
+    isOpen.current = true
+    void open()
+    const timer = window.setInterval(() => poll(), POLL_MS)
+    const becameVisible = () => poll()
+    const updated = () => publicationChanged()
+    document.addEventListener('visibilitychange', becameVisible)
+    window.addEventListener(PUBLICATION_UPDATED, updated)
+    return () => {
+      isOpen.current = false
+      window.clearInterval(timer)
+      document.removeEventListener('visibilitychange', becameVisible)
+      window.removeEventListener(PUBLICATION_UPDATED, updated)
+    }
+  }, [])
+
+  return { state, nowMs, error, notices, live, syncing, sync }
+}
