@@ -23,6 +23,7 @@ import type { Automation, AutomationChannel } from '../models/planning/automatio
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, ConsentDetails, RunStep, StoryboardChange } from './chat-messages.ts'
+import { runResultsAction } from './results-actions.ts'
 
 type Translate = (german: string, values?: Record<string, string | number>) => string
 
@@ -161,8 +162,11 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return editSlides(run)
     case 'storyboard.propose':
       return proposeStoryboard(run)
-    default:
-      throw new AppError('Diese Aktion kenne ich nicht.')
+    default: {
+      const results = runResultsAction({ type, args, ui, app: appSurface })
+      if (!results) throw new AppError('Diese Aktion kenne ich nicht.')
+      return results
+    }
   }
 }
 

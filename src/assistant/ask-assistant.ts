@@ -1,12 +1,17 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
 import { readAutomations } from '../clients/automations-client.ts'
 import { apiRequest } from '../clients/json-request.ts'
+import { readResults } from '../clients/results-client.ts'
+import { rememberResultsSummary, resultsSummaryAge, resultsSummaryFor } from '../clients/results-summary.ts'
 import { userTimeZone } from '../clients/user-time-zone.ts'
 import { type ActiveWorkspace, activeWorkspaceId } from '../clients/workspace-scope.ts'
+import { resultsAssistantSummary } from '../features/results/results-analysis.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
+
+const SUMMARY_FRESH_MS = 60_000
 
 /** Sends the chat with what is on screen, and returns the assistant's answer. Nothing is done yet. */
 export async function askAssistant(
@@ -36,6 +41,7 @@ async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<J
   const storyboard = agentSurface('storyboard')?.snapshot()
   return {
     ...agentSurface('app')?.snapshot(),
+    results: await freshResultsSummary(),
     editor: agentSurface('editor')?.snapshot() ?? null,
     ...(storyboard ? { storyboard } : {}),
     automations,
@@ -46,6 +52,20 @@ async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<J
     })),
     activeWorkspaceId: activeWorkspaceId(),
   }
+}
+
+/** What the results page last knew, or read anew when that is a while ago. */
+async function freshResultsSummary(): Promise<JsonRecord | null> {
+  const brand = activeWorkspaceId()
+  if (resultsSummaryAge(brand) > SUMMARY_FRESH_MS) {
+    try {
+      const state = await readResults()
+      rememberResultsSummary(brand, resultsAssistantSummary(state, { nowMs: Date.now() }))
+    } catch {
+      // The assistant then knows what it knew before.
+    }
+  }
+  return resultsSummaryFor(brand)
 }
 
 function describeAutomation({

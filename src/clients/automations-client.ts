@@ -114,7 +114,10 @@ export function automationInput(automation: Omit<Automation, 'history'>): Automa
 }
 
 /** Only the times change: automatic posting stays as it was. */
-export function withScheduleTimes(automation: Automation, times: readonly string[]): AutomationInput {
+export function withScheduleTimes(
+  automation: Omit<Automation, 'history'>,
+  times: readonly string[],
+): AutomationInput {
   const input = automationInput(automation)
   return { ...input, schedule: { ...input.schedule, times: [...new Set(times)].sort() } }
 }

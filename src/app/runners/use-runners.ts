@@ -1,4 +1,6 @@
 import { useSyncExternalStore } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { useBreakoutNotifications } from '../../features/results/breakout-notices.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
@@ -18,4 +20,5 @@ export function useRunners(app: AppController): void {
   })
   useAutopilotRunner({ enabled, onEvent: ({ message, values }) => commands.notify(message, values) })
   useWorkspaceWarmup({ workspace, ready: enabled, busy })
+  useBreakoutNotifications({ enabled: enabled && desktopBridge() !== undefined, workspaceId: workspace.id })
 }

@@ -3,6 +3,7 @@ import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import { livePostAddress, type ResultRow, resultRows } from '../../features/publications/channel-rows.ts'
+import type { PublicationResult } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
@@ -18,6 +19,7 @@ import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { PublicationResultNumbers } from './PublicationResultNumbers.tsx'
 import type { SentGroup } from './PublishedLibrary.tsx'
 import { isActiveAttempt, type useLibraryTrash } from './use-library-trash.ts'
 
@@ -25,6 +27,8 @@ interface PublicationGroupRowProps {
   group: SentGroup
   title: string
   draft: DraftCard | undefined
+  /** What the latest attempt that became posts achieved. */
+  results: readonly PublicationResult[]
   trash: ReturnType<typeof useLibraryTrash>
   inTrash: boolean
   onResult: OpenPublication
@@ -35,7 +39,7 @@ const timeOf = ({ createdAt, updatedAt }: ListedPublication) => displayDate(crea
 
 /** One post with the state of each channel; earlier attempts fold out. */
 export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Element {
-  const { group, title, draft, trash, inTrash, onResult } = props
+  const { group, title, draft, results, trash, inTrash, onResult } = props
   const { t } = useLocale()
   const { latest, latestState, occurrences, reviewOccurrences } = group
   const [open, setOpen] = useState(false)
@@ -92,6 +96,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
                 : t('{v0} frühere Versuche müssen geprüft werden', { v0: earlier })}
             </p>
           )}
+          {!inTrash && <PublicationResultNumbers results={results} />}
         </div>
         <ul className="sent-channels" aria-label={t('Kanalstatus')}>
           {['tiktok', 'instagram', 'youtube'].map((channel) => (

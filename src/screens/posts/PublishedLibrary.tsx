@@ -6,6 +6,7 @@ import { usePublicationHistory } from '../../clients/publication-history-client.
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { DraftOpener, OpenPublication } from '../../features/frame/screen-props.ts'
+import { usePublicationResults } from '../../features/results/use-publication-results.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -57,6 +58,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const { t } = useLocale()
   const workspaceId = activeWorkspaceId()
   const history = usePublicationHistory({ workspaceId })
+  const results = usePublicationResults(workspaceId)
   const [view, setView] = useState<'active' | 'trash'>('active')
   const [filter, setFilter] = useState<Filter>('all')
   const [search, setSearch] = useState('')
@@ -68,6 +70,8 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
     const draft = draftOf(publication)
     return publication.tiktokTitle || publication.title || (draft && draftDisplayTitle({ ...draft })) || ''
   }
+  const resultsOf = ({ occurrences }: SentGroup) =>
+    occurrences.map(({ id }) => results.get(id)).find((found) => found?.length) ?? []
   const searchText = (publication: ListedPublication) => {
     const channels = publicationChannels(publication).map(([channel]) => platformName(channel))
     return [publication.tiktokTitle, publication.title, titleOf(publication), ...channels].join(' ')
@@ -177,6 +181,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
                       group={group}
                       title={titleOf(group.latest) || t('Gespeicherter Beitrag')}
                       draft={draft}
+                      results={resultsOf(group)}
                       trash={trash}
                       inTrash={view === 'trash'}
                       onResult={onResult}

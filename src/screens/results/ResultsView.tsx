@@ -18,7 +18,7 @@ import { formatDateTime, formatRelativeTime } from '../../features/results/resul
 import { Button } from '../../kit/Button.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
-import type { Automation } from '../../models/planning/automation.ts'
+import type { ListedAutomation } from '../../models/planning/automation-views.ts'
 import { withAccountScores } from '../../models/results/account-scores.ts'
 import { metricOf, PLATFORM_IDS, PLATFORM_NAMES } from '../../models/results/result-types.ts'
 import {
@@ -198,13 +198,13 @@ function SyncLine({
 }
 
 /** Their changes of schedule are marked in the chart. */
-function useAutomations(): readonly Automation[] {
-  const [automations, setAutomations] = useState<readonly Automation[]>([])
+function useAutomations(): readonly ListedAutomation[] {
+  const [automations, setAutomations] = useState<readonly ListedAutomation[]>([])
   useEffect(() => {
     let isOpen = true
     readAutomations().then(
       ({ automations: found }) => {
-        if (isOpen && Array.isArray(found)) setAutomations(found)
+        if (isOpen) setAutomations(found)
       },
       () => {
         // The chart does without.
@@ -218,7 +218,7 @@ function useAutomations(): readonly Automation[] {
 }
 
 function chartMarkers(
-  automations: readonly Automation[],
+  automations: readonly ListedAutomation[],
   state: ResultsState | null,
   { platform }: ResultsFilters,
 ): ChartMarker[] {

@@ -1,0 +1,233 @@
+import { readAutomations, updateAutomation, withScheduleTimes } from '../clients/automations-client.ts'
+import { discoverHandoffFor } from '../clients/discover-handoff.ts'
+import { readResults } from '../clients/results-client.ts'
+import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
+import { analyzeResults } from '../features/results/results-analysis.ts'
+import { formatNumber, formatTimes } from '../features/results/results-format.ts'
+import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
+import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
+import { AppError } from '../models/core/app-error.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
+import { AUTOMATION_CHANNELS } from '../models/planning/automation.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
+import { DEFAULT_CAPS } from '../models/planning/posting-rhythm.ts'
+import { type ScoredPost, withAccountScores } from '../models/results/account-scores.ts'
+import { automationProposal, slotTime } from '../models/results/best-times.ts'
+import { type DimensionId, makeMoreInput, topPosts } from '../models/results/insights.ts'
+import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
+import {
+  isForeignAccount,
+  normalizeFilters,
+  type ResultsFilters,
+  SORT_KEYS,
+} from '../models/results/results-model.ts'
+import type { ResultsState } from '../models/results/results-state.ts'
+import type { ActionDone, ActionUi } from './action-executor.ts'
+import { cursorToPage } from './agent-cursor.ts'
+
+// The assistant names only numbers and hours that the results page shows as well.
+
+interface ResultsRun {
+  type: AssistantAction['type']
+  args: JsonRecord
+  ui: ActionUi
+  /** Fails while no brand is open. */
+  app: () => AppSurface
+}
+
+type Translate = ActionUi['t']
+
+const PATTERNS: Record<DimensionId, string> = {
+  template: 'Vorlage',
+  format: 'Format',
+  hook: 'Hook-Art',
+  look: 'Look',
+  made: 'Erstellung',
+  time: 'Uhrzeit',
+  mediaType: 'Beitragsart',
+}
+
+const filtersOf = ({ period = 28, platform, source }: JsonRecord): ResultsFilters =>
+  normalizeFilters({ period, platform, source })
+
+const periodText = ({ period }: ResultsFilters, t: Translate): string =>
+  period === 'all' ? t('Alle Zeiträume') : t('Letzte {days} Tage', { days: period })
+
+/** The results in a few sentences. */
+export function explainResults(
+  state: ResultsState,
+  args: JsonRecord,
+  t: Translate,
+  nowMs = Date.now(),
+): string {
+  const filters = filtersOf(args)
+  const { hero, bestTime, insights } = analyzeResults(state, { nowMs, filters })
+  const { period, platform } = filters
+  const scope = [periodText(filters, t), platform !== 'all' && PLATFORM_NAMES[platform]]
+    .filter(Boolean)
+    .join(' · ')
+  if (!hero || hero.views === null) {
+    return t('{scope}: Für diese Auswahl liefern die Plattformen noch keine Aufrufe.', { scope })
+  }
+  const { views, posts, strong, rated, change, previousCoverage } = hero
+  const sentences = [
+    t('{scope}: {views} Aufrufe aus {posts} Beiträgen.', {
+      scope,
+      views: formatNumber(views),
+      posts: formatNumber(posts),
+    }),
+    rated > 0
+      ? t('{strong} von {rated} bewerteten Beiträgen lagen bei mindestens 2× deinem typischen Beitrag.', {
+          strong: formatNumber(strong),
+          rated: formatNumber(rated),
+        })
+      : t('Noch kein Beitrag hat einen ×N (zu neu oder zu wenige Vergleichsbeiträge).'),
+  ]
+  if (change) {
+    sentences.push(t('Gegenüber dem Vorzeitraum: {change} %.', { change: Math.round(change.ratio * 100) }))
+  } else if (period !== 'all' && previousCoverage && !previousCoverage.covered) {
+    sentences.push(t('Der Vorzeitraum ist nicht importiert, deshalb kein Vergleich.'))
+  }
+  const slot = bestTime?.slots[0]
+  if (slot) {
+    sentences.push(
+      t('Beste Zeit: {platform} um {time} Uhr ({x} typisch, {n} Beiträge).', {
+        platform: PLATFORM_NAMES[slot.channel],
+        time: slotTime(slot.hour),
+        x: formatTimes(slot.medianScore),
+        n: slot.n,
+      }),
+    )
+  }
+  for (const { id, best, restMedian } of insights.recommendations) {
+    sentences.push(
+      t('Muster · {kind}: {x} typisch gegenüber {rest} bei den übrigen.', {
+        kind: t(PATTERNS[id]),
+        x: formatTimes(best.medianScore),
+        rest: formatTimes(restMedian),
+      }),
+    )
+  }
+  return sentences.join(' ')
+}
+
+async function brandPosts(): Promise<ScoredPost[]> {
+  const { posts } = await readResults()
+  return withAccountScores(posts, Date.now()).filter((post) => !isForeignAccount(post))
+}
+
+/** By its key, else by its place among the strongest. */
+export function findResultPost(
+  posts: readonly ScoredPost[],
+  { postKey, rank }: JsonRecord,
+): ScoredPost | undefined {
+  if (postKey) return posts.find(({ stableKey }) => stableKey === textForm(postKey))
+  const place = Number(rank)
+  return Number.isInteger(place) && place >= 1 ? topPosts(posts, 'score', place)[place - 1] : undefined
+}
+
+async function openResults({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  const filters = filtersOf(args)
+  const sort = SORT_KEYS.find((key) => key === args.sort) ?? null
+  await cursorToPage('results')
+  try {
+    sessionStorage.setItem('radarez:results-filters', JSON.stringify(filters))
+  } catch {
+    // The event still reaches a page that is open.
+  }
+  app().navigate('results')
+  window.dispatchEvent(new CustomEvent('radarez:results-open', { detail: { filters, sort } }))
+  const { platform } = filters
+  return {
+    text: `${periodText(filters, t)} · ${platform === 'all' ? t('Alle Konten') : PLATFORM_NAMES[platform]}`,
+  }
+}
+
+async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  const post = findResultPost(await brandPosts(), args)
+  if (!post) throw new AppError('Diesen Beitrag finde ich unter Ergebnisse nicht.')
+  const origin = makeMoreInput(post)
+  await app().makeMore({ ...origin })
+  const text = 'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.'
+  return { text: t(text, { title: origin.title.slice(0, 60) }) }
+}
+
+async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  const post = findResultPost(await brandPosts(), postKey ? { postKey } : { rank: 1 })
+  const topic = post && discoverHandoffFor({ ...post })
+  if (!post || !topic || !app().discoverWinner({ ...post })) {
+    throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
+  }
+  return { text: t('„{query}“ in Entdecken gestartet.', { query: topic.query }) }
+}
+
+/** When the automation posts now: at its own times, or at the brand's. */
+function presentSchedule({ schedule, slots }: ListedAutomation): {
+  times: readonly string[]
+  timezone: string
+} {
+  if (schedule.source !== 'rhythm') return schedule
+  return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
+}
+
+async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
+  const { t } = ui
+  const { automations } = await readAutomations()
+  const automation = automations.find(({ id }) => id === args.automationId)
+  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  const { id, name, schedule } = automation
+  const channel = AUTOMATION_CHANNELS.find((each) => each === args.channel)
+  if (channel && !automation.channels.includes(channel)) {
+    throw new AppError(
+      t('Diese Automation postet nicht auf {platform}.', { platform: PLATFORM_NAMES[channel] }),
+    )
+  }
+  const channels = channel ? [channel] : automation.channels.filter(isResultPlatform)
+  const present = presentSchedule(automation)
+  const { proposal } = automationProposal({ channels, schedule: present }, await brandPosts())
+  if (!proposal) {
+    const text =
+      'Für „{name}“ gibt es noch keine beste Zeit: Dafür braucht ein Kanal genug bewertete Beiträge.'
+    throw new AppError(t(text, { name }))
+  }
+  const { times, same } = proposal
+  const shown = times.join(', ')
+  if (same)
+    return { text: t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown }) }
+  const zone = present.timezone || 'UTC'
+  const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
+  if (!agreed) return { text: t('Zeiten nicht geändert.') }
+
+  if (schedule.source === 'rhythm') {
+    const { rhythms } = await readSchedule()
+    for (const each of channels) {
+      const usual = { weekdays: [0, 1, 2, 3, 4, 5, 6], cap: DEFAULT_CAPS[each], enabled: true }
+      const known = rhythms.find((rhythm) => rhythm.channel === each)
+      await saveRhythm({ ...usual, ...known, channel: each, times })
+    }
+    // Times of its own would leave out some of the new ones.
+    if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(automation, []))
+  } else {
+    await updateAutomation(id, withScheduleTimes(automation, times))
+  }
+  return { text: t('„{name}“ postet jetzt um {times}.', { name, times: shown }), id }
+}
+
+/** Carries out what has to do with results; undefined for any other action. */
+export function runResultsAction(run: ResultsRun): Promise<ActionDone> | undefined {
+  switch (run.type) {
+    case 'results.explain':
+      return readResults().then((state) => ({ text: explainResults(state, run.args, run.ui.t) }))
+    case 'results.open':
+      return openResults(run)
+    case 'results.makeMore':
+      return makeMore(run)
+    case 'discover.fromWinner':
+      return searchLikeWinner(run)
+    case 'automation.applyBestTime':
+      return applyBestTime(run)
+    default:
+      return undefined
+  }
+}

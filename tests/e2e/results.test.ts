@@ -1,0 +1,74 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { fillWithResults } from '../support/posted-results.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+const data = mkdtempSync(join(tmpdir(), 'radarez-results-'))
+let service: RunningService
+
+beforeAll(async () => {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  fillWithResults(store, { posts: 120 })
+  store.close()
+  service = await startService({ data })
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+  rmSync(data, { recursive: true, force: true })
+})
+
+test('somebody reads how it went, by keyboard too, and takes the posts into a spreadsheet', async () => {
+  const { page, complaints } = await openPage(`${service.url}/#results`)
+  await page.getByRole('heading', { name: 'What works' }).waitFor()
+  await page
+    .getByText('More views than in the 28 days before.')
+    .or(page.getByText(/views .* days before/))
+    .first()
+    .waitFor()
+
+  const chart = page.getByRole('group', { name: /^Views per post/ })
+  await chart.locator('[tabindex="0"]').focus()
+  await page.keyboard.press('Home')
+  const first = await page.getByRole('tooltip').textContent()
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => page.getByRole('tooltip').textContent()).not.toBe(first)
+
+  await page.getByRole('radio', { name: 'All', exact: true }).check({ force: true })
+  const posts = page.getByRole('heading', { name: /^All posts/ })
+  await expect.poll(() => posts.textContent()).toBe('All posts 120')
+  await page.getByRole('combobox', { name: 'Channel' }).selectOption('instagram')
+  await expect.poll(() => posts.textContent()).toBe('All posts 48')
+
+  await page.getByRole('button', { name: 'Likes' }).press('Enter')
+  const likes = await page
+    .locator('tbody tr td:nth-child(3)')
+    .evaluateAll((cells) => cells.map((cell) => Number((cell as HTMLElement).title.replaceAll(',', ''))))
+  expect(likes).toEqual(likes.toSorted((a, b) => b - a))
+
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Filters' }).press('Enter')
+  await page.getByRole('menuitem', { name: 'Export 48 posts as CSV' }).press('Enter')
+  const file = await download
+  expect(file.suggestedFilename()).toMatch(/^radarez-results-[\d-]+-all-instagram\.csv$/)
+  const text = readFileSync(await file.path(), 'utf8')
+  const rows = text.split('\r\n')
+  expect(rows).toHaveLength(50)
+  expect(rows[0]).toMatch(/^\uFEFFpublished_at,platform,account,/)
+  expect(rows[1]).toContain(",Instagram,'@loma.mornings,radarez,")
+  expect(complaints).toEqual([])
+})
+
+test('the send history leads to a post among all others, whatever was filtered', async () => {
+  const { page } = await openPage(`${service.url}/#published-library`)
+  const numbers = page.getByRole('group', { name: 'Numbers from Results' })
+  await numbers.nth(70).getByRole('link', { name: 'Show in Results' }).press('Enter')
+  const row = page.locator('tr[aria-current]')
+  await row.waitFor()
+  await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
+  expect(new URL(page.url()).hash).toBe('#results')
+})
