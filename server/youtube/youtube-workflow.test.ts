@@ -1,0 +1,255 @@
+import { appendFile } from 'node:fs/promises'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { ChannelStatus } from '../../src/models/publishing/publication-types.ts'
+import { startYoutube } from '../../tests/support/platforms/youtube.ts'
+import {
+  openYoutubeRoom,
+  type YoutubeRoom,
+  type YoutubeRoomOptions,
+} from '../../tests/support/youtube-room.ts'
+import { reconcileDelay } from './read-backs.ts'
+import { startWaitingShort } from './youtube-only-start.ts'
+
+let youtube: Awaited<ReturnType<typeof startYoutube>>
+let rooms: YoutubeRoom[] = []
+beforeAll(async () => {
+  youtube = await startYoutube()
+})
+beforeEach(() => {
+  youtube.videos.length = 0
+  youtube.calls.length = 0
+  Object.assign(youtube.treatment, { mood: () => undefined, readsUntilProcessed: 0, isAudited: true })
+})
+afterEach(async () => {
+  for (const room of rooms) await room.close()
+  rooms = []
+})
+afterAll(() => youtube.stop())
+
+async function openRoom(options: Partial<YoutubeRoomOptions> = {}): Promise<YoutubeRoom> {
+  const room = await openYoutubeRoom({ youtube, ...options })
+  rooms.push(room)
+  if (!options.data) room.connect()
+  return room
+}
+
+/** The person releases the Short by itself. */
+function release({ workflow, store }: YoutubeRoom, { id, fingerprint }: StoredPublication) {
+  const publicationOf = (each: string) => store.get<StoredPublication>('publication', each)
+  const parts = { ...workflow, publicationOf, now: () => new Date().toISOString() }
+  return startWaitingShort(parts, id, { fingerprint, confirm: 'START_YOUTUBE_ONLY' })
+}
+
+const statusOf = ({ workflow }: YoutubeRoom, { id }: { id: string }) => workflow.status(id)?.status
+const channel = (status: ChannelStatus) => ({ status })
+/** With the other channels, under the rule of today. */
+const beside = (fields: Partial<StoredPublication>): Partial<StoredPublication> => ({
+  youtubeOnlyPreparation: false,
+  youtubeStartPolicy: 'after-social-attempts',
+  ...fields,
+})
+
+test('a Short alone waits for its user, goes out once, and is read back until it is public', async () => {
+  youtube.treatment.readsUntilProcessed = 2
+  const room = await openRoom()
+  const publication = room.publication()
+  await Promise.all([room.workflow.enqueue(publication.id), room.workflow.enqueue(publication.id)])
+  expect(room.workflow.history()).toMatchObject([
+    { status: 'waiting-social', waitingReason: 'Wartet auf die ausdrückliche YouTube-only-Freigabe.' },
+  ])
+  release(room, publication)
+  release(room, publication)
+  await expect.poll(() => statusOf(room, publication)).toBe('processing')
+  await room.workflow.pump()
+  await expect.poll(() => statusOf(room, publication)).toBe('published')
+  expect(youtube.videos).toHaveLength(1)
+  expect(room.workflow.status(publication.id)?.videoUrl).toBe(
+    `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
+  )
+  expect(() => release(room, { ...publication, fingerprint: 'earlier' })).toThrow('gehört nicht zu dieser')
+})
+
+test('beside other channels, the video is made while they are sent, and uploaded when they are done', async () => {
+  const room = await openRoom()
+  const publication = room.publication(
+    beside({ status: 'ready', transport: undefined, channels: { tiktok: channel('ready') } }),
+  )
+  const { id } = publication
+  await room.workflow.enqueue(id)
+  expect(statusOf(room, publication)).toBe('waiting-social')
+
+  const startedAt = new Date().toISOString()
+  const sending = { ...publication, transport: 'desktop', status: 'publishing', startedAt } as const
+  room.store.put('publication', { ...sending, channels: { tiktok: channel('submitting') } })
+  await room.workflow.enqueue(id)
+  await expect.poll(() => statusOf(room, publication)).toBe('rendered-waiting-social')
+  await room.workflow.enqueue(id)
+  expect(youtube.videos).toHaveLength(0)
+
+  room.store.put('publication', {
+    ...sending,
+    status: 'uncertain',
+    channels: { tiktok: channel('uncertain') },
+  })
+  await room.workflow.enqueue(id)
+  await expect.poll(() => statusOf(room, publication)).toBe('published')
+  expect(room.rendered).toHaveLength(1)
+})
+
+test('what was prepared for the desktop program goes out beside the other channels', async () => {
+  const room = await openRoom()
+  const publication = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))
+  await room.workflow.enqueue(publication.id)
+  room.store.put('publication', {
+    ...publication,
+    status: 'publishing',
+    startedAt: new Date().toISOString(),
+    channels: { tiktok: channel('submitting') },
+  })
+  await room.workflow.enqueue(publication.id)
+  await expect.poll(() => statusOf(room, publication)).toBe('published')
+})
+
+test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alone costs no render then', async () => {
+  const room = await openRoom()
+  youtube.revoke()
+  const reel = room.publication(
+    beside({
+      status: 'publishing',
+      instagramMediaType: 'reel',
+      startedAt: new Date().toISOString(),
+      channels: { instagram: channel('preparing') },
+    }),
+  )
+  await room.workflow.enqueue(reel.id)
+  await expect.poll(() => statusOf(room, reel)).toBe('failed')
+  expect(await room.workflow.renderedVideo(reel.id)).toMatchObject({ width: 1080, hasAudio: true })
+  await expect(room.workflow.renderedVideo(reel.id, 'tee')).rejects.toThrow('gehört nicht zu dieser')
+
+  const short = room.publication()
+  await room.workflow.enqueue(short.id)
+  release(room, short)
+  await expect.poll(() => statusOf(room, short)).toBe('failed')
+  expect(room.workflow.status(short.id)).toMatchObject({
+    retry: true,
+    authFailure: true,
+    failurePhase: 'before-upload',
+  })
+  expect(room.rendered).toHaveLength(1)
+})
+
+test('a reel without YouTube is rendered and never uploaded', async () => {
+  const room = await openRoom()
+  const reel = room.publication(
+    beside({
+      youtubeEnabled: false,
+      status: 'publishing',
+      instagramMediaType: 'reel',
+      startedAt: new Date().toISOString(),
+      channels: { instagram: channel('preparing') },
+    }),
+  )
+  await room.workflow.enqueue(reel.id)
+  await expect.poll(() => statusOf(room, reel)).toBe('rendered')
+  expect(youtube.calls).toEqual([])
+  const photos = room.publication({ youtubeEnabled: false })
+  expect(await room.workflow.enqueue(photos.id)).toBeNull()
+})
+
+test('a Short that YouTube keeps private is reported with its address', async () => {
+  youtube.treatment.isAudited = false
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  release(room, publication)
+  await expect.poll(() => statusOf(room, publication)).toBe('failed')
+  expect(room.workflow.status(publication.id)).toMatchObject({
+    retry: false,
+    videoUrl: `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
+  })
+})
+
+// The service dies as it sends a request, or after YouTube has worked it off.
+test.each(['cut-before', 'killed'] as const)(
+  'killed at every step (%s), the service never uploads twice, and its record says what is there',
+  async (mood) => {
+    const outcomes: string[] = []
+    for (let step = 1; step <= 12; step += 1) {
+      youtube.videos.length = 0
+      youtube.calls.length = 0
+      const room = await openRoom()
+      const publication = room.publication()
+      await room.workflow.enqueue(publication.id)
+      const { promise: death, resolve: die } = Promise.withResolvers<void>()
+      youtube.treatment.mood = ({ number }) => {
+        if (number !== step) return undefined
+        if (mood === 'cut-before') room.kill()
+        die()
+        return mood
+      }
+      release(room, publication)
+      await Promise.race([death, expect.poll(() => statusOf(room, publication)).toBe('published')])
+      await expect.poll(youtube.isBusy).toBe(false)
+      room.kill()
+      youtube.treatment.mood = () => undefined
+
+      const next = await openRoom({ data: room.data, keychain: room.keychain })
+      await next.workflow.recover()
+      const ended = ['published', 'upload-ambiguous', 'failed']
+      await expect.poll(() => ended.includes(String(statusOf(next, publication)))).toBe(true)
+      const { status, providerVideoId } = next.workflow.status(publication.id) ?? {}
+      expect(youtube.videos.length, `step ${step}`).toBeLessThanOrEqual(1)
+      if (status === 'published') expect(providerVideoId).toBe(youtube.videos[0]?.id)
+      else expect(status, `step ${step}`).toBe('upload-ambiguous')
+      outcomes.push(String(status))
+    }
+    expect(outcomes[0]).toBe('published')
+    expect(outcomes).toContain('upload-ambiguous')
+  },
+)
+
+test('a rendered video that was changed while it waited is never uploaded', async () => {
+  const room = await openRoom()
+  const startedAt = new Date().toISOString()
+  const publication = room.publication(
+    beside({ status: 'publishing', startedAt, channels: { tiktok: channel('submitting') } }),
+  )
+  await room.workflow.enqueue(publication.id)
+  room.workflow.records.update(publication.id, { parallelUpload: false })
+  await expect.poll(() => statusOf(room, publication)).toBe('rendered-waiting-social')
+  await appendFile(String(room.workflow.records.find(publication.id)?.videoPath), 'x')
+  room.kill()
+  const next = await openRoom({ data: room.data, keychain: room.keychain })
+  await next.workflow.recover()
+  expect(next.workflow.status(publication.id)).toMatchObject({
+    status: 'failed',
+    error: 'Das vorbereitete YouTube-Video wurde verändert. Kein Upload.',
+  })
+})
+
+test('work is removed with its publications or not at all, and never while it goes on', async () => {
+  const room = await openRoom()
+  const [waiting, running] = [room.publication(), room.publication()]
+  const { workflow } = room
+  await workflow.enqueue(waiting.id)
+  await workflow.enqueue(running.id)
+  workflow.records.update(running.id, { status: 'uploaded' })
+  await expect(workflow.purge([running.id], 'main')).rejects.toMatchObject({
+    code: 'youtube-workflow-active',
+  })
+  const fails = { remove: () => Promise.reject(new Error('disk full')) }
+  await expect(workflow.purge([waiting.id], 'main', fails)).rejects.toThrow('disk full')
+  expect(workflow.history()).toHaveLength(2)
+  expect(await workflow.purge([waiting.id, ` ${waiting.id}`], 'main')).toEqual([waiting.id])
+  expect(workflow.history()).toMatchObject([{ publicationId: running.id }])
+})
+
+test('the longer YouTube takes, the less often it is asked', () => {
+  const after = (minutes: number) =>
+    reconcileDelay(
+      [{ publicationId: 'x', status: 'processing', createdAt: '2026-12-01T10:00:00Z', updatedAt: '' }],
+      new Date(Date.parse('2026-12-01T10:00:00Z') + minutes * 60_000).toISOString(),
+    )
+  expect([0, 4.9, 5, 29, 30, 600].map(after)).toEqual([10_000, 10_000, 30_000, 30_000, 60_000, 60_000])
+})
