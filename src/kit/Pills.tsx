@@ -11,6 +11,10 @@ export interface PillOption<Value extends string> {
   mark?: ReactNode
   /** A concept's colour token, shown as a small square. */
   color?: string
+  /** How many it stands for, lighter behind the label. */
+  count?: number
+  /** A tooltip. */
+  hint?: string
   disabled?: boolean
 }
 
@@ -71,7 +75,7 @@ function PillGroup<Value extends string>({
   return (
     <div {...group} className={classes.filter(Boolean).join(' ')}>
       {options.map((option) => (
-        <label key={option.value} className="choice pills-option">
+        <label key={option.value} className="choice pills-option" title={option.hint}>
           <input
             type={kind}
             name={name}
@@ -84,6 +88,7 @@ function PillGroup<Value extends string>({
           {option.icon && <Icon icon={option.icon} size={14} />}
           {option.mark}
           {option.label}
+          {option.count !== undefined && <span className="pills-count">{option.count}</span>}
         </label>
       ))}
     </div>

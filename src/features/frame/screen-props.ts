@@ -81,24 +81,17 @@ export interface ResearchFilters extends JsonRecord {
 }
 
 export interface DiscoverViewProps {
+  /** The creators that the brand's searches have found; `query` is what is searched for among them. */
   accountList: React.ReactNode
   query: string
-  setQuery: Setter<string>
+  setQuery: (query: string) => void
   onImport: () => void
   onExport: () => void
-  posts: ReferencePost[]
+  /** What the brand searches for. */
   keyword: string
-  setKeyword: Setter<string>
-  filters: ResearchFilters
-  setFilters: Setter<ResearchFilters>
-  busy: boolean
-  currentJob: JsonRecord | null
-  onResearch: (keyword?: string) => void
-  onCancel: () => void
+  setKeyword: (keyword: string) => void
   onAdapt: StartAdaptation
   onInspect: (post: ReferencePost) => void
-  onCapture: (post: ReferencePost) => void
-  onAnalyze: (post: ReferencePost) => void
 }
 
 /** The posts hub: drafts on one tab, what was sent on the other. */

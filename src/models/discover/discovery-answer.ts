@@ -1,4 +1,7 @@
 import type { JsonRecord } from '../core/json.ts'
+import type { ConceptCounts } from './concepts.ts'
+import type { Radar, RadarTab } from './radar.ts'
+import type { FacetCounts, FacetSelection } from './radar-taxonomy.ts'
 
 // What the Discover page asks of `GET /api/posts`, and what it gets.
 
@@ -15,14 +18,6 @@ export const DISCOVERY_SORTS = Object.freeze([
   'velocity',
 ] as const)
 export type DiscoverySort = (typeof DISCOVERY_SORTS)[number]
-
-/** The empty text chooses nothing. */
-export interface DiscoveryFacets {
-  format: string
-  hook: string
-  slides: string
-  promotes: string
-}
 
 export interface DiscoveryQuery {
   q: string
@@ -43,9 +38,10 @@ export interface DiscoveryQuery {
   jobId: string
   /** Whether every post carries its radar record. */
   radar: boolean
-  tab: string
+  tab: RadarTab
   ids: string[]
-  facets: DiscoveryFacets
+  /** The empty text chooses nothing. */
+  facets: FacetSelection
   /** A concept, or the empty text. */
   concept: string
   mix: boolean
@@ -53,8 +49,8 @@ export interface DiscoveryQuery {
   onlyJob: boolean
 }
 
-/** The card of a captured post; with `radar`, as the radar's rules describe it. */
-export type DiscoveryPost = JsonRecord & { id: string }
+/** The card of a captured post. */
+export type DiscoveryPost = JsonRecord & { id: string; radar?: Radar }
 
 /** Found by the running search, but still without a measurement or below the asked reach. */
 export interface EmergingPost {
@@ -90,11 +86,11 @@ export interface DiscoveryAnswer {
   pages: number
   counts: DiscoveryCounts
   /** Posts per radar tab; only with `radar`. */
-  tabs?: Record<string, number>
+  tabs?: Record<RadarTab, number>
   /** Posts per value of each facet; only with `radar`. */
-  facets?: Record<keyof DiscoveryFacets, Record<string, number>>
+  facets?: FacetCounts
   /** Posts per concept. */
-  concepts: Record<string, number>
+  concepts: ConceptCounts
   /** Results without a picture. */
   missing: DiscoveryPost[]
   emerging: EmergingPost[]

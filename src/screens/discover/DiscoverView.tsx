@@ -1,7 +1,219 @@
-import { ComingPage } from '../../features/frame/ComingPage.tsx'
+import './DiscoverView.css'
+import { ArrowLeft, Download, Ellipsis, Upload, Users } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { MenuButton } from '../../kit/menus.tsx'
+import { PageHead } from '../../kit/PageHead.tsx'
+import { TextField } from '../../kit/TextField.tsx'
+import { topicQueries } from '../../models/research/query-plans.ts'
+import { QuickStartRow } from './controls/QuickStartRow.tsx'
+import { SearchTabsRow } from './controls/SearchTabsRow.tsx'
+import { DiscoverResults } from './DiscoverResults.tsx'
+import { quickStartChips } from './quick-start.ts'
+import { RadarTabs } from './RadarTabs.tsx'
+import { ResearchProgress } from './ResearchProgress.tsx'
+import { SearchForm } from './SearchForm.tsx'
+import { type DiscoverPage, useDiscoverView } from './use-discover-view.ts'
+import { type FoundPosts, useFoundPosts } from './use-found-posts.ts'
+import { type Research, useResearch } from './use-research.ts'
+import { type SavedSearches, useSavedSearches } from './use-saved-searches.ts'
 
-/** What does well out there. */
-export default function DiscoverView(_props: DiscoverViewProps) {
-  return <ComingPage title="Entdecken" />
+const EXAMPLE_TOPICS = {
+  de: ['Morgenroutine', 'Lerntipps', 'Gesunde Gewohnheiten', 'Selbstständig machen'],
+  en: ['morning routine', 'study tips', 'healthy habits', 'small business tips'],
+}
+const MOST_CHIPS = 7
+
+/** What does well out there: search it, narrow it, keep it, and make a version of one's own. */
+export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
+  const { keyword, setKeyword, onAdapt, onInspect } = props
+  const { t } = useLocale()
+  const page = useDiscoverView(keyword)
+  const research = useResearch(page, { keyword, setKeyword })
+  const found = useFoundPosts(page, research)
+  const searches = useSavedSearches(page, research)
+  const { state, change } = page
+  const { scope, presetQuery } = state
+  const { task, job, tabs, searchJobId, linkError } = research
+  const isSaved = scope === 'saved'
+  const showsJob = scope === 'search' && presetQuery === null && !research.earlierTab
+
+  if (scope === 'creators') return <Creators {...props} page={page} />
+  return (
+    <div className="discover">
+      <header className="discover-head">
+        <h1>{t('Entdecken')}</h1>
+        <SearchForm page={page} research={research} />
+        <div className="discover-head-side">
+          <RadarTabs
+            tab={state.radarTab}
+            // With one kind of posts only, it is no more than the way back from the saved ones.
+            tabs={isSaved ? ['all'] : []}
+            onTab={(radarTab) => change({ radarTab, dropped: [], scope: isSaved ? 'search' : scope })}
+            savedCount={found.bookmarks.ids.length}
+            saved={isSaved}
+            onSaved={() => change({ scope: 'saved' })}
+          />
+          <PageMenu {...props} page={page} />
+        </div>
+        {found.isStart && (
+          <p>
+            {t('Finde Slideshows, die in deiner Nische am besten laufen – und mach deine eigene Version.')}
+          </p>
+        )}
+      </header>
+      <QuickStart keyword={keyword} page={page} research={research} found={found} searches={searches} />
+      {searches.status.text && (
+        <p role="status" className="discover-note">
+          {t(searches.status.text, { v0: searches.status.name })}
+        </p>
+      )}
+      {linkError && <ErrorBanner title={t(linkError)} />}
+      {task.error && <ResearchError research={research} />}
+      {scope === 'search' && (
+        <SearchTabsRow
+          tabs={tabs.tabs}
+          activeId={presetQuery === null ? searchJobId || null : null}
+          runningId={research.researching && job ? job.id : null}
+          onSelect={(id) => {
+            tabs.select(id)
+            research.apply(tabs.tabs.find((tab) => tab.id === id)?.query ?? '', null)
+          }}
+          onClose={tabs.close}
+        />
+      )}
+      {showsJob && job && (research.hasJobTab || job.jobKind !== 'research') && (
+        <ResearchProgress
+          job={job}
+          keyword={String(job.keyword ?? '')}
+          resultCount={found.result?.counts.found ?? 0}
+          submitting={task.submitting}
+          onStop={() => research.steer('cancel')}
+          onContinue={() => research.steer('resume')}
+          onShowWindow={research.showWindow}
+        />
+      )}
+      <DiscoverResults
+        page={page}
+        research={research}
+        found={found}
+        searches={searches}
+        onAdapt={onAdapt}
+        onInspect={onInspect}
+      />
+    </div>
+  )
+}
+
+function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: DiscoverPage }): JSX.Element {
+  const { t } = useLocale()
+  const isCreators = page.state.scope === 'creators'
+  return (
+    <MenuButton
+      label={t('Recherche importieren oder exportieren')}
+      title={t('Recherche importieren oder exportieren')}
+      items={[
+        isCreators
+          ? {
+              id: 'back',
+              label: t('Zurück zu Entdecken'),
+              icon: ArrowLeft,
+              onSelect: () => page.change({ scope: 'search' }),
+            }
+          : {
+              id: 'creators',
+              label: t('Creator-Übersicht'),
+              icon: Users,
+              onSelect: () => page.change({ scope: 'creators' }),
+            },
+        { id: 'import', label: t('Recherche importieren'), icon: Upload, onSelect: onImport },
+        { id: 'export', label: t('Daten exportieren'), icon: Download, onSelect: onExport },
+      ]}
+    >
+      <Icon icon={Ellipsis} />
+    </MenuButton>
+  )
+}
+
+function Creators(props: DiscoverViewProps & { page: DiscoverPage }): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <>
+      <PageHead
+        title={t('Creator in deinen Suchen')}
+        sub={t('Konten, die bei deinen Themen auftauchen – nach Treffern sortiert.')}
+        actions={<PageMenu {...props} />}
+      />
+      <TextField
+        label={t('Creator durchsuchen')}
+        labelHidden
+        type="search"
+        className="creator-search"
+        placeholder={t('Name oder Thema suchen …')}
+        value={props.query}
+        onChange={props.setQuery}
+      />
+      {props.accountList}
+    </>
+  )
+}
+
+interface QuickStartProps {
+  keyword: string
+  page: DiscoverPage
+  research: Research
+  found: FoundPosts
+  searches: SavedSearches
+}
+
+function QuickStart({ keyword, page, research, found, searches }: QuickStartProps): JSX.Element | null {
+  const { locale } = useLocale()
+  const { scope, searchValue } = page.state
+  const { appliedQuery, researching, task } = research
+  if (scope !== 'search' || researching || (!found.isStart && searches.presets.length === 0)) return null
+  const same = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
+  const close = topicQueries(appliedQuery)
+    .filter((topic) => !same(topic, appliedQuery))
+    .slice(0, 3)
+  const related = close.length > 0 ? close : EXAMPLE_TOPICS[locale]
+  const chips = quickStartChips({ keyword, related, presets: searches.presets, limit: MOST_CHIPS })
+  return (
+    <QuickStartRow
+      label={found.isStart ? 'Schnellstart' : 'Gespeicherte Suchen'}
+      chips={chips.filter(
+        ({ kind, query }) => kind === 'preset' || (found.isStart && !same(query, searchValue)),
+      )}
+      disabled={task.active || task.submitting}
+      onPick={({ kind, id, query }) => {
+        if (kind === 'preset') return searches.load(id)
+        searches.clearStatus()
+        research.apply(query, query)
+      }}
+    />
+  )
+}
+
+function ResearchError({ research: { task } }: { research: Research }): JSX.Element {
+  const { t } = useLocale()
+  const isOffline = /fetch|network|nicht erreichbar|verbindung/i.test(task.error)
+  return (
+    <ErrorBanner
+      title={t(
+        isOffline
+          ? 'Verbindung zur App unterbrochen. Bereits gefundene Slideshows bleiben erhalten.'
+          : 'Bei der Suche ist ein Problem aufgetreten.',
+      )}
+      details={t(task.error)}
+      detailsLabel={t('Technische Details')}
+      action={
+        <Button size="compact" onClick={task.retry}>
+          {t('Status prüfen')}
+        </Button>
+      }
+    />
+  )
 }

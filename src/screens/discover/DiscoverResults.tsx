@@ -1,0 +1,380 @@
+import './DiscoverResults.css'
+import { Search } from 'lucide'
+import { type JSX, useEffect, useEffectEvent, useRef } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
+import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { Select } from '../../kit/Select.tsx'
+import { SkeletonDecks } from '../../kit/Skeleton.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import { recordsOf } from '../../models/core/json.ts'
+import type { DiscoveryAnswer, DiscoveryPost } from '../../models/discover/discovery-answer.ts'
+import { discoveryKey } from '../../models/discover/post-title.ts'
+import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+import { cardHeadline, knownMetric, metric } from './card-facts.ts'
+import { ActiveFilterPills } from './controls/ActiveFilterPills.tsx'
+import { ConceptChips } from './controls/ConceptChips.tsx'
+import { DiscoverEntry } from './controls/DiscoverEntry.tsx'
+import { DiscoverFilterPanel } from './controls/DiscoverFilterPanel.tsx'
+import { ResultsSummary } from './controls/ResultsSummary.tsx'
+import { SaveSearchForm } from './controls/SaveSearchForm.tsx'
+import { DiscoverCard } from './DiscoverCard.tsx'
+import { MatchReason } from './MoreActionsMenu.tsx'
+import type { Narrowing } from './narrowing.ts'
+import { resultsSource } from './results-source.ts'
+import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
+import { type FoundPosts, MOST_CARDS, PORTION } from './use-found-posts.ts'
+import { canSearchPlatform, type Research } from './use-research.ts'
+import type { SavedSearches } from './use-saved-searches.ts'
+import type { Ranking } from './view-state.ts'
+
+const PRIORITY_CARDS = 8
+
+const SORTS: readonly { value: Ranking | 'mix'; label: string }[] = [
+  { value: 'mix', label: 'Gemischt nach Konzept' },
+  { value: 'velocity', label: 'Aufrufe pro Tag' },
+  { value: 'views', label: 'Meiste Aufrufe' },
+  { value: 'saves', label: 'Am häufigsten gespeichert' },
+  { value: 'likes', label: 'Meiste Likes' },
+  { value: 'shares', label: 'Am häufigsten geteilt' },
+]
+
+export interface ResultsProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'> {
+  page: DiscoverPage
+  research: Research
+  found: FoundPosts
+  searches: SavedSearches
+}
+
+/** The found slideshows, and everything that narrows them. */
+export function DiscoverResults(props: ResultsProps): JSX.Element {
+  const { page, found } = props
+  const { t } = useLocale()
+  const { state, change } = page
+  const { scope, linkFocus, concept, dropped } = state
+  const { result, error, loading, bookmarks, isStart } = found
+  const items = result?.items ?? []
+  const hasControls = !isStart || bookmarks.ids.length > 0 || scope !== 'search'
+  const isSaved = scope === 'saved'
+  return (
+    <section className="discover-results" aria-label={t('Slideshows')}>
+      {hasControls && <Controls {...props} />}
+      {scope === 'search' && dropped.length > 0 && (
+        <p role="status" className="discover-note">
+          {t('Keine exakten Treffer – ohne {filters} gezeigt.', {
+            filters: dropped.map(({ label }) => t(label)).join(', '),
+          })}
+        </p>
+      )}
+      {hasControls && !isSaved && !linkFocus && (
+        <ConceptChips
+          counts={result?.concepts ?? {}}
+          concept={concept}
+          onChange={(next) => change({ concept: next, dropped: [] })}
+        />
+      )}
+      {error && (
+        <ErrorBanner
+          title={t('Die Slideshows konnten nicht geladen werden')}
+          details={t(error)}
+          detailsLabel={t('Technische Details')}
+        >
+          {t('Deine gespeicherten Slideshows sind sicher. Versuche es gleich noch einmal.')}
+        </ErrorBanner>
+      )}
+      {loading && <SkeletonDecks label={t('Slideshows werden geladen …')} />}
+      {items.length > 0 && <Cards {...props} items={items} />}
+      {result && items.length > 0 && <MorePosts answer={result} page={page} />}
+      {result && !error && items.length === 0 && <Nothing {...props} answer={result} />}
+      {bookmarks.error && (
+        <p role="alert" className="discover-problem">
+          {t(bookmarks.error)}
+        </p>
+      )}
+    </section>
+  )
+}
+
+/** A change in the panel or of a pill, as the page takes it. */
+const narrowed = (change: Partial<Narrowing>): Partial<DiscoverState> =>
+  change.facets ? { ...change, dropped: [] } : change
+
+function Controls({ page, research, found, searches }: ResultsProps): JSX.Element {
+  const { t } = useLocale()
+  const { state, change } = page
+  const { scope, ranking, mix, secondMetric, searchValue } = state
+  const { result, activeFilters, resetAll } = found
+  const isSaved = scope === 'saved'
+  return (
+    <>
+      <div className="discover-tools">
+        <ResultsSummary page={page} research={research} answer={result} source={sourceOf(state, research)} />
+        {!isSaved && (
+          <DiscoverFilterPanel
+            facetCounts={result?.facets}
+            narrowing={state}
+            onChange={(next) => change(narrowed(next))}
+            secondMetric={secondMetric}
+            onSecondMetric={(next) => change({ secondMetric: next })}
+            activeCount={activeFilters}
+            resultCount={result?.counts.found ?? 0}
+            onReset={resetAll}
+            savedSearch={<SaveSearchForm searches={searches} query={searchValue} />}
+            notes={result && <FilterNotes counts={result.counts} />}
+          />
+        )}
+        <Select
+          label={t('Sortieren')}
+          labelHidden
+          aria-label={t('Slideshows sortieren')}
+          className="discover-sort"
+          options={SORTS.map(({ value, label }) => ({ value, label: t(label) }))}
+          value={mix ? 'mix' : ranking}
+          onChange={(next) => change(next === 'mix' ? { mix: true } : { mix: false, ranking: next })}
+        />
+      </div>
+      {!isSaved && (
+        <ActiveFilterPills narrowing={state} onChange={(next) => change(narrowed(next))} onReset={resetAll} />
+      )}
+    </>
+  )
+}
+
+function sourceOf({ scope, linkFocus, presetQuery }: DiscoverState, research: Research) {
+  const { earlierTab, job, searchJobId, appliedQuery, researching } = research
+  return resultsSource({
+    scope,
+    linkFocus,
+    presetQuery,
+    isTopicSearch: searchJobId !== '',
+    jobKeyword: earlierTab?.query ?? String(job?.keyword ?? ''),
+    appliedQuery,
+    running: researching && !earlierTab,
+  })
+}
+
+/** Why there isn't more to see. */
+function FilterNotes({ counts }: { counts: DiscoveryAnswer['counts'] }): JSX.Element | null {
+  const { t } = useLocale()
+  const { hiddenByMetrics = 0, hiddenWithoutPreview = 0, unknownViews = 0 } = counts
+  if (hiddenByMetrics === 0 && hiddenWithoutPreview === 0) return null
+  return (
+    <details className="filter-notes">
+      <summary>{t('So wirken deine Filter')}</summary>
+      {hiddenByMetrics > 0 && (
+        <p>
+          {hiddenByMetrics} {t('Slideshows liegen unter deinen Grenzen für Aufrufe oder Likes.')}
+          {unknownViews > 0 && t(' Bei {v0} davon fehlen bestätigte Aufrufe.', { v0: unknownViews })}
+        </p>
+      )}
+      {hiddenWithoutPreview > 0 && (
+        <p>
+          {hiddenWithoutPreview}{' '}
+          {t('weitere passende Slideshows haben noch keine gespeicherte Bildvorschau.')}
+        </p>
+      )}
+    </details>
+  )
+}
+
+const keyOf = (post: DiscoveryPost) => discoveryKey(post) || post.id
+
+function Cards(props: ResultsProps & { items: readonly DiscoveryPost[] }): JSX.Element {
+  const { page, research, found, items, onAdapt, onInspect } = props
+  const { state } = page
+  const activity = useActivityCenter()
+  const source = sourceOf(state, research)
+  const isFresh = source === 'fresh' || source === 'running'
+  const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
+  const { toggle } = found.bookmarks
+  return (
+    <ul className="discover-grid">
+      {items.map((post, index) => {
+        const key = keyOf(post)
+        return (
+          <li key={key}>
+            <FoundCard
+              post={post}
+              saved={found.bookmarks.has(key)}
+              isNew={fresh.has(key)}
+              priority={index < PRIORITY_CARDS}
+              secondMetric={state.secondMetric}
+              remixStatus={activity?.sourceStatus(post.id) ?? null}
+              reasonFor={state.scope === 'search' ? research.appliedQuery : ''}
+              includeRelated={state.includeRelated}
+              onToggle={toggle}
+              onAdapt={onAdapt}
+              onInspect={onInspect}
+            />
+          </li>
+        )
+      })}
+    </ul>
+  )
+}
+
+interface FoundCardProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'> {
+  post: DiscoveryPost
+  saved: boolean
+  isNew: boolean
+  priority: boolean
+  secondMetric: DiscoverState['secondMetric']
+  remixStatus: StatusRecord | null
+  /** The search that the post may answer. */
+  reasonFor: string
+  includeRelated: boolean
+  onToggle: (key: string) => void
+}
+
+/** Takes only what rarely changes, so that a longer list leaves the cards that it had alone. */
+function FoundCard(props: FoundCardProps): JSX.Element {
+  const { post, reasonFor, includeRelated, onToggle, onAdapt, ...rest } = props
+  return (
+    <DiscoverCard
+      {...rest}
+      post={post}
+      title={cardHeadline(post)}
+      concept={post.radar?.concept ?? ''}
+      views={knownMetric(post, 'views')}
+      saves={knownMetric(post, 'saves')}
+      likes={knownMetric(post, 'likes')}
+      slides={previewSlideCount(post)}
+      hasPreview={slidePreviews(post).length > 0}
+      metric={metric}
+      menu={reasonFor && <MatchReason post={post} query={reasonFor} includeRelated={includeRelated} />}
+      onToggleSave={() => onToggle(keyOf(post))}
+      onAdapt={(source) => void onAdapt(source)}
+    />
+  )
+}
+
+/** Asks for the next portion as the end comes near. */
+function MorePosts({
+  answer: { items, total },
+  page: { state, change },
+}: {
+  answer: DiscoveryAnswer
+  page: DiscoverPage
+}): JSX.Element | null {
+  const { t } = useLocale()
+  const end = useRef<HTMLDivElement>(null)
+  const asked = PORTION * state.page
+  const hasMore = items.length < total && asked < MOST_CARDS
+  const isFilled = items.length >= Math.min(total, asked)
+  const goOn = useEffectEvent(() => change({ page: state.page + 1 }))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every portion is watched anew
+  useEffect(() => {
+    if (!hasMore || !isFilled || !end.current || typeof IntersectionObserver === 'undefined') return
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (entries.some(({ isIntersecting }) => isIntersecting)) goOn()
+      },
+      { rootMargin: '900px 0px' },
+    )
+    observer.observe(end.current)
+    return () => observer.disconnect()
+  }, [hasMore, isFilled, asked])
+  if (!hasMore) return null
+  return (
+    <div ref={end} className="discover-more">
+      {!isFilled && (
+        <p role="status">
+          <Spinner /> {t('Weitere Slideshows werden geladen …')}
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** What can be done where no slideshow is left. */
+function Nothing({ page, research, found, answer }: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
+  const { t } = useLocale()
+  const { state, change } = page
+  const { scope, bookmarkFilter, onlyPreview, includeRelated } = state
+  const { appliedQuery, researching, job } = research
+  const { matches = 0, hiddenByMetrics = 0 } = answer.counts
+  const query = appliedQuery.trim()
+  if (scope === 'saved') {
+    return (
+      <DiscoverEntry
+        steps={false}
+        title={t(bookmarkFilter ? 'Keine passende gemerkte Slideshow' : 'Deine Merkliste ist noch leer')}
+        text={t('Merk dir Slideshows mit dem Lesezeichen auf der Karte.')}
+      />
+    )
+  }
+  if (researching) {
+    return (
+      <DiscoverEntry
+        steps={false}
+        title={t('Wir suchen passende Foto-Slideshows')}
+        text={t(
+          'Wir lesen passende Foto-Slideshows mit Aufrufen, Likes und Speicherungen direkt aus der TikTok-Suche.',
+        )}
+      />
+    )
+  }
+  if (matches > 0) {
+    const title =
+      hiddenByMetrics > 0
+        ? 'Noch nichts über deiner Aufrufgrenze'
+        : onlyPreview
+          ? 'Die Bildvorschauen fehlen noch'
+          : 'Keine Treffer für diese Filter'
+    return (
+      <DiscoverEntry
+        steps={false}
+        title={t(title)}
+        text={t(
+          '{v0} thematisch passende Slideshows sind gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.',
+          { v0: matches },
+        )}
+        action={
+          <Button onClick={found.resetAll}>
+            {t('Alle {count} passenden Slideshows zeigen', { count: matches })}
+          </Button>
+        }
+      />
+    )
+  }
+  if (scope === 'search' && !job && !query) {
+    return (
+      <DiscoverEntry
+        title={t('Sieh, was in deiner Nische funktioniert')}
+        text={t(
+          'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit Aufrufen, Likes und Speicherungen und sortiert sie nach dem, was am besten läuft.',
+        )}
+      />
+    )
+  }
+  return (
+    <DiscoverEntry
+      title={t('Noch keine Slideshows für „{query}“', { query })}
+      text={t('Starte eine neue Suche auf TikTok. Gefundene Slideshows bleiben gespeichert.')}
+      action={
+        <>
+          <Button
+            look="primary"
+            icon={Search}
+            disabled={!canSearchPlatform(state, research)}
+            onClick={() => void research.start(query)}
+          >
+            {t('Auf TikTok suchen')}
+          </Button>
+          {scope === 'search' && !includeRelated && (
+            <Button onClick={() => change({ includeRelated: true })}>
+              {t('Ähnliche Themen einbeziehen')}
+            </Button>
+          )}
+          <LinkButton onClick={() => change({ scope: 'all' })}>
+            {t('Alle gespeicherten Themen öffnen')}
+          </LinkButton>
+        </>
+      }
+    />
+  )
+}

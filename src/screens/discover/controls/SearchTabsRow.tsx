@@ -1,0 +1,61 @@
+import './SearchTabsRow.css'
+import { X } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { IconButton } from '../../../kit/IconButton.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
+import type { SearchTab } from '../search-tabs.ts'
+import { turnTabs } from './turn-tabs.ts'
+
+/** The brand's latest searches on the platform. */
+export function SearchTabsRow({
+  tabs,
+  activeId,
+  runningId,
+  onSelect,
+  onClose,
+}: {
+  tabs: readonly SearchTab[]
+  activeId: string | null
+  runningId: string | null
+  onSelect: (id: string) => void
+  onClose: (id: string) => void
+}): JSX.Element | null {
+  const { t } = useLocale()
+  if (tabs.length === 0) return null
+  const focusable = activeId ?? tabs[0]?.id
+  return (
+    <div className="search-tabs">
+      {/* The close buttons stand beside the tabs, for a tab list holds nothing but tabs. */}
+      <div className="search-tabs-list" role="tablist" aria-label={t('Deine Suchen')} onKeyDown={turnTabs}>
+        {tabs.map(({ id, query }) => (
+          <span
+            key={id}
+            className="search-tab"
+            role="presentation"
+            data-active={id === activeId || undefined}
+          >
+            <button
+              type="button"
+              role="tab"
+              aria-selected={id === activeId}
+              tabIndex={id === focusable ? 0 : -1}
+              title={query}
+              onClick={() => onSelect(id)}
+            >
+              {id === runningId && <Spinner size={14} />}
+              <span>{query}</span>
+            </button>
+            <IconButton
+              icon={X}
+              size="compact"
+              iconSize={12}
+              label={t('Suche „{query}“ schließen', { query })}
+              onClick={() => onClose(id)}
+            />
+          </span>
+        ))}
+      </div>
+    </div>
+  )
+}

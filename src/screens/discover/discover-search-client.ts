@@ -1,0 +1,140 @@
+import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { subscribeChanges } from '../../clients/live-events.ts'
+import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord, listOf, recordOf } from '../../models/core/json.ts'
+import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
+
+export type DiscoverParams = Readonly<Record<string, string | null | undefined>>
+
+/** Documents whose change can change what is found. */
+const REFRESH_KINDS: readonly unknown[] = ['post', 'job', 'external']
+const RELOAD_DELAY_MS = 350
+const KEPT_ANSWERS = 24
+const FAILURE = 'Die Slideshows konnten nicht geladen werden.'
+
+export function discoveryQueryString(params: DiscoverParams): string {
+  return Object.entries(params)
+    .filter((entry): entry is [string, string] => entry[1] !== null && entry[1] !== undefined)
+    .map(([key, value]) => `${encodeURIComponent(key)}=${encodeURIComponent(value)}`)
+    .join('&')
+}
+
+/** Searches with another identity show other posts; the rest only narrows or orders them. */
+export function searchIdentity({ q, jobId, scope, onlyJob, ids }: DiscoverParams): string {
+  return [q, jobId, scope, onlyJob, ids].map((value) => value ?? '').join('|')
+}
+
+type CachedAnswers = Map<string, { etag: string | null; data: DiscoveryAnswer }>
+
+export interface DiscoverSearch {
+  result: DiscoveryAnswer | null
+  error: string
+  loading: boolean
+}
+
+/** Asks the service for the posts of a search, and again when posts or searches have changed. */
+export function useDiscoverySearch(
+  params: DiscoverParams,
+  { refreshKey = null }: { refreshKey?: unknown } = {},
+): DiscoverSearch {
+  const [result, setResult] = useState<DiscoveryAnswer | null>(null)
+  const [error, setError] = useState('')
+  const [reloads, setReloads] = useState(0)
+  const [cache] = useState<CachedAnswers>(() => new Map())
+  const lastIdentity = useRef('')
+  const query = discoveryQueryString(params)
+
+  useEffect(() => {
+    let pending = 0
+    const unsubscribe = subscribeChanges((frame, { kinds }) => {
+      const isNews = frame === 'change' && listOf(kinds).some((kind) => REFRESH_KINDS.includes(kind))
+      if (!isNews || pending) return
+      pending = window.setTimeout(() => {
+        pending = 0
+        setReloads((count) => count + 1)
+      }, RELOAD_DELAY_MS)
+    })
+    return () => {
+      clearTimeout(pending)
+      unsubscribe()
+    }
+  }, [])
+
+  const load = useEffectEvent(async (signal: AbortSignal) => {
+    const identity = searchIdentity(params)
+    if (identity !== lastIdentity.current) {
+      lastIdentity.current = identity
+      // Never the posts of another search, but at once those of one that was shown before.
+      setResult(cache.get(query)?.data ?? null)
+      setError('')
+    }
+    try {
+      const data = await loadAnswer(params, cache, signal)
+      if (signal.aborted) return
+      // Many cards are drawn in slices, between which the page goes on scrolling.
+      startTransition(() => {
+        setResult((shown) => keepSamePosts(shown, data))
+        setError('')
+      })
+    } catch (error) {
+      if (!signal.aborted) setError((error instanceof Error && error.message) || FAILURE)
+    }
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them asks for a new answer
+  useEffect(() => {
+    const ended = new AbortController()
+    void load(ended.signal)
+    return () => ended.abort()
+  }, [query, refreshKey, reloads])
+
+  return { result, error, loading: result === null && error === '' }
+}
+
+async function loadAnswer(
+  params: DiscoverParams,
+  cache: CachedAnswers,
+  signal: AbortSignal,
+): Promise<DiscoveryAnswer> {
+  try {
+    return await requestAnswer(discoveryQueryString(params), cache, signal)
+  } catch (error) {
+    const isGone = error instanceof AppError && error.status === 404
+    if (!isGone || !params.jobId || signal.aborted) throw error
+    // The search itself was removed; what it found is still there.
+    return requestAnswer(discoveryQueryString({ ...params, jobId: '' }), cache, signal)
+  }
+}
+
+async function requestAnswer(
+  query: string,
+  cache: CachedAnswers,
+  signal: AbortSignal,
+): Promise<DiscoveryAnswer> {
+  const cached = cache.get(query)
+  const headers = cached?.etag ? { 'If-None-Match': cached.etag } : undefined
+  const response = await workspaceFetch(`/api/posts?${query}`, { signal, headers })
+  if (response.status === 304 && cached) return cached.data
+  const body: unknown = await response.json().catch(() => null)
+  if (!response.ok || !isRecord(body)) {
+    const reason = recordOf(body).error
+    throw new AppError(typeof reason === 'string' && reason ? reason : FAILURE, { status: response.status })
+  }
+  const data = body as unknown as DiscoveryAnswer
+  cache.set(query, { etag: response.headers.get('ETag'), data })
+  const [oldest] = cache.keys()
+  if (cache.size > KEPT_ANSWERS && oldest !== undefined) cache.delete(oldest)
+  return data
+}
+
+/** Posts that haven't changed stay the very same objects, so that their cards need not be drawn again. */
+function keepSamePosts(shown: DiscoveryAnswer | null, next: DiscoveryAnswer): DiscoveryAnswer {
+  if (!shown || shown === next) return next
+  const known = new Map(shown.items.map((post) => [post.id, post]))
+  const items = next.items.map((post) => {
+    const before = known.get(post.id)
+    return before && JSON.stringify(before) === JSON.stringify(post) ? before : post
+  })
+  return { ...next, items }
+}

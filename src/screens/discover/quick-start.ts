@@ -1,0 +1,35 @@
+import type { SavedSearch } from './saved-searches.ts'
+
+/** A search to begin with. */
+export interface QuickStartChip {
+  kind: 'brand' | 'topic' | 'preset'
+  query: string
+  label: string
+  /** Of a saved search. */
+  id?: string
+}
+
+/** The brand's own topic, what is close to it, and the saved searches. */
+export function quickStartChips({
+  keyword,
+  related,
+  presets,
+  limit = 8,
+}: {
+  keyword: string
+  related: readonly string[]
+  presets: readonly Pick<SavedSearch, 'id' | 'name' | 'query'>[]
+  limit?: number
+}): QuickStartChip[] {
+  const candidates: QuickStartChip[] = [
+    { kind: 'brand', query: keyword.trim(), label: keyword.trim() },
+    ...related.map((topic) => ({ kind: 'topic' as const, query: topic, label: topic })),
+    ...presets.map(({ id, name, query }) => ({ kind: 'preset' as const, query, label: name, id })),
+  ]
+  const chips = new Map<string, QuickStartChip>()
+  for (const chip of candidates) {
+    const key = chip.kind === 'preset' ? `preset:${chip.id}` : chip.query.trim().toLowerCase()
+    if (chip.query.trim() && !chips.has(key) && chips.size < limit) chips.set(key, chip)
+  }
+  return [...chips.values()]
+}

@@ -1,0 +1,46 @@
+import { describe, expect, test } from 'vitest'
+import { researchProgressState } from './research-progress.ts'
+
+const now = Date.parse('2026-10-25T12:00:00Z')
+const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
+const stateOf = (job: object, resultCount = 0) =>
+  researchProgressState({ id: 'a', status: 'running', ...job }, { now, resultCount })
+
+describe('an ended search', () => {
+  test('leaves after ten minutes, unless it can go on', () => {
+    expect(stateOf({ status: 'done', updatedAt: minutesAgo(9) })?.titleKey).toBe('Suche fertig')
+    expect(stateOf({ status: 'done', updatedAt: minutesAgo(11) })).toBeNull()
+    const interrupted = { status: 'error', canResume: true, updatedAt: minutesAgo(900) }
+    expect(stateOf(interrupted)).toMatchObject({ titleKey: 'Verbindung unterbrochen', canResume: true })
+  })
+  test('says what it was about', () => {
+    const job = { status: 'done', updatedAt: minutesAgo(1), pageCapReached: true }
+    expect(stateOf(job, 7)?.titleKey).toBe('Seitenlimit erreicht · {count} Treffer')
+    expect(stateOf({ ...job, jobKind: 'link' }, 7)?.titleKey).toBe('Link gelesen')
+  })
+})
+
+test('the bar shows the first find, and never more than all', () => {
+  expect(stateOf({ target: 50, candidates: 1 })).toMatchObject({ fraction: 0.04, showBar: true })
+  expect(stateOf({ target: 50, candidates: 70 })?.counter).toMatchObject({
+    values: { count: 50, total: 50 },
+    fraction: 1,
+  })
+  expect(stateOf({ phase: 'profiles', current: 3, total: 12 })).toMatchObject({
+    counter: { values: { count: 3, total: 12 } },
+    steps: [{ state: 'active' }, { state: 'todo' }],
+  })
+})
+
+test('a paused search names what only a person can do', () => {
+  expect(stateOf({ status: 'paused', pauseReason: 'login' })).toMatchObject({
+    handoff: 'login',
+    canStop: true,
+  })
+  expect(stateOf({ status: 'paused', pauseReason: 'security' })).toMatchObject({
+    handoff: 'check',
+    titleKey: 'Suche pausiert',
+    canResume: true,
+    canShowWindow: true,
+  })
+})

@@ -1,0 +1,124 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
+import { type DiscoverParams, useDiscoverySearch } from './discover-search-client.ts'
+import { activeFilterList, activeMinViews, noFacets, relaxOneFilter } from './narrowing.ts'
+import { useOnDeviceRadarLabels } from './on-device-labels.ts'
+import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
+import { useScrollRestore } from './use-discover-view.ts'
+import type { Research } from './use-research.ts'
+
+export const PORTION = 24
+export const MOST_CARDS = 240
+const MOST_LABELS = 24
+
+export interface FoundPosts {
+  result: DiscoveryAnswer | null
+  error: string
+  loading: boolean
+  bookmarks: DiscoverBookmarks
+  activeFilters: number
+  /** Nothing was searched for yet, and nothing is narrowed. */
+  isStart: boolean
+  resetAll: () => void
+}
+
+function discoverParams(
+  state: DiscoverState,
+  research: Research,
+  savedIds: readonly string[],
+): DiscoverParams {
+  const { scope, linkFocus, presetQuery, facets } = state
+  const isSaved = scope === 'saved'
+  const focus = scope === 'search' ? linkFocus : ''
+  const jobId = scope === 'search' && presetQuery === null ? research.searchJobId : ''
+  const flag = (on: boolean) => (on ? '1' : '')
+  return {
+    radar: '1',
+    tab: isSaved ? 'all' : state.radarTab,
+    ...facets,
+    concept: isSaved ? '' : state.concept,
+    mix: flag(state.mix),
+    ids: focus,
+    q: isSaved ? state.bookmarkFilter : research.appliedQuery,
+    scope: focus ? 'ids' : scope,
+    minViews: isSaved ? '' : activeMinViews(state),
+    minLikes: isSaved ? '' : state.minLikes,
+    sort: state.ranking,
+    includeRelated: flag(state.includeRelated),
+    onlyPreview: flag(state.onlyPreview),
+    saved: isSaved ? savedIds.join(',') : '',
+    jobId,
+    onlyJob: flag(jobId !== ''),
+    preset: flag(presetQuery !== null),
+    page: '1',
+    pageSize: String(Math.min(MOST_CARDS, PORTION * state.page)),
+    extraLimit: '0',
+  }
+}
+
+/** The posts that the page shows, and what it does by itself with every answer. */
+export function useFoundPosts({ state, change }: DiscoverPage, research: Research): FoundPosts {
+  const bookmarks = useDiscoverBookmarks()
+  const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids), {
+    refreshKey: research.job?.status,
+  })
+  const { result, error, loading } = search
+  const { scope, linkFocus } = state
+  const labelled = useRef(new Set<string>())
+
+  const relax = useEffectEvent((answer: DiscoveryAnswer) => {
+    if (scope !== 'search' || linkFocus) return
+    const relaxed = relaxOneFilter(answer, state)
+    if (relaxed) change({ ...relaxed.change, dropped: [...state.dropped, relaxed.dropped] })
+  })
+  const requestConceptLabels = useEffectEvent(({ items }: DiscoveryAnswer) => {
+    const ids = items
+      .filter(({ id, conceptLabel }) => id && !conceptLabel)
+      .map(({ id }) => String(id))
+      .filter((id) => !labelled.current.has(id))
+      .slice(0, MOST_LABELS)
+    if (ids.length === 0) return
+    for (const id of ids) labelled.current.add(id)
+    apiRequest('discover/concept-labels', { ids }).catch(() => {
+      // The word rules have named the concepts already.
+    })
+  })
+  useEffect(() => {
+    if (!result) return
+    relax(result)
+    requestConceptLabels(result)
+  }, [result])
+  useOnDeviceRadarLabels(result?.items ?? [])
+  useScrollRestore(state.scrollY, result !== null)
+
+  const activeFilters = activeFilterList(state).length
+  return {
+    result,
+    error,
+    loading,
+    bookmarks,
+    activeFilters,
+    isStart:
+      scope === 'search' &&
+      !result?.items.length &&
+      !loading &&
+      !error &&
+      !research.researching &&
+      !result?.counts.matches &&
+      activeFilters === 0,
+    resetAll: () =>
+      change({
+        facets: noFacets,
+        concept: '',
+        minViews: '',
+        minLikes: '',
+        minPreset: 'all',
+        includeRelated: true,
+        onlyPreview: false,
+        dropped: [],
+        scope: scope === 'all' ? 'search' : scope,
+      }),
+  }
+}

@@ -1,0 +1,267 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { takeDiscoverHandoff } from '../../clients/discover-handoff.ts'
+import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
+import { takeTemplateQueryHandoff } from '../../clients/start-routing.ts'
+import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import { textForm } from '../../models/core/text.ts'
+import { looksLikeLink } from '../../models/discover/post-link.ts'
+import { isSinglePostCaptureJob, isTopicResearchJob } from '../../models/discover/template-query.ts'
+import { requestLinkResearch } from './link-research.ts'
+import { activeMinViews, noFacets } from './narrowing.ts'
+import { type SearchTab, type SearchTabsStore, useSearchTabs } from './search-tabs.ts'
+import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
+import { appliedVorlagenQuery } from './view-state.ts'
+
+const TYPING_PAUSE_MS = 280
+const TARGET = 20
+const TIKTOK = 'https://www.tiktok.com/'
+
+export interface Research {
+  task: LocalJobTask
+  job: LocalJob | null
+  tabs: SearchTabsStore
+  /** A search for a topic goes on: there can't be a second one. */
+  isTopicActive: boolean
+  /** Something is being read on the platform right now. */
+  researching: boolean
+  /** A tab other than the latest search's. */
+  earlierTab: SearchTab | null
+  /** The latest search has a tab; without one its results are out of view. */
+  hasJobTab: boolean
+  /** What the shown posts are about. */
+  appliedQuery: string
+  /** The search whose posts are shown; empty when they come from everything that is stored. */
+  searchJobId: string
+  /** The typed topic is another one than the running search's. */
+  wantsSwitch: boolean
+  /** German; empty when the last link could be read. */
+  linkError: string
+  start: (text: string) => Promise<void>
+  switchTo: (text: string) => Promise<void>
+  steer: (action: 'cancel' | 'resume') => void
+  showWindow: (() => void) | undefined
+  /** Follows the typing: what is stored is narrowed, nothing is started. */
+  type: (text: string) => void
+  /** Shows what is stored for a topic, or the latest search for null. */
+  apply: (text: string, presetQuery: string | null) => void
+}
+
+interface Keyword {
+  keyword: string
+  setKeyword: (keyword: string) => void
+}
+
+/** The brand's searches on the platform: starting, following, stopping, and coming back to them. */
+export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword): Research {
+  const { state, change, storage } = page
+  const { scope, searchValue, presetQuery } = state
+  const task = useLocalJob('public-research')
+  const tabs = useSearchTabs(storage)
+  const [openedJobId] = useState(state.jobId)
+  const [linkError, setLinkError] = useState('')
+  const typing = useRef(0)
+  const stopTyping = () => clearTimeout(typing.current)
+
+  // Of a remembered job, only its id is known until the service answers: it may have read a single post.
+  const isUnsure = task.checking && task.job?.id !== openedJobId
+  const job = isUnsure ? null : task.job
+  const isCapture = isSinglePostCaptureJob(job)
+  const isTopic = isTopicResearchJob(job)
+  const jobKeyword = isTopic ? textForm(job?.keyword) : ''
+  const isActive = task.active && job !== null
+  const isTopicActive = isActive && !isCapture
+  const hasJobTab = isTopic && tabs.tabs.some(({ id }) => id === job?.id)
+  const earlierTab = tabs.active && tabs.active.id !== job?.id ? tabs.active : null
+  const typed = searchValue.trim()
+
+  const apply: Research['apply'] = (text, preset) => {
+    stopTyping()
+    change({ searchValue: text, presetQuery: preset, linkFocus: '', scope: 'search', page: 1 })
+  }
+
+  async function startFresh(text: string): Promise<void> {
+    setKeyword(text)
+    apply(text, null)
+    await task.start({ keyword: text, target: TARGET, minViews: Number(activeMinViews(state)) })
+  }
+
+  async function readLink(text: string): Promise<void> {
+    const { value, error } = await requestLinkResearch(text)
+    if (!value) return setLinkError(error)
+    stopTyping()
+    task.adopt(value)
+    wakeResearch()
+    change({
+      presetQuery: null,
+      linkFocus: textForm(value.postId),
+      scope: 'search',
+      radarTab: 'all',
+      facets: noFacets,
+      dropped: [],
+    })
+  }
+
+  const start: Research['start'] = async (given) => {
+    const text = given.trim()
+    setLinkError('')
+    const canStart = !task.submitting && !isTopicActive
+    if (looksLikeLink(text)) return canStart ? readLink(text) : undefined
+    if (text && canStart) await startFresh(text)
+    else change({ linkFocus: '' })
+  }
+
+  const steer: Research['steer'] = (action) =>
+    void task.start({ keyword: jobKeyword || textForm(job?.keyword) || keyword, jobId: job?.id, action })
+
+  const switchTo: Research['switchTo'] = async (given) => {
+    const text = given.trim()
+    if (!text || task.submitting) return
+    await task.start({ keyword: jobKeyword || keyword, jobId: job?.id, action: 'cancel' })
+    await startFresh(text)
+  }
+
+  const type: Research['type'] = (text) => {
+    change({ searchValue: text })
+    stopTyping()
+    if (isTopicActive) return
+    typing.current = window.setTimeout(
+      () => change({ presetQuery: text.trim() || null, page: 1 }),
+      TYPING_PAUSE_MS,
+    )
+  }
+  useEffect(() => () => clearTimeout(typing.current), [])
+
+  useFollowing({ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, start, apply, openedJobId })
+
+  const hasWindow = desktopBridge()?.openBrowser !== undefined
+  return {
+    task,
+    job,
+    tabs,
+    isTopicActive,
+    researching: isActive && job?.status !== 'paused',
+    earlierTab,
+    hasJobTab,
+    appliedQuery:
+      earlierTab && presetQuery === null
+        ? earlierTab.query
+        : appliedVorlagenQuery({ presetQuery, topicJobKeyword: hasJobTab ? jobKeyword : '', keyword }),
+    searchJobId: earlierTab?.id ?? (hasJobTab && job ? job.id : ''),
+    wantsSwitch:
+      isTopicActive &&
+      scope !== 'saved' &&
+      typed !== '' &&
+      !looksLikeLink(typed) &&
+      typed.toLowerCase() !== jobKeyword.toLowerCase(),
+    linkError,
+    start,
+    switchTo,
+    steer,
+    showWindow: hasWindow ? () => void showResearchWindow() : undefined,
+    type,
+    apply,
+  }
+}
+
+/** Whether the shown topic can be searched for anew. */
+export function canSearchPlatform({ scope, linkFocus }: DiscoverState, research: Research): boolean {
+  const { appliedQuery, task } = research
+  const isTopic = appliedQuery.trim() !== '' && !looksLikeLink(appliedQuery)
+  return scope === 'search' && !linkFocus && isTopic && !task.active && !task.submitting
+}
+
+interface Followed extends Pick<Research, 'task' | 'job' | 'tabs' | 'start' | 'apply'> {
+  page: DiscoverPage
+  isTopic: boolean
+  isCapture: boolean
+  jobKeyword: string
+  keyword: string
+  openedJobId: string
+}
+
+/** The page takes over what was begun elsewhere: on the start page, in another window, before a restart. */
+function useFollowing(followed: Followed): void {
+  const { page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, openedJobId } = followed
+  const { change } = page
+  const followedId = useRef(openedJobId)
+  const isFirst = useRef(true)
+  const jobId = job?.id
+  const topicId = isTopic ? jobId : undefined
+
+  const followKeyword = useEffectEvent(() => {
+    const keepsText = isFirst.current && page.restored
+    isFirst.current = false
+    if (!keepsText && (!job || isCapture)) change({ searchValue: keyword })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the keyword, and whose it is
+  useEffect(followKeyword, [keyword, jobId, isCapture])
+
+  const open = useEffectEvent(() => {
+    const handoff = takeDiscoverHandoff()
+    if (handoff) {
+      const facets = handoff.hook ? { facets: { ...noFacets, hook: handoff.hook } } : {}
+      change({ searchValue: handoff.query, ...facets })
+      void followed.start(handoff.query)
+    }
+    const { query } = takeTemplateQueryHandoff()
+    if (query && !handoff && !task.active) followed.apply(query, query)
+  })
+  useEffect(open, [])
+
+  /** Another job that the brand has, unless this page has one by then. */
+  const adopt = useEffectEvent(async (id: string, fits: (job: LocalJob) => boolean, signal: AbortSignal) => {
+    const answer = await localRequest('public-research', null, id).catch(() => null)
+    if (answer?.job && fits(answer.job) && !signal.aborted) task.adopt(answer)
+  })
+  const adoptStored = useEffectEvent((signal: AbortSignal) => {
+    if (!task.job && !task.submitting && openedJobId) void adopt(openedJobId, () => true, signal)
+  })
+  useEffect(() => {
+    const ended = new AbortController()
+    adoptStored(ended.signal)
+    return () => ended.abort()
+  }, [])
+
+  const tickets = useActivityCenter()?.tickets ?? []
+  const ticketId = tickets.find(({ kind, objectId }) => kind === 'job' && objectId)?.objectId
+  const adoptTicket = useEffectEvent((signal: AbortSignal) => {
+    if (!ticketId || ticketId === task.job?.id || task.submitting || task.active) return
+    void adopt(ticketId, ({ jobKind }) => jobKind === 'research', signal)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only news from elsewhere
+  useEffect(() => {
+    const ended = new AbortController()
+    adoptTicket(ended.signal)
+    return () => ended.abort()
+  }, [ticketId])
+
+  const followTopic = useEffectEvent((id: string) => {
+    const createdAt = Date.parse(textForm(job?.createdAt))
+    const hasTab = tabs.tabs.some((tab) => tab.id === id)
+    if (jobKeyword && !hasTab) {
+      tabs.open({ id, query: jobKeyword, at: Number.isNaN(createdAt) ? undefined : createdAt })
+    }
+    if (followedId.current === id) return
+    followedId.current = id
+    followed.apply(jobKeyword, null)
+    change({ jobId: id, page: 1 })
+  })
+  useEffect(() => {
+    if (topicId) followTopic(topicId)
+  }, [topicId])
+}
+
+function wakeResearch(): void {
+  desktopBridge()
+    ?.runPendingResearch?.()
+    .catch(() => {})
+}
+
+async function showResearchWindow(): Promise<void> {
+  const bridge = desktopBridge()
+  const state = await bridge?.getState?.().catch(() => null)
+  await bridge?.openBrowser?.(state?.url || TIKTOK, { workspaceId: activeWorkspaceId() }).catch(() => {})
+}
