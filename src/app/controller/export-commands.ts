@@ -169,7 +169,12 @@ async function drawSlides(app: AppController): Promise<ArchiveEntries> {
     const canvas = document.createElement('canvas')
     try {
       const image = slide.image || studioImage
-      await drawSlide(canvas, slide, index, slides.length, theme, brand, image, language)
+      await drawSlide(canvas, slide, index, slides.length, theme, brand, image, language).catch((error) => {
+        if (!(error instanceof AppError) || error.code !== 'slide-image') throw error
+        throw new AppError(`Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`, {
+          cause: error,
+        })
+      })
       entries[`slide-${twoDigits(index + 1)}.png`] = await pngOf(canvas, index + 1)
     } finally {
       releaseCanvas(canvas)

@@ -127,3 +127,24 @@ test('whatever is done can be stored, and undone and redone to the same slides',
   expect(steps).toBe(99)
   expect(deck.slides()).toEqual(end)
 })
+
+test('taking a look off brings back what it replaced, but not what was changed since', () => {
+  const words = { id: 'words', type: 'text', text: 'Sale', x: 0.1, y: 0.8, width: 0.5, color: '#123456' }
+  const design = { titleFontStyle: 'serif', titleColor: '#aa0000', titleAlign: 'left' }
+  const { deck, commands } = openDeck(
+    openStoredSlides([{ title: 'One', body: 'Two', design, layers: [words] }]),
+  )
+  const before = deepCopy(deck.slides()[0]!)
+  commands.setSlideLook({ look: 'tiktok-box', boxColor: '#000000' })
+  deck.drawn()
+  commands.setSlideLook({ look: 'tiktok-classic' })
+  deck.drawn()
+  commands.updateDesign({ titleColor: '#00ff00' })
+  deck.drawn()
+  commands.setSlideLook({ look: null })
+  deck.drawn()
+  const [after] = deck.slides()
+  expect(after?.design).toMatchObject({ titleFontStyle: 'serif', titleAlign: 'left', titleColor: '#00ff00' })
+  expect(after?.design?.titleTextLook).toBeUndefined()
+  expect(after?.layers).toEqual(before.layers)
+})

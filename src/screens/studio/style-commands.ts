@@ -17,6 +17,7 @@ import {
   withTexts,
 } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
+import { createLookMemory } from './look-memory.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
 
@@ -45,6 +46,16 @@ export function createStyleCommands(
   deck: OpenDeck,
   ai: Pick<EditorCommands, 'assist'>,
 ): StyleCommands {
+  const rememberLooks = createLookMemory(deck)
+  const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
+    deck.changeSlides((slides) =>
+      rememberLooks(slides, change(slides)).map((slide, index) => storable(slides[index]!, slide)),
+    )
+  const changeLook = (change: (slide: Slide) => Slide) => {
+    const index = deck.index()
+    changeLooks((slides) => slides.map((slide, place) => (place === index ? change(slide) : slide)))
+  }
+
   const offer = (repeat: (slides: Slide[]) => Slide[]) =>
     host.update({ applyAllOffer: { key: ++offers, deck: deck.slides(), done: false, repeat } })
 
@@ -83,9 +94,7 @@ export function createStyleCommands(
       if (!applyAllOffer || applyAllOffer.done) return
       host.update({ applyAllOffer: { ...applyAllOffer, done: true } })
       deck.seal()
-      deck.changeSlides((slides) =>
-        applyAllOffer.repeat(slides).map((slide, index) => storable(slides[index]!, slide)),
-      )
+      changeLooks(applyAllOffer.repeat)
     },
     changeFont(font, weight) {
       const index = deck.index()
@@ -104,14 +113,14 @@ export function createStyleCommands(
     setSlideLook({ look, boxColor }) {
       const change = (slide: Slide) => applyTikTokLookToSlide(slide, look, { boxColor })
       deck.seal()
-      deck.changeSlide(change)
+      changeLook(change)
       offer((slides) => slides.map(change))
     },
     setLook(look) {
       const id = deck.selectedId()
       if (!id) return
       deck.seal()
-      deck.changeSlide((slide) => setElementLook(slide, id, look, measureContext()))
+      changeLook((slide) => setElementLook(slide, id, look, measureContext()))
       const index = deck.index()
       offer((slides) => {
         const shown = slides[index] && elementLook(slides[index], id)
