@@ -57,11 +57,19 @@ export function VideoInspector({
           </button>
         ))}
       </div>
-      <div id={`${id}-panel`} role="tabpanel" aria-labelledby={`${id}-${tab}`} className="video-panel">
-        {tab === 'slide' && <SlideInspector shot={shot} />}
-        {tab === 'captions' && <CaptionsInspector selectedId={captionId} />}
+      <div id={`${id}-panel`} role="tabpanel" aria-labelledby={`${id}-${tab}`} className="video-panels">
+        {tab === 'slide' && (
+          <div className="video-panel">
+            <SlideInspector shot={shot} />
+          </div>
+        )}
+        {tab === 'captions' && (
+          <div className="video-panel">
+            <CaptionsInspector selectedId={captionId} />
+          </div>
+        )}
         {/* Stays while another tab shows: what is being loaded or measured goes on. */}
-        <div hidden={tab !== 'audio'}>
+        <div className="video-panel" hidden={tab !== 'audio'}>
           <AudioInspector>{music}</AudioInspector>
         </div>
       </div>
