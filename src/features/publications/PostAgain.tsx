@@ -22,6 +22,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import type { ResultRow } from './channel-rows.ts'
 import { RepublishAction } from './RepublishAction.tsx'
 import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
+import { canRecreateYoutube, YoutubeRecreatePanel } from './recovery/YoutubeRecreatePanel.tsx'
 
 interface PostAgainProps {
   job: ListedPublication
@@ -101,6 +102,9 @@ function Placed({ host, scope }: { host: HTMLElement; scope: ReturnType<typeof u
   return <div ref={place} />
 }
 
+const canRecreate = (job: ListedPublication, channel: string): boolean =>
+  channel === 'youtube' ? canRecreateYoutube(job) : canRecreateChannel(job, channel)
+
 function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { close: ReactNode }) {
   const { t } = useLocale()
   const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
@@ -120,7 +124,7 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
     else setPicked(isPicked ? picked.filter((other) => other !== channel) : [...picked, channel])
   }
   const canPick = (channel: string) =>
-    visible ? offered.includes(channel) && !disabled : canRecreateChannel(job, channel)
+    visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)
   const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
 
   return (
@@ -179,6 +183,14 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
             <ChannelRecreatePanel job={job} channel={channel} />
           </div>
         ))}
+      {!visible && (
+        <div hidden={single !== 'youtube'}>
+          <YoutubeRecreatePanel
+            key={`${job.youtube?.publicationId}:${job.youtube?.providerVideoId}`}
+            job={job}
+          />
+        </div>
+      )}
       {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
     </>
   )

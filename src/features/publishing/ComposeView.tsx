@@ -10,6 +10,7 @@ import {
   type DesignAutofixDetail,
 } from '../../models/publishing/design-blockers.ts'
 import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.ts'
+import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
 import { accountProjection } from './compose-state.ts'
 import { PublishChannelPreview } from './PublishChannelPreview.tsx'
@@ -59,7 +60,7 @@ export function ComposeView({
   onClose,
 }: ComposeViewProps): JSX.Element {
   const { t } = useLocale()
-  const { copy, channels, captions } = compose
+  const { copy, channels, captions, video } = compose
   const { busy } = operations
   const channelList = useRef<HTMLUListElement>(null)
   const fields = {
@@ -68,6 +69,7 @@ export function ComposeView({
     instagram: useRef<HTMLTextAreaElement>(null),
   }
   const [overrideRequest, setOverrideRequest] = useState(0)
+  const musicSection = useRef<HTMLDetailsElement>(null)
 
   const write = () => operations.run(({ step }) => step(copy.write(panel.saveDraft)))
   const manage = () => {
@@ -110,6 +112,10 @@ export function ComposeView({
     edit: onClose,
     'open-slide': ({ slideIndex, target }) => openSlide(slideIndex, target),
     'write-copy': write,
+    'open-music': () => {
+      if (musicSection.current) musicSection.current.open = true
+      bringIntoView(musicSection.current)
+    },
     'design-autofix': repair,
   }
   // The table's own key says which kind of wish it takes.
@@ -131,6 +137,19 @@ export function ComposeView({
       detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : t('Karussell · 4:5'),
     }
   })
+  if (native) {
+    const source = t(video.hasProject ? 'Short · nutzt dein Video' : 'Short · Video aus deinen Slides')
+    rows.push({
+      channel: 'youtube',
+      name: platformName('youtube'),
+      selected: video.youtube,
+      account: video.account,
+      profiles: [],
+      profileId: '',
+      handle: t(video.account.line ?? video.accountName),
+      detail: video.seconds > 0 ? `${source} · ${video.seconds} s` : source,
+    })
+  }
   function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {
     if (!native) return t('Konto wird vor dem Senden geprüft')
     if (account?.line) return t(account.line)
@@ -145,7 +164,8 @@ export function ComposeView({
           rows={rows}
           list={channelList}
           busy={busy}
-          instagramMediaType={compose.instagramMediaType}
+          instagramMediaType={video.instagramMediaType}
+          onInstagramMediaType={native ? video.setInstagramMediaType : undefined}
           onToggle={compose.toggleChannel}
           onAccountAction={(channel, { action, profileId }) => {
             if (action === 'signin' && profileId) onCheckAccount(channel, profileId)
@@ -156,7 +176,7 @@ export function ComposeView({
         />
         <CaptionEditor
           channels={channels}
-          youtubeEnabled={false}
+          youtubeEnabled={video.youtube}
           values={copy.values}
           status={{ writing: copy.writing, loading: copy.loading, note: copyNote(copy) }}
           busy={busy}
@@ -180,7 +200,7 @@ export function ComposeView({
           onManage={manage}
         />
         {native && (
-          <details className="compose-music">
+          <details ref={musicSection} className="compose-music" tabIndex={-1}>
             <summary>
               {t('Musik & Kennzeichnung')} <span>{t('Automatisch abgestimmt')}</span>
               <InfoTip id="publish.music" />
@@ -195,6 +215,14 @@ export function ComposeView({
                 {t('Vorlage:')} {copy.musicPreference}
               </p>
             )}
+            {video.isRequired && (
+              <YouTubeMusicPicker
+                draftId={panel.draftId ?? ''}
+                draft={{ title: panel.slides[0]?.title ?? '', musicMood: '', slides: panel.slides }}
+                busy={busy}
+                {...video.musicPicker}
+              />
+            )}
           </details>
         )}
       </fieldset>
@@ -205,7 +233,7 @@ export function ComposeView({
         brand={panel.brand}
         image={panel.image}
         language={panel.language}
-        instagramMediaType={compose.instagramMediaType}
+        instagramMediaType={video.instagramMediaType}
         captions={captions}
         title={copy.values.title}
       />

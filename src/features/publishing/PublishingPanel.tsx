@@ -26,7 +26,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
 import { ComposeView } from './ComposeView.tsx'
-import { createPublishing } from './create-publishing.ts'
+import { createPublishing, queuedChannels } from './create-publishing.ts'
 import {
   forgetPrepare,
   inflightKey,
@@ -98,7 +98,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       (publication.status === 'publishing' || !aside.includes(publication.id)) &&
       blocksPublicationQueue(publication, {
         draftId,
-        channels: selectedChannels.filter((channel) => channel !== 'youtube'),
+        channels: queuedChannels(
+          selectedChannels.filter((channel) => channel !== 'youtube'),
+          abilities.native && selectedChannels.includes('youtube'),
+        ),
       }),
   )
   const compose = useCompose({
@@ -329,7 +332,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                     onOpen: setPlanOpen,
                     picker: (
                       <SchedulePicker
-                        channels={compose.channels}
+                        channels={[...compose.channels, ...(compose.video.youtube ? ['youtube'] : [])]}
                         busy={busy}
                         initialSlotAt={planAt}
                         onCancel={() => setPlanOpen(false)}

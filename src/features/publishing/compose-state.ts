@@ -9,6 +9,7 @@ import {
 } from '../../models/publishing/publication-copy.ts'
 import { isVerifiedAccountStatus } from '../channels/account-status.ts'
 import type { AccountProjection } from './publish-blockers.ts'
+import type { PublishVideo } from './use-publish-video.ts'
 
 // What a person is about to publish, and the rules by which its parts follow from each other.
 
@@ -142,6 +143,7 @@ export interface GateInput {
   channels: readonly string[]
   values: CopyValues
   native: boolean
+  video: Pick<PublishVideo, 'youtube' | 'isRequired' | 'timingError' | 'channel' | 'isMusicReady'>
   nativePublishingAvailable: boolean
   rightsGiven: boolean
   contentGiven: boolean
@@ -151,9 +153,10 @@ export interface GateInput {
 
 /** Why nothing may be sent yet; empty when it may. */
 export function gateMessage(gate: GateInput): string {
-  const { channels, values, native, retryReady } = gate
+  const { channels, values, native, video, retryReady } = gate
   const title = values.title.trim().length
-  const onTiktok = channels.includes('tiktok')
+  // A Short takes title and description of TikTok.
+  const onTiktok = channels.includes('tiktok') || video.youtube
   const reasons: [unknown, string][] = [
     [gate.pendingImages, 'Bilder werden noch erstellt …'],
     [!gate.historyReady, 'Veröffentlichungsstatus wird geladen …'],
@@ -172,10 +175,17 @@ export function gateMessage(gate: GateInput): string {
       onTiktok && !values.tiktok.trim(),
       'Ergänze unter „Beschreibung & Titel“ die Beschreibung für TikTok und YouTube.',
     ],
-    [channels.length === 0, 'Wähle mindestens einen Kanal.'],
+    [channels.length === 0 && !video.youtube, 'Wähle mindestens einen Kanal.'],
     [
       native && !gate.nativePublishingAvailable,
       'Starte Radarez nach dem Update neu. Diese Version kann Beiträge nur vorbereiten.',
+    ],
+    [video.isRequired && video.timingError, video.timingError],
+    [video.youtube && !video.channel.channelId, 'Wähle einen YouTube-Kanal für diesen Short.'],
+    [video.isRequired && !video.isMusicReady, 'Passende Musik wird geladen …'],
+    [
+      video.youtube && !video.channel.connected,
+      'Der gewählte YouTube-Kanal braucht eine bestätigte OAuth-Verbindung. Es wird noch nichts gesendet.',
     ],
     [!gate.rightsGiven && !retryReady, 'Bestätige, dass du die Rechte an deinen Inhalten hast.'],
     [!gate.contentGiven && !retryReady, 'Bestätige, dass deine Slides und Beschreibungen fertig sind.'],

@@ -8,10 +8,12 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import { createScheduleJob } from '../../clients/schedule-client.ts'
+import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
-import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
@@ -19,9 +21,9 @@ import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
-import { preparedMessage, prepareRequest, renderPublishSlides } from './publish-flow.ts'
+import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice } from './publish-flow.ts'
 import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publish-inflight.ts'
-import { type Compose, panelAbilities } from './use-compose.ts'
+import { type Compose, panelAbilities, publishedNames } from './use-compose.ts'
 import type { Operation, Operations } from './use-operations.ts'
 
 interface PublishingOptions {
@@ -47,6 +49,15 @@ export interface Publishing {
   unschedule(publication: ListedPublication): void
 }
 
+const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
+
+/** Which earlier attempts stand in the way. */
+export const queuedChannels = (channels: readonly string[], youtube: boolean): readonly string[] =>
+  channels.length === 0 && youtube ? ['youtube'] : channels
+
+const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): boolean =>
+  youtubeOnlyPreparation === true && status === 'youtube-only'
+
 const publicationPath = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
 
@@ -54,14 +65,17 @@ const publicationPath = ({ id }: ListedPublication, action: string) =>
 export function createPublishing(options: PublishingOptions): Publishing {
   const { panel, compose, workspaceId, operations, aside, retryReady, show, onPrepared } = options
   const { native, nativePublishing, onPhone } = panelAbilities()
-  const { channels, captions, copy } = compose
+  const { channels, captions, copy, video } = compose
 
   async function assertQueueFree({ step }: Operation): Promise<void> {
     const list = await step(readPublicationHistory({ workspaceId, force: true }))
     const blocker = list.find(
       (publication) =>
         (publication.status === 'publishing' || !aside.includes(publication.id)) &&
-        blocksPublicationQueue(publication, { draftId: panel.draftId, channels }),
+        blocksPublicationQueue(publication, {
+          draftId: panel.draftId,
+          channels: queuedChannels(channels, video.youtube),
+        }),
     )
     if (!blocker) return
     show(blocker)
@@ -79,9 +93,10 @@ export function createPublishing(options: PublishingOptions): Publishing {
     await step(copy.flush())
     say('Entwurf wird gespeichert …')
     const draft = await step(panel.saveDraft())
-    const instagram = native && channels.includes('instagram') && compose.instagramMediaType === 'carousel'
+    const instagram = native && channels.includes('instagram') && video.instagramMediaType === 'carousel'
     const slides = await renderPublishSlides(draft, { instagram, operation })
     say('{v0} werden beim Server geprüft …', { v0: publicationSlideLabel(draft.slides.length) })
+    const videoChoice = native && video.isRequired ? await prepareVideo(draft, operation) : NO_VIDEO
     const input = await prepareRequest(draft, slides, {
       channels,
       captions,
@@ -91,12 +106,34 @@ export function createPublishing(options: PublishingOptions): Publishing {
       accountsConfirmed: compose.accountsConfirmed,
       retryBlocked: retryReady,
       desktop: native
-        ? { instagramMediaType: compose.instagramMediaType, accountTargets: compose.accountTargets }
+        ? {
+            instagramMediaType: video.instagramMediaType,
+            accountTargets: compose.accountTargets,
+            video: videoChoice,
+          }
         : undefined,
     })
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), () => post(input))
     if (joined) say('Wird noch vorbereitet …')
     return settle(entry, operation)
+  }
+
+  /** The draft's own video, with its own music, goes before one that is made from the slides. */
+  async function prepareVideo(draft: Draft, { step, say, isCurrent }: Operation): Promise<VideoChoice> {
+    const youtubeChannelId = video.youtube ? video.channel.channelId : null
+    // A phone draws no video: the computer makes one from the slides.
+    if (onPhone) return { youtubeChannelId, music: video.music }
+    say('Video-Projekt wird für die Veröffentlichung vorbereitet …')
+    const { id, slides, theme, brand, image, language } = draft
+    const own = await step(
+      preparePublicationVideo({
+        draft: { id, slides, theme, brand, image: image ?? '', language: language ?? 'de' },
+        isCancelled: () => !isCurrent(),
+      }),
+    )
+    return own
+      ? { youtubeChannelId, music: own.music, exportId: own.exportId }
+      : { youtubeChannelId, music: video.music }
   }
 
   /** The result of a preparation that nobody waits for any more stays where the panel finds it again. */
@@ -129,11 +166,32 @@ export function createPublishing(options: PublishingOptions): Publishing {
       operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
       if (id) startedPublication(id)
     } else if (slotAt && native && status === 'ready') await planFor(publication, slotAt, operation)
-    else if (status === 'ready') await sendNow(publication, operation)
+    else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
     else operation.say(preparedMessage(status))
   }
 
+  async function startYoutube(publication: ListedPublication, operation: Operation): Promise<void> {
+    if (brandOf(publication) !== workspaceId) {
+      throw new AppError(
+        'Die Marke wurde gewechselt. Öffne den gespeicherten Versuch bei der ursprünglichen Marke.',
+      )
+    }
+    operation.say('Dein YouTube Short wird vorbereitet …')
+    const { id, fingerprint } = publication
+    const youtube = await operation.step(
+      publicationRequest<ListedChannel & { publicationId?: string }>(
+        publicationPath(publication, 'youtube-start'),
+        { fingerprint, confirm: CONFIRMATIONS.startYoutube },
+      ),
+    )
+    if (youtube.publicationId !== id) {
+      throw new AppError('Der YouTube-Status gehört nicht zu diesem Versuch.')
+    }
+    show({ ...publication, youtube })
+  }
+
   async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {
+    if (native && isYoutubeAlone(publication)) return startYoutube(publication, operation)
     if (publication.status !== 'ready') return
     const { step, say } = operation
     if (!native) {
@@ -153,7 +211,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       )
     }
     say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', {
-      v0: compose.channels.map((channel) => (channel === 'tiktok' ? 'TikTok' : 'Instagram')).join(', '),
+      v0: publishedNames(channels, video.youtube).join(', '),
     })
     const started = await publishPublication(sendRequest(publication, publication.workspaceId || workspaceId))
     if (started?.status !== 'publishing') {

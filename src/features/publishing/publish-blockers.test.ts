@@ -23,7 +23,7 @@ const nothingMissing: PublishBlockersInput = {
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
   videoTimingError: '',
-  musicError: '',
+  musicMissing: '',
   musicReady: false,
   confirmed: true,
   accountsConfirmed: false,

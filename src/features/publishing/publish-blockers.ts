@@ -162,7 +162,8 @@ export interface PublishBlockersInput extends CopyFields {
   youtubeAccount: { channelId: string; connected: boolean }
   videoRequired: boolean
   videoTimingError: string
-  musicError: string
+  /** Why there is none; the video is made without. */
+  musicMissing: string
   musicReady: boolean
   confirmed: boolean
   accountsConfirmed: boolean
@@ -232,8 +233,9 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     )
   if (input.videoRequired) {
     if (input.videoTimingError) add('video', input.videoTimingError)
-    if (input.musicError) add('music', input.musicError, { fix: { kind: 'open-music' } })
-    else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })
+    if (input.musicMissing) {
+      add('music', 'Dein Video wird ohne Musik gesendet', { tone: 'warning', fix: { kind: 'open-music' } })
+    } else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })
   }
   if (!confirmed && !retryReady)
     add('confirm', 'Rechte an den Inhalten bestätigen', { fix: { kind: 'focus-confirm' } })

@@ -119,7 +119,19 @@ export interface PrepareChoice {
   /** An attempt that stopped before sending is taken up again. */
   retryBlocked: boolean
   /** Missing without the desktop program. */
-  desktop?: { instagramMediaType: InstagramMediaType; accountTargets?: AccountTargets | null }
+  desktop?: {
+    instagramMediaType: InstagramMediaType
+    accountTargets?: AccountTargets | null
+    video: VideoChoice
+  }
+}
+
+/** A Short or a reel that goes with the post. */
+export interface VideoChoice {
+  youtubeChannelId: string | null
+  music: { trackId: string; excerptStart: number } | null
+  /** The pictures of the draft's own video project, which wait with the service. */
+  exportId?: string
 }
 
 /** What the service turns into a publication. It refuses texts that were reviewed for another state of the draft. */
@@ -150,10 +162,19 @@ export async function prepareRequest(
       musicQuery: '',
       instagramMediaType: desktop.instagramMediaType,
       instagramMusicOptional: channels.includes('instagram') && desktop.instagramMediaType === 'carousel',
-      youtubeEnabled: false,
+      youtubeEnabled: desktop.video.youtubeChannelId !== null,
       youtubeStartPolicy: 'after-social-attempts',
+      ...videoFields(desktop.video),
       ...(instagramImages && { instagramImages }),
     }),
+  }
+}
+
+function videoFields({ youtubeChannelId, music, exportId }: VideoChoice): JsonRecord {
+  return {
+    ...(youtubeChannelId && { youtubeChannelId }),
+    ...(music && { youtubeMusicTrackId: music.trackId, youtubeMusicExcerptStart: music.excerptStart }),
+    ...(exportId && { videoExportId: exportId }),
   }
 }
 

@@ -5,8 +5,8 @@ import type { AccountTargets } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
-import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import { isVerifiedAccountStatus } from '../channels/account-status.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
@@ -24,6 +24,7 @@ import {
   publishButtonState,
 } from './publish-blockers.ts'
 import { type PublishCopy, usePublishCopy } from './use-publish-copy.ts'
+import { type PublishVideo, usePublishVideo } from './use-publish-video.ts'
 
 /** What the desktop program, or its substitute on a phone, can do for the panel. */
 export function panelAbilities() {
@@ -59,7 +60,8 @@ export interface Compose {
   captions: { instagram: string; tiktok: string }
   channels: readonly AccountPlatform[]
   toggleChannel: (channel: string, on: boolean) => void
-  instagramMediaType: InstagramMediaType
+  /** The Short and the reel. */
+  video: PublishVideo
   accounts: readonly ComposeAccount[]
   accountTargets: AccountTargets | null
   selectProfile: (channel: string, profileId: string) => void
@@ -92,6 +94,12 @@ const limitFix = (channel: string, code: string): PublishFix =>
     ? { kind: 'focus-title' }
     : { kind: 'open-caption', tab: channel === 'instagram' ? 'instagram' : 'tiktok' }
 
+/** Where the post goes, as people call it. */
+export const publishedNames = (channels: readonly string[], youtube: boolean): string[] => [
+  ...channels.map((channel) => platformName(channel)),
+  ...(youtube ? ['YouTube Short'] : []),
+]
+
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
 export function useCompose(options: ComposeOptions): Compose {
   const { panel, workspaceId, open, composing, busy, history, queueMessage, retryReady, onError } = options
@@ -107,6 +115,8 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
+  const video = usePublishVideo({ panel, workspaceId, open, onChanged: withdraw })
+  const { youtube } = video
   const copy = usePublishCopy({
     draftId,
     open,
@@ -161,25 +171,28 @@ export function useCompose(options: ComposeOptions): Compose {
       )
     : null
   const accountsConfirmed = native
-    ? inUse.length > 0 && inUse.every(({ check }) => isVerifiedAccountStatus(check))
+    ? (inUse.length > 0 || youtube) && inUse.every(({ check }) => isVerifiedAccountStatus(check))
     : given.accountsConfirmed
 
   const rightsGiven = given.confirmed || preferences.remembered
   const contentGiven = given.content || preferences.remembered
   const captions = publishedCaptions(copy.values)
   const settled = useSettledValue(copy.values, 300)
+  // A Short takes title and description of TikTok.
+  const needsTiktokCopy = channels.includes('tiktok') || youtube
   const copyMissing =
-    (channels.includes('tiktok') && (copy.values.title.trim().length < 15 || !copy.values.tiktok.trim())) ||
+    (needsTiktokCopy && (copy.values.title.trim().length < 15 || !copy.values.tiktok.trim())) ||
     (channels.includes('instagram') && !copy.values.instagram.trim())
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
   const validation = validatePublishChannels({
     channels,
-    youtubeEnabled: false,
-    instagramMediaType: 'carousel',
+    youtubeEnabled: youtube,
+    instagramMediaType: video.instagramMediaType,
     slideCount,
     captions,
     title: copy.values.title,
+    videoSeconds: video.seconds,
   })
   const gate = gateMessage({
     pendingImages: hasPendingImages(slides),
@@ -190,6 +203,7 @@ export function useCompose(options: ComposeOptions): Compose {
     channels,
     values: copy.values,
     native,
+    video,
     nativePublishingAvailable: abilities.nativePublishing,
     rightsGiven,
     contentGiven,
@@ -199,7 +213,7 @@ export function useCompose(options: ComposeOptions): Compose {
   const rowsFor = (values: typeof copy.values): ChecklistRow[] =>
     publishBlockers({
       channels,
-      youtube: false,
+      youtube,
       title: values.title,
       captions: values === copy.values ? captions : publishedCaptions(values),
       historyReady: history.ready,
@@ -221,11 +235,11 @@ export function useCompose(options: ComposeOptions): Compose {
             }
           })
         : [],
-      youtubeAccount: { channelId: '', connected: false },
-      videoRequired: false,
-      videoTimingError: '',
-      musicError: '',
-      musicReady: false,
+      youtubeAccount: video.channel,
+      videoRequired: video.isRequired,
+      videoTimingError: video.timingError,
+      musicMissing: video.musicMissing,
+      musicReady: video.isMusicReady,
       confirmed: rightsGiven && contentGiven,
       accountsConfirmed,
       retryReady,
@@ -260,7 +274,7 @@ export function useCompose(options: ComposeOptions): Compose {
       panel.onSelectedChannelsChange(['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id)))
       withdraw()
     },
-    instagramMediaType: 'carousel',
+    video,
     accounts,
     accountTargets,
     selectProfile(channel, profileId) {
@@ -302,7 +316,7 @@ export function useCompose(options: ComposeOptions): Compose {
       historyReady: history.ready,
       historyError: history.failed,
       queueBlocked: queueMessage !== '',
-      channelNames: channels.map((channel) => (channel === 'tiktok' ? 'TikTok' : 'Instagram')),
+      channelNames: publishedNames(channels, youtube),
     }),
   }
 }

@@ -1,0 +1,181 @@
+import { useEffect, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { hasPublicationVideoProject } from '../../clients/video-exporter.ts'
+import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import {
+  peekYouTubeAccounts,
+  readYouTubeAccounts,
+  type YouTubeAccounts,
+  youtubeAccountReady,
+} from '../../clients/youtube-accounts-client.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import {
+  slideshowTiming,
+  totalSlideshowDuration,
+  VIDEO_MAX_TOTAL_SECONDS,
+} from '../../models/video/slide-timing.ts'
+import type { MusicPickerProps } from '../music/use-music-choice.ts'
+import type { PublishingPanelProps } from './PublishingPanel.tsx'
+import type { AccountProjection } from './publish-blockers.ts'
+
+interface PublishVideoOptions {
+  panel: PublishingPanelProps
+  workspaceId: string
+  open: boolean
+  /** The content is another one than the user has confirmed. */
+  onChanged: () => void
+}
+
+export interface PublishVideo {
+  /** A Short goes out, too. */
+  youtube: boolean
+  instagramMediaType: InstagramMediaType
+  setInstagramMediaType: (type: InstagramMediaType) => void
+  /** A Short or a reel is made from the slides. */
+  isRequired: boolean
+  seconds: number
+  /** Why no video can be made of these slides. */
+  timingError: string
+  channel: { channelId: string; connected: boolean }
+  account: AccountProjection
+  accountName: string
+  /** Missing where there is none to be had. */
+  music: { trackId: string; excerptStart: number } | null
+  isMusicReady: boolean
+  /** Why the video has no music; that keeps nobody from posting it. */
+  musicMissing: string
+  musicPicker: Pick<MusicPickerProps, 'onPick' | 'onState' | 'initialSelection'>
+  /** The draft has a video of its own, made in the studio. */
+  hasProject: boolean
+}
+
+function timingOf(slides: readonly Slide[]): { seconds: number; timingError: string } {
+  try {
+    const seconds = totalSlideshowDuration(slideshowTiming(slides))
+    const isTooLong = seconds > VIDEO_MAX_TOTAL_SECONDS
+    return {
+      seconds,
+      timingError: isTooLong
+        ? `Dein Video dauert ${seconds} Sekunden. Kürze es unter Video-Timing auf höchstens ${VIDEO_MAX_TOTAL_SECONDS} Sekunden.`
+        : '',
+    }
+  } catch (error) {
+    return { seconds: 0, timingError: messageOf(error) }
+  }
+}
+
+/** What a post needs as a video: a Short, or a reel. */
+export function usePublishVideo({ panel, workspaceId, open, onChanged }: PublishVideoOptions): PublishVideo {
+  const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
+  const isNative = desktopBridge() !== undefined
+  const youtube = isNative && selectedChannels.includes('youtube')
+  const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
+  const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
+  const isRequired = youtube || isReel
+  const { seconds, timingError } = isRequired ? timingOf(slides) : { seconds: 0, timingError: '' }
+
+  const [music, setMusic] = useState<PublishVideo['music']>(null)
+  const [musicState, setMusicState] = useState<{ isReady: boolean; missing: string }>({
+    isReady: false,
+    missing: '',
+  })
+  const trackId = music?.trackId
+  // Its download takes a while: it can begin before the post does.
+  useEffect(() => {
+    if (!open || !isRequired || !trackId) return
+    const abort = new AbortController()
+    workspaceFetch(`/api/youtube-music/${trackId}/audio`, { method: 'HEAD', signal: abort.signal }).catch(
+      () => {},
+    )
+    return () => abort.abort()
+  }, [open, isRequired, trackId])
+
+  const accounts = useYoutubeAccounts(workspaceId, open && youtube)
+  const selectedId = accounts.known?.selectedChannelId
+  const account =
+    accounts.known?.accounts.find(({ channelId, selected }) => channelId === selectedId || selected) ??
+    accounts.known?.accounts[0]
+  const connected = account !== undefined && youtubeAccountReady(account)
+
+  return {
+    youtube,
+    instagramMediaType,
+    setInstagramMediaType(type) {
+      setInstagramMediaType(type)
+      onChanged()
+    },
+    isRequired,
+    seconds,
+    timingError,
+    channel: { channelId: account?.channelId ?? '', connected },
+    account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
+    accountName: account?.title || (account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen'),
+    music,
+    isMusicReady: musicState.isReady,
+    musicMissing: musicState.missing,
+    musicPicker: {
+      initialSelection: videoMusicSelection,
+      onPick({ track, excerptStart }, isByUser) {
+        setMusic({ trackId: track.id, excerptStart })
+        if (!isByUser) return
+        onChanged()
+        onVideoMusicChange({ trackId: track.id, excerptStart })
+      },
+      onState(state, message = '') {
+        setMusicState({ isReady: state !== 'loading', missing: state === 'failed' ? message : '' })
+        if (state === 'failed') setMusic(null)
+      },
+    },
+    hasProject: useOwnProject(open && isRequired, draftId, slides),
+  }
+}
+
+function youtubeProjection(isKnown: boolean, isReady: boolean, isLoading: boolean): AccountProjection {
+  if (isReady) return { chip: { state: 'succeeded', label: 'Bereit' } }
+  if (isKnown) {
+    return { chip: { state: 'needs-you', label: 'Erneut anmelden' }, action: 'connect', blocking: true }
+  }
+  if (isLoading) return { chip: { state: 'running', label: 'Wird geprüft …' }, checking: true }
+  return { chip: { state: 'waiting', label: 'Nicht verbunden' }, action: 'connect', line: 'Noch kein Konto' }
+}
+
+function useYoutubeAccounts(workspaceId: string, isNeeded: boolean) {
+  const [known, setKnown] = useState<YouTubeAccounts | undefined>(() => peekYouTubeAccounts(workspaceId))
+  const [isLoading, setIsLoading] = useState(true)
+  useEffect(() => {
+    if (!isNeeded) return
+    let isCurrent = true
+    setIsLoading(true)
+    readYouTubeAccounts({ workspaceId })
+      .then((accounts) => isCurrent && setKnown(accounts))
+      .catch(() => {
+        // The row then asks to connect.
+      })
+      .finally(() => isCurrent && setIsLoading(false))
+    return () => {
+      isCurrent = false
+    }
+  }, [workspaceId, isNeeded])
+  return { known, isLoading }
+}
+
+function useOwnProject(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): boolean {
+  const [has, setHas] = useState(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only the number of slides decides
+  useEffect(() => {
+    let isCurrent = true
+    setHas(false)
+    if (isNeeded) {
+      hasPublicationVideoProject({ draftId, slides }).then(
+        (found) => isCurrent && setHas(found),
+        () => {},
+      )
+    }
+    return () => {
+      isCurrent = false
+    }
+  }, [isNeeded, draftId, slides.length])
+  return has
+}
