@@ -59,6 +59,7 @@ export function compose(core: ServiceCore) {
   const research = createResearch({
     core,
     priority,
+    projection,
     media: () => media,
     workspaceFor: (id) => brands.workspaceFor(id),
   })

@@ -1,5 +1,6 @@
 import type { Benchmark } from './compare.ts'
 import { creationBenchmark } from './creation.ts'
+import { discoverBenchmark } from './discover.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { publishingBenchmark } from './publishing.ts'
@@ -19,6 +20,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   thumbnails: thumbnailBenchmark,
   publishing: publishingBenchmark,
   slides: slideBenchmarks,
+  discover: discoverBenchmark,
   interface: interfaceBenchmarks,
   memory: memoryBenchmark,
   windows: windowBenchmarks,

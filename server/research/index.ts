@@ -2,10 +2,12 @@ import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
+import type { StateProjection } from '../core/state-projection.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
 import { createBridgeRoutes, type SavePostImages } from './bridge-routes.ts'
 import { demoLibrary } from './demo-library.ts'
 import { createDiscoverPreviews, type PreviewMedia } from './discover-previews.ts'
+import { createDiscoverRoute } from './discover-route.ts'
 import { pauseStrandedCaptures, requeueInterruptedResearch } from './research-jobs.ts'
 import { createFoundPosts, createResearchPostQuery } from './research-posts.ts'
 import { createResearchRoutes } from './research-routes.ts'
@@ -16,12 +18,13 @@ import { createWakeBrowser } from './wake-browser.ts'
 interface ResearchOptions {
   core: ServiceCore
   priority: WorkPriority
+  projection: StateProjection
   media: () => PreviewMedia & { savePostImages: SavePostImages }
   workspaceFor: (id: string) => Workspace
 }
 
 /** Searches on the platforms, and what they have found. */
-export function createResearch({ core, priority, media, workspaceFor }: ResearchOptions) {
+export function createResearch({ core, priority, projection, media, workspaceFor }: ResearchOptions) {
   const { store, now } = core
   const workers = createResearchWorkers()
   const wakeBrowser = createWakeBrowser({
@@ -72,6 +75,7 @@ export function createResearch({ core, priority, media, workspaceFor }: Research
         savePostImages: (post, limit) => media().savePostImages(post, limit),
       }),
       createResearchRoutes({ core, workspaceFor, workers, wakeBrowser, postsOf }),
+      createDiscoverRoute({ store, projection, workspaceFor, postsOf }),
     ] satisfies RouteHandler[],
   }
 }

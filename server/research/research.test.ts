@@ -54,6 +54,14 @@ test('a search goes from a person to a worker and back, and survives a crash of 
   const { body } = await follow(id)
   expect(body).toMatchObject({ message: '2 Vorlagen gefunden', job: { status: 'done', measured: 2 } })
   expect(body.posts.map((post: { views: number }) => post.views)).toEqual([2_500_000, 1000])
+  const found = await service.request(`/api/posts?q=Morgenroutine&minPreset=all&jobId=${id}&onlyJob=1`)
+  expect(found.body).toMatchObject({ total: 2, libraryCount: 3, query: { jobId: id } })
+  const known = { headers: { 'If-None-Match': found.headers.get('ETag') ?? '' } }
+  const again = `/api/posts?q=Morgenroutine&minPreset=all&jobId=${id}&onlyJob=1`
+  expect((await service.request(again, known)).status).toBe(304)
+  await service.request('/api/posts/7300000000000000001', { body: { notes: 'Guter Einstieg' } })
+  expect((await service.request(again, known)).status).toBe(200)
+  expect((await service.request('/api/posts?jobId=unknown')).status).toBe(404)
   const searches = await service.request('/api/research/searches')
   expect(searches.body.searches).toMatchObject([{ id, query: 'Morgenroutine', status: 'done' }])
 })

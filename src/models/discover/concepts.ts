@@ -271,6 +271,17 @@ export function themeKey(post: JsonRecord, queryTerms: readonly string[] = []): 
 const creatorOf = (post: JsonRecord) =>
   foldedWords((textForm(post.handle) || handleInAddress(post)).replace(/^@/, ''))
 
+/** Posts that share two of these look alike. */
+export interface Likeness {
+  creator: string
+  hook: string
+  theme: string
+}
+
+export function likenessOf(post: JsonRecord, queryTerms: readonly string[] = []): Likeness {
+  return { creator: creatorOf(post), hook: hookPattern(post), theme: themeKey(post, queryTerms) }
+}
+
 type ConceptFor<Post> = (post: Post) => string | null | undefined
 const storedConcept = (post: JsonRecord) =>
   textForm(recordOf(recordOf(post).radar).concept) || conceptOf(post).value
@@ -281,15 +292,21 @@ export function mixByConcept<Post extends JsonRecord>(
   {
     conceptFor = storedConcept,
     queryTerms = [],
-  }: { conceptFor?: ConceptFor<Post>; queryTerms?: readonly string[] } = {},
+    likenessFor = (post) => likenessOf(post, queryTerms),
+  }: {
+    conceptFor?: ConceptFor<Post>
+    queryTerms?: readonly string[]
+    likenessFor?: (post: Post) => Likeness
+  } = {},
 ): Post[] {
   const seen = new Set<string>()
   const similar: Post[] = []
   const groups = new Map<string, { post: Post; creator: string }[]>()
   let open = 0
   for (const post of posts) {
-    const creator = creatorOf(post)
-    const keys = likenessKeys({ creator, hook: hookPattern(post), theme: themeKey(post, queryTerms) })
+    const likeness = likenessFor(post)
+    const { creator } = likeness
+    const keys = likenessKeys(likeness)
     if (keys.some((key) => seen.has(key))) {
       similar.push(post)
       continue
@@ -316,7 +333,7 @@ export function mixByConcept<Post extends JsonRecord>(
   return [...mixed, ...similar]
 }
 
-function likenessKeys({ creator, hook, theme }: { creator: string; hook: string; theme: string }): string[] {
+function likenessKeys({ creator, hook, theme }: Likeness): string[] {
   return [
     creator && hook && `c:${creator}|h:${hook}`,
     creator && theme && `c:${creator}|t:${theme}`,
