@@ -11,7 +11,7 @@ const storableHandle = /^[a-z0-9._]{1,50}$/
 
 export type AccountsByChannel = Readonly<Partial<Record<string, string | null>>>
 export type ConsentAccounts = Readonly<
-  Partial<Record<string, { profileId?: string; expectedHandle?: string } | null>>
+  Partial<Record<string, { profileId?: string; expectedHandle?: string; channelId?: string } | null>>
 >
 
 type Verdict = { ok: true } | { ok: false; code: AutopilotPauseCode }

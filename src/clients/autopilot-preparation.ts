@@ -21,8 +21,10 @@ import {
   type ConsentAccounts,
   resolveAutopilotAccounts,
 } from './autopilot-accounts.ts'
-import type { AutopilotItem } from './autopilot-client.ts'
+import type { AutopilotApi, AutopilotItem } from './autopilot-client.ts'
+import { resolveAutopilotYoutube } from './autopilot-youtube.ts'
 import type { PageBridge } from './desktop-bridge.ts'
+import type { preparePublicationVideo } from './video-exporter.ts'
 
 // Everything that a person checks before a post goes out, checked without one. Whatever is in doubt ends in a pause
 // with its reason; nothing is changed here and nothing is sent.
@@ -135,9 +137,15 @@ export interface AutopilotPreparation {
   brandAccounts?: AccountsByChannel | null
   consentAccounts?: ConsentAccounts | null
   desktop: PageBridge | undefined
+  api: Pick<AutopilotApi, 'youtubeAccounts' | 'recommendMusic'>
   renderer?: AutopilotRenderer
+  prepareVideo?: typeof preparePublicationVideo
   isCancelled: () => boolean
 }
+
+/** The video studio is big, and most posts go without a video. */
+const loadAndPrepareVideo: typeof preparePublicationVideo = async (request) =>
+  (await import('./video-exporter.ts')).preparePublicationVideo(request)
 
 const isReviewed = (draft: AutopilotItem['draft']): draft is ReviewedDraft =>
   Boolean(draft?.id) && Array.isArray(draft?.slides)
@@ -151,7 +159,9 @@ export async function prepareAutopilotPublication({
   brandAccounts,
   consentAccounts,
   desktop,
+  api,
   renderer = AUTOPILOT_RENDERER,
+  prepareVideo = loadAndPrepareVideo,
   isCancelled,
 }: AutopilotPreparation): Promise<JsonRecord> {
   if (!isReviewed(draft)) throw new AutopilotPause('draft-missing')
@@ -173,19 +183,18 @@ export async function prepareAutopilotPublication({
     brandAccounts,
     consentAccounts,
   })
-  // A Short needs a rendered video; until one can be made here, its owner publishes it.
-  if (youtube) throw new AutopilotPause('music-missing', { channel: 'youtube', retryInMs: 600_000 })
+  const short = youtube
+    ? await resolveAutopilotYoutube({ draft, workspaceId, api, brandAccounts, consentAccounts })
+    : null
   if (isCancelled()) throw new AutopilotPause('cancelled')
   const instagram = social.includes('instagram')
-  const slides = await renderAutopilotSlides({
-    draft: { ...draft, brand },
-    instagram,
-    renderer,
-    isCancelled,
-  }).catch((error: unknown) => {
-    if (error instanceof AutopilotPause) throw error
-    throw new AutopilotPause('render', { detail: error instanceof Error ? error.message : '' })
-  })
+  const named = { ...draft, brand }
+  const [slides, video] = await orRenderPause(async () => [
+    await renderAutopilotSlides({ draft: named, instagram, renderer, isCancelled }),
+    short && (await prepareVideo({ draft: videoLook(named), isCancelled })),
+  ])
+  // The draft's own video brings its own music.
+  const music = video ? video.music : short?.music
   return {
     retryBlocked: false,
     draftId: draft.id,
@@ -203,7 +212,28 @@ export async function prepareAutopilotPublication({
     musicQuery: '',
     instagramMediaType: 'carousel',
     instagramMusicOptional: instagram,
-    youtubeEnabled: false,
+    youtubeEnabled: youtube,
     youtubeStartPolicy: 'after-social-attempts',
+    ...(short && { youtubeChannelId: short.channelId }),
+    ...(music && { youtubeMusicTrackId: music.trackId, youtubeMusicExcerptStart: music.excerptStart }),
+    ...(video && { videoExportId: video.exportId }),
+  }
+}
+
+const videoLook = ({ id, slides, theme, brand, image, language }: ReviewedDraft) => ({
+  id,
+  slides,
+  theme: theme ?? '',
+  brand: brand ?? '',
+  image: image ?? '',
+  language: language ?? 'de',
+})
+
+async function orRenderPause<Result>(work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work()
+  } catch (error) {
+    if (error instanceof AutopilotPause) throw error
+    throw new AutopilotPause('render', { detail: error instanceof Error ? error.message : '' })
   }
 }

@@ -213,6 +213,7 @@ function planRun(
       brandAccounts: item.accounts,
       consentAccounts: item.consent?.accounts,
       desktop,
+      api,
       isCancelled,
     })
     if (isTooLate()) throw new AutopilotPause('overdue')

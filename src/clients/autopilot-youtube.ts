@@ -1,0 +1,65 @@
+import { isFiniteNumber } from '../models/core/numbers.ts'
+import { AutopilotPause } from '../models/planning/autopilot-state.ts'
+import { normalizeMusicExcerpt } from '../models/video/music-choice.ts'
+import {
+  slideshowTiming,
+  totalSlideshowDuration,
+  VIDEO_MAX_TOTAL_SECONDS,
+} from '../models/video/slide-timing.ts'
+import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts'
+import type { AutopilotApi, AutopilotItem } from './autopilot-client.ts'
+import { musicRequest } from './music-client.ts'
+import { youtubeAccountReady } from './youtube-accounts-client.ts'
+
+const NO_MUSIC_RETRY_MS = 600_000
+
+interface ResolveYoutube {
+  draft: NonNullable<AutopilotItem['draft']>
+  workspaceId: string
+  api: Pick<AutopilotApi, 'youtubeAccounts' | 'recommendMusic'>
+  brandAccounts?: AccountsByChannel | null
+  consentAccounts?: ConsentAccounts | null
+}
+
+const pause = (code: AutopilotPause['code'], retryInMs?: number) =>
+  new AutopilotPause(code, { channel: 'youtube', retryInMs })
+
+/** The channel that a Short may go to when nobody looks at it: the one that was agreed to, and signed in. */
+async function resolveChannel({
+  workspaceId,
+  api,
+  brandAccounts,
+  consentAccounts,
+}: ResolveYoutube): Promise<string> {
+  const { accounts, selectedChannelId } = await api.youtubeAccounts(workspaceId).catch(() => {
+    throw pause('account-check')
+  })
+  const consented = consentAccounts?.youtube?.channelId
+  const chosen = brandAccounts?.youtube || selectedChannelId
+  if (consented && chosen && consented !== chosen) throw pause('account-changed')
+  const account = accounts.find(({ channelId }) => channelId === (consented || chosen))
+  if (!account) throw pause('account-missing')
+  if (!youtubeAccountReady(account)) throw pause('account-signin')
+  return account.channelId
+}
+
+async function chooseMusic({ draft, workspaceId, api }: ResolveYoutube) {
+  const { id = '', title = '', musicMood = '', slides = [] } = draft
+  const request = musicRequest(id, { title, musicMood: musicMood ?? '', slides }) ?? {}
+  const { tracks = [], recommendedId } = await api.recommendMusic(workspaceId, request).catch(() => {
+    throw pause('music-missing', NO_MUSIC_RETRY_MS)
+  })
+  const playable = tracks.filter(
+    (track) => track.id && track.previewUrl && isFiniteNumber(track.duration) && track.duration > 0,
+  )
+  const track = playable.find((each) => each.id === recommendedId) ?? playable[0]
+  if (!track?.id) throw pause('music-missing', NO_MUSIC_RETRY_MS)
+  return { trackId: track.id, excerptStart: normalizeMusicExcerpt(track.excerptStart, track) }
+}
+
+export async function resolveAutopilotYoutube(request: ResolveYoutube) {
+  const channelId = await resolveChannel(request)
+  const seconds = totalSlideshowDuration(slideshowTiming(request.draft.slides ?? []))
+  if (seconds > VIDEO_MAX_TOTAL_SECONDS) throw pause('video-too-long')
+  return { channelId, music: await chooseMusic(request) }
+}
