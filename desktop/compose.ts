@@ -4,6 +4,7 @@ import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
 import { createPublishing } from './publisher/index.ts'
 import { createResearchSession } from './research/research-session.ts'
+import { createStudioMetrics } from './results/index.ts'
 
 /** What the parts that work in the window are given. */
 export interface PartsContext extends Program {
@@ -21,6 +22,7 @@ export async function composeParts(context: PartsContext): Promise<void> {
   const { parts, main } = context
   const accounts = createAccounts(context)
   Object.assign(parts, accounts, createPublishing(context, accounts.accounts))
+  parts.studioMetrics = createStudioMetrics(context)
   parts.selectResearchSession = createResearchSession(context)
   parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
 }

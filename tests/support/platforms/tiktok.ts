@@ -8,6 +8,8 @@ export interface TikTokPost {
   sound: string
   isAiLabelled: boolean
   underReview: boolean
+  /** As the statistics show them: "Oct 26, 8:59 AM", then "1.2K". */
+  numbers?: { date: string; views: string; likes: string; comments: string }
 }
 
 /** How the composer treats its user. */
@@ -74,6 +76,9 @@ export function createTikTok(): FakeTikTok {
   const row = (post: TikTokPost) => `<div class="row" style="padding: 8px">
     <a href="${linkTo(post)}">${inHtml(post.caption)}</a>
     <button>Everyone</button>${post.underReview ? '<span>Under review</span>' : ''}
+    ${Object.values(post.numbers ?? {})
+      .map((text) => `<span>${text}</span>`)
+      .join('')}
   </div>`
 
   return {

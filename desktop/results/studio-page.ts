@@ -1,0 +1,84 @@
+/** What TikTok's own statistics page lists. */
+export interface StudioReading {
+  href: string
+  /** The account is signed out. */
+  login: boolean
+  /** As the page's head says it. */
+  total: number | null
+  rows: StudioPageRow[]
+}
+
+export interface StudioPageRow {
+  url: string
+  caption: string
+  /** "Oct 26, 8:59 AM" */
+  publishedText: string | null
+  views: number
+  likes: number
+  comments: number
+}
+
+/** Runs inside the page, so it needs nothing from outside itself. It looks, and touches nothing. */
+function readStudioPage(): StudioReading {
+  const maxRows = 300
+  const factors: Record<string, number> = { K: 1e3, M: 1e6, B: 1e9 }
+  const numberOf = (text: string): number | null => {
+    const [, digits, unit = ''] = /^(\d+(?:\.\d+)?)\s*([KMB])?$/i.exec(text.trim().replaceAll(',', '')) ?? []
+    return digits === undefined ? null : Math.round(Number(digits) * (factors[unit.toUpperCase()] ?? 1))
+  }
+  const isDate = (text: string) =>
+    /^[A-Z][a-z]{2} \d{1,2}(?:, \d{4})?(?:, \d{1,2}:\d{2}\s?[AP]M)?$/.test(text)
+  const isDuration = (text: string) => /^\d{1,2}:\d{2}(?::\d{2})?$/.test(text)
+  const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')].filter(({ href }) =>
+    /\/(?:video|photo)\//.test(href),
+  )
+
+  /** The largest element that is about this post alone. */
+  function rowAround(link: HTMLAnchorElement): Element {
+    const others = links.filter(({ href }) => href !== link.href)
+    let row: Element = link
+    while (row.parentElement && row.parentElement !== document.body) {
+      const { parentElement: parent } = row
+      if (others.some((other) => parent.contains(other))) break
+      row = parent
+    }
+    return row
+  }
+
+  const rows: StudioPageRow[] = []
+  const seen = new Set<string>()
+  for (const link of links) {
+    if (rows.length === maxRows || seen.has(link.href)) continue
+    seen.add(link.href)
+    const texts = [...rowAround(link).querySelectorAll('*')]
+      .filter((element) => element.childElementCount === 0)
+      .map((element) => (element.textContent ?? '').trim())
+      .filter(Boolean)
+    const [views, likes, comments] = texts
+      .map(numberOf)
+      .filter((number) => number !== null)
+      .slice(-3)
+    if (views === undefined || likes === undefined || comments === undefined) continue
+    const caption = texts
+      .filter((text) => !isDate(text) && !isDuration(text) && numberOf(text) === null)
+      .reduce((longest, text) => (text.length > longest.length ? text : longest), '')
+    rows.push({
+      url: link.href,
+      caption: caption.slice(0, 300),
+      publishedText: texts.find(isDate) ?? null,
+      views,
+      likes,
+      comments,
+    })
+  }
+  // biome-ignore lint/performance/useDomNodeTextContent: the text of scripts would count, too
+  const [, total = ''] = /\bPosts\s*(\d[\d,.]*)/.exec(document.body.innerText) ?? []
+  return {
+    href: location.href,
+    login: /\/login/.test(location.pathname) || document.querySelector('input[type="password"]') !== null,
+    total: numberOf(total),
+    rows,
+  }
+}
+
+export const STUDIO_READ_SOURCE = `(${readStudioPage})()`
