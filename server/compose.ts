@@ -61,6 +61,7 @@ export function compose(core: ServiceCore) {
     priority,
     projection,
     media: () => media,
+    plan: () => ai,
     workspaceFor: (id) => brands.workspaceFor(id),
   })
   const publishing = createPublishing({

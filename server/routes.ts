@@ -10,7 +10,6 @@ import type { ServiceCore } from './core/service-core.ts'
 import { clientErrorRoute, createHealthRoute } from './core/service-routes.ts'
 import { createStateRoutes } from './core/state-routes.ts'
 import { createStaticFiles } from './core/static-files.ts'
-import { createConceptLabelRoute } from './research/concept-label-route.ts'
 import { createYoutubeRelay } from './youtube/youtube-relay.ts'
 
 /**
@@ -74,12 +73,6 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       preparesTexts: () => creation.preparesTexts() || postCopy.preparesTexts(),
     }),
 
-    createConceptLabelRoute({
-      store,
-      workspaceFor: brands.workspaceFor,
-      creationBusy: priority.creationBusy,
-      conceptLabels: research.conceptLabels,
-    }),
     brands.routes,
     brandWebsite.routes,
     ...ai.routes,

@@ -1,4 +1,5 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
@@ -39,6 +40,10 @@ export interface Ai {
     step: SpeedStep,
     options?: { kind?: 'text' | 'vision' | 'image'; mode?: string },
   ): CodexRoute | null
+  /** Whether the user's ChatGPT plan is there to look at pictures for a brand. */
+  planSees(workspaceId: string): Promise<boolean>
+  /** The plan's quick answer to a question with pictures. Unchecked. */
+  askPlan(request: { prompt: string; responseSchema: JsonRecord; images: string[] }): Promise<unknown>
   imagePool: typeof imagePool
   router: AiRouter
   routes: RouteHandler[]
@@ -68,6 +73,15 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     ...dispatch,
     generateReadingFirst: withOnDeviceRoute(dispatch.generateSelected, intel),
     codexRouteFor: (workspaceId, step, options) => codexRouteOf(preferencesOf(workspaceId), step, options),
+    async planSees(workspaceId) {
+      if (preferencesOf(workspaceId).visionProvider !== 'chatgpt') return false
+      const { signedIn } = await chatgpt.quickStatus().catch(() => ({ signedIn: false }))
+      return signedIn
+    },
+    async askPlan({ prompt, responseSchema, images }) {
+      const request = { provider: 'chatgpt', prompt, responseSchema, images, effort: 'low' } as const
+      return (await router.generate(request)).result
+    },
     imagePool,
     router,
     routes: [

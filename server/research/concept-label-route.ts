@@ -21,8 +21,7 @@ interface ConceptLabelRouteOptions {
   store: DocumentStore
   workspaceFor: (id: string) => Workspace
   creationBusy: () => object | null
-  /** Null until something can label. */
-  conceptLabels: ConceptLabeler | null
+  conceptLabels: ConceptLabeler
 }
 
 /** Has the posts on screen labelled in the background, and says how many that will be. */
@@ -43,9 +42,9 @@ export function createConceptLabelRoute({
         const post = /^\d{1,25}$/.test(id) ? store.get('post', id) : null
         return post !== null && belongsToWorkspace(post, workspaceId)
       })
-    const queued = !conceptLabels || ids.length === 0 || creationBusy() ? 0 : conceptLabels.pending(ids)
+    const queued = ids.length === 0 || creationBusy() ? 0 : conceptLabels.pending(ids)
     if (queued > 0) {
-      conceptLabels?.label(ids, { workspaceId }).catch((error) => {
+      conceptLabels.label(ids, { workspaceId }).catch((error) => {
         console.error('Concept labels skipped:', messageOf(error))
       })
     }

@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -5,9 +6,13 @@ import type { ServiceCore } from '../core/service-core.ts'
 import type { StateProjection } from '../core/state-projection.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
 import { createBridgeRoutes, type SavePostImages } from './bridge-routes.ts'
+import { createConceptLabelRoute } from './concept-label-route.ts'
+import { createConceptLabeler } from './concept-labels.ts'
+import { createCreatorRoute } from './creator-context.ts'
 import { demoLibrary } from './demo-library.ts'
 import { createDiscoverPreviews, type PreviewMedia } from './discover-previews.ts'
 import { createDiscoverRoute } from './discover-route.ts'
+import { createLinkRoute } from './link-research.ts'
 import { pauseStrandedCaptures, requeueInterruptedResearch } from './research-jobs.ts'
 import { createFoundPosts, createResearchPostQuery } from './research-posts.ts'
 import { createResearchRoutes } from './research-routes.ts'
@@ -15,16 +20,23 @@ import { createResearchWorkers } from './research-workers.ts'
 import { createSlideFiles } from './slide-files.ts'
 import { createWakeBrowser } from './wake-browser.ts'
 
+interface PlanVision {
+  planSees(workspaceId: string): Promise<boolean>
+  askPlan(request: { prompt: string; responseSchema: JsonRecord; images: string[] }): Promise<unknown>
+}
+
 interface ResearchOptions {
   core: ServiceCore
   priority: WorkPriority
   projection: StateProjection
-  media: () => PreviewMedia & { savePostImages: SavePostImages }
+  media: () => PreviewMedia & { savePostImages: SavePostImages; read: (path: string) => Promise<Buffer> }
+  /** The user's own AI plan: it looks at pictures without a price of their own. */
+  plan: () => PlanVision
   workspaceFor: (id: string) => Workspace
 }
 
 /** Searches on the platforms, and what they have found. */
-export function createResearch({ core, priority, projection, media, workspaceFor }: ResearchOptions) {
+export function createResearch({ core, priority, projection, media, plan, workspaceFor }: ResearchOptions) {
   const { store, now } = core
   const workers = createResearchWorkers()
   const wakeBrowser = createWakeBrowser({
@@ -34,6 +46,15 @@ export function createResearch({ core, priority, projection, media, workspaceFor
   const slides = createSlideFiles({ data: core.data, media })
   const previews = createDiscoverPreviews({ store, slides, media })
   const postsOf = createFoundPosts(createResearchPostQuery(store.database), previews)
+
+  const conceptLabels = createConceptLabeler({
+    store,
+    data: core.data,
+    read: (path) => media().read(path),
+    generate: (request) => plan().askPlan(request),
+    available: (workspaceId) => plan().planSees(workspaceId),
+    now,
+  })
 
   /** Stores what a repair has changed, and says how much. */
   function repaired(
@@ -53,7 +74,6 @@ export function createResearch({ core, priority, projection, media, workspaceFor
     bridgeStatus: workers.status,
     demo: demoLibrary,
     discoverSlideFile: slides.file,
-    conceptLabels: null,
     /** Asks for somebody who can read pages; a desktop program that is there needs no call. */
     wakeResearch(): void {
       wakeBrowser()
@@ -75,6 +95,9 @@ export function createResearch({ core, priority, projection, media, workspaceFor
         savePostImages: (post, limit) => media().savePostImages(post, limit),
       }),
       createResearchRoutes({ core, workspaceFor, workers, wakeBrowser, postsOf }),
+      createConceptLabelRoute({ store, workspaceFor, creationBusy: priority.creationBusy, conceptLabels }),
+      createLinkRoute({ core, workspaceFor, workers, wakeBrowser }),
+      createCreatorRoute(store),
       createDiscoverRoute({ store, projection, workspaceFor, postsOf }),
     ] satisfies RouteHandler[],
   }

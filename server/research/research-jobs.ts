@@ -51,7 +51,7 @@ export function namesPosts(job: ResearchJob): boolean {
 }
 
 /** Workers start only what a person asked for. */
-function willBeStarted(job: ResearchJob): boolean {
+export function willBeStarted(job: ResearchJob): boolean {
   return job.userInitiated === true || job.status !== 'pending'
 }
 

@@ -97,3 +97,45 @@ test('only the program itself and paired workers get in', async () => {
   const foreign = { headers: { Authorization: `Bearer ${'0'.repeat(64)}` } }
   expect((await service.request('/api/bridge/pending', foreign)).status).toBe(401)
 })
+
+test('a pasted link has one post read, and shows it beside its creator', async () => {
+  const paste = (url: string, workspace?: string) =>
+    service.request('/api/research/link', { body: { url }, workspace, locale: 'de' })
+  const link = 'Schau mal: https://www.tiktok.com/@Maker/photo/7300000000000000021?lang=de!'
+  const first = await paste(link)
+  expect(first).toMatchObject({ status: 201, body: { postId: '7300000000000000021' } })
+  expect(first.body.job).toMatchObject({ keyword: '@Maker', jobKind: 'link', captureCount: 1 })
+  expect(await paste(link)).toMatchObject({
+    status: 200,
+    body: { reused: true, job: { id: first.body.job.id } },
+  })
+  expect(await paste(link.replace('21?', '22?'))).toMatchObject({
+    status: 409,
+    body: { code: 'research-busy' },
+  })
+  expect(await paste('https://www.instagram.com/p/abcdefgh/')).toMatchObject({ status: 422 })
+  expect(await paste('guten Morgen')).toMatchObject({ status: 400, body: { code: 'invalid-link' } })
+
+  const worker = await connectWorker(service)
+  const { job } = (await worker.ask('claim', {})).body
+  const baselineSample = Array.from({ length: 14 }, (_, index) => ({
+    id: String(7_300_000_000_000_000_010n + BigInt(index)),
+    views: 100_000,
+    ...(index === 0 && { pinned: true }),
+  }))
+  const baselineCapturedAt = new Date().toISOString()
+  await worker.ask('capture', {
+    researchJobId: job.id,
+    mediaMode: 'none',
+    accounts: [{ handle: 'Maker', followers: 9000, raw: { baselineSample, baselineCapturedAt } }],
+    posts: [readPost('7300000000000000021', { handle: 'Maker', niche: '@maker' })],
+  })
+  await worker.ask('progress', { id: job.id, status: 'done', message: 'Gelesen' })
+  const { body } = await service.request('/api/research/creator?postId=7300000000000000021')
+  expect(body).toMatchObject({ handle: 'maker', score: 25, n: 12, inSample: true, followers: 9000 })
+  expect(body.posts.map(({ state }: { state: string }) => state).slice(0, 2)).toEqual(['pinned', 'used'])
+  // What was read so lately spares the next visit.
+  const urls = ['https://www.tiktok.com/@Maker/photo/7300000000000000021']
+  const known = await worker.ask('known', { handle: '@Maker', urls })
+  expect(known.body.known).toMatchObject({ [urls[0]!]: { views: 2_500_000 } })
+})

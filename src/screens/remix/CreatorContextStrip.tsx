@@ -8,18 +8,8 @@ import {
   type MissingScoreReason,
   outlierBand,
 } from '../../models/discover/outlier-score.ts'
+import type { CreatorContext } from '../../models/research/creator-context.ts'
 import { useJsonResource } from './use-json-resource.ts'
-
-interface CreatorContext {
-  handle: string
-  score: number | null
-  reason: string
-  median: number | null
-  n: number
-  views: number | null
-  inSample: boolean
-  posts: { id: string; views: number | null; state: string }[]
-}
 
 const REASONS: Readonly<Record<MissingScoreReason, string>> = {
   'no-baseline': 'Creator-Profil noch nicht gelesen',
