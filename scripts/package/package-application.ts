@@ -58,6 +58,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
       { from: service, to: 'dist/server' },
       { from: settings, to: 'desktop', filter: '*.json' },
       'desktop/youtube-oauth-config.json',
+      'desktop/metrics-oauth-config.json',
     ],
     extraResources: [
       { from: resolve(root, codexRuntime), to: 'codex-runtime' },

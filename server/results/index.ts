@@ -4,6 +4,7 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import type { Keychain } from '../core/secure-credentials.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createBreakoutCheck } from './breakouts.ts'
 import { createMetricConnectionRoutes } from './metric-connection-routes.ts'
@@ -30,6 +31,8 @@ interface ResultsOptions {
   usageToday: (workspaceId: string, timeZone: string) => readonly { channel: string }[]
   environment?: Readonly<Record<string, string | undefined>>
   fetchImpl?: typeof fetch
+  /** Where tokens lie, by credential. */
+  keychain?: (account: string) => Keychain
   now?: () => number
 }
 
@@ -43,11 +46,12 @@ export function createResults({
   usageToday,
   environment = process.env,
   fetchImpl = fetch,
+  keychain,
   now = Date.now,
 }: ResultsOptions) {
   const results = createResultStore(store)
   const config = readMetricsConfig(environment, configurationFile(root))
-  const connections = createMetricConnections({ store, config, youtube, fetchImpl, now })
+  const connections = createMetricConnections({ store, config, youtube, fetchImpl, keychain, now })
   const providers = createMetricProviders({ token: connections.token, fetchImpl })
 
   /** What was posted stands in the snapshot of the draft, which the history leaves out. */

@@ -1,0 +1,247 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { MeasuredPost, MetricsMood, MetricsPlatform } from '../../tests/support/platforms/metrics.ts'
+import { openResultsRoom } from '../../tests/support/results-room.ts'
+
+let room: Awaited<ReturnType<typeof openResultsRoom>>
+beforeEach(async () => {
+  room = await openResultsRoom()
+})
+afterEach(() => room.close())
+
+const DAY_MS = 86_400_000
+const ids: Record<MetricsPlatform, string> = {
+  tiktok: '7300000000000000001',
+  instagram: 'Cabc_1',
+  youtube: 'dQw4w9WgXcQ',
+}
+
+const aPost = (platform: MetricsPlatform, fields: Partial<MeasuredPost> = {}): MeasuredPost => ({
+  id: ids[platform],
+  platform,
+  title: 'Quiet mornings',
+  publishedAt: new Date(room.clock.now - 5 * DAY_MS).toISOString(),
+  views: 1000,
+  likes: 70,
+  comments: 5,
+  ...(platform === 'instagram' ? { shares: 8, saves: 7 } : {}),
+  ...fields,
+})
+
+const sync = async (...channels: MetricsPlatform[]) =>
+  (await room.ask('/api/results/sync', channels.length > 0 ? { channels } : {})).body
+const postsNow = async () => (await room.ask('/api/results')).body.posts
+
+test('each platform gives what it has, and nothing is made up for the rest', async () => {
+  for (const platform of ['tiktok', 'instagram', 'youtube'] as const) room.connect(platform)
+  room.platforms.posts.push(
+    aPost('tiktok', { shares: 9 }),
+    aPost('instagram'),
+    aPost('youtube', { likes: undefined, seconds: 181 }),
+  )
+  const { status, state } = await sync()
+  expect(status).toBe('ok')
+  const numbers = Object.fromEntries(
+    state.posts.map((post: { channel: string; metrics: object }) => [
+      post.channel,
+      Object.values(post.metrics),
+    ]),
+  )
+  expect(numbers).toEqual({
+    tiktok: [1000, 70, 5, 9, null],
+    instagram: [1000, 70, 5, 8, 7],
+    youtube: [1000, null, 5, null, null],
+  })
+  const byChannel = (channel: string) =>
+    state.posts.find((post: { channel: string }) => post.channel === channel)
+  expect(byChannel('youtube')).toMatchObject({
+    isShort: false,
+    url: `https://www.youtube.com/watch?v=${ids.youtube}`,
+    thumbnail: expect.stringMatching(/^\/api\/results\/thumbnail\?id=main%3Ayoutube/),
+  })
+  expect(byChannel('instagram')).toMatchObject({ title: 'Quiet mornings', mediaType: 'CAROUSEL_ALBUM' })
+})
+
+test('a restated number replaces the old one and the days keep theirs; a deleted post leaves until it is back', async () => {
+  room.connect('tiktok')
+  const post = aPost('tiktok')
+  room.platforms.posts.push(post, aPost('tiktok', { id: '7300000000000000002' }))
+  await sync('tiktok')
+  room.clock.now += DAY_MS
+  post.views = 900
+  await sync('tiktok')
+  const known = (await postsNow()).find(({ platformId }: { platformId: string }) => platformId === post.id)
+  expect(known.metrics.views).toBe(900)
+  expect(known.series.map(({ views }: { views: number }) => views)).toEqual([1000, 900])
+
+  room.platforms.remove(post.id)
+  await sync('tiktok')
+  expect(await postsNow()).toHaveLength(1)
+  room.platforms.posts.push(post)
+  await sync('tiktok')
+  expect(await postsNow()).toHaveLength(2)
+})
+
+const moods: { mood: MetricsMood; platforms: MetricsPlatform[]; status: string; code: string }[] = [
+  {
+    mood: 'signed-out',
+    platforms: ['tiktok', 'instagram', 'youtube'],
+    status: 'reauth',
+    code: 'reauth',
+  },
+  { mood: 'busy', platforms: ['instagram'], status: 'rate-limited', code: 'rate-limited' },
+  { mood: 'garbled', platforms: ['tiktok', 'instagram', 'youtube'], status: 'error', code: 'http' },
+]
+for (const { mood, platforms, status, code } of moods) {
+  for (const platform of platforms) {
+    test(`${platform}, ${mood}, says so and loses no number`, async () => {
+      room.connect(platform)
+      room.platforms.posts.push(aPost(platform))
+      await sync(platform)
+      room.platforms.moods[platform] = mood
+      const { results, state } = await sync(platform)
+      expect(results).toMatchObject([{ channel: platform, status, code }])
+      expect(state.posts[0].metrics.views).toBe(1000)
+      expect(state.platforms[platform]).toMatchObject({
+        status,
+        lastOkAt: new Date(room.clock.now).toISOString(),
+      })
+    })
+  }
+}
+
+test('Instagram numbers that run out in the middle keep what was known before', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram', { reach: 800 }))
+  await sync('instagram')
+  room.platforms.posts[0]!.views = 2000
+  room.platforms.posts[0]!.likes = 90
+  room.platforms.posts[0]!.saves = undefined
+  const { results, state } = await sync('instagram')
+  expect(results[0]).toMatchObject({ status: 'ok', code: 'insights-partial', partial: true })
+  expect(Object.values(state.posts[0].metrics)).toEqual([1000, 90, 5, 8, 7])
+})
+
+test('one sign-in is renewed once, however many ask, and a refused renewal asks for a new one', async () => {
+  room.connect('tiktok', { expiresInMs: 30_000 })
+  room.platforms.posts.push(aPost('tiktok'))
+  const renewals = () => room.platforms.calls.filter((call) => call.endsWith('/refresh')).length
+  const answers = await Promise.all([sync('tiktok'), sync('tiktok', 'instagram')])
+  expect(answers.map(({ results }) => results[0].status)).toEqual(['ok', 'ok'])
+  expect(renewals()).toBe(1)
+
+  room.connect('tiktok', { expiresInMs: -1 })
+  expect((await sync('tiktok')).results[0]).toMatchObject({ status: 'reauth' })
+  expect(room.store.get('metric-connection', 'main:tiktok')?.status).toBe('reauth')
+})
+
+test('a person signs in on the platform; a stranger’s callback ends it and touches nothing', async () => {
+  const begin = async (platform: MetricsPlatform) => {
+    const { body } = await room.ask('/api/channels/metrics/connect', { platform })
+    const query = new URL(body.authorizationUrl).searchParams
+    return { id: body.id, query, state: query.get('state') ?? '' }
+  }
+  const status = async (id: string) => (await room.ask(`/api/channels/metrics/status?id=${id}`)).body
+
+  const tiktok = await begin('tiktok')
+  expect(tiktok.query.get('code_challenge')).toMatch(/^[0-9a-f]{64}$/)
+  const back = tiktok.query.get('redirect_uri')
+  expect((await fetch(`${back}?state=wrong&code=1`)).status).toBe(400)
+  expect(await status(tiktok.id)).toMatchObject({ status: 'error', error: 'state' })
+  expect(room.secrets.size).toBe(0)
+
+  const second = await begin('tiktok')
+  await fetch(
+    `${second.query.get('redirect_uri')}?${new URLSearchParams({ state: second.state, code: 'c' })}`,
+  )
+  await expect.poll(() => status(second.id)).toMatchObject({ status: 'connected' })
+
+  // The relay sends the browser on to the port that the state names.
+  const instagram = await begin('instagram')
+  const [port] = instagram.state.split('.')
+  await fetch(
+    `http://127.0.0.1:${port}/metrics-callback?${new URLSearchParams({ state: instagram.state, code: 'c' })}`,
+  )
+  await expect.poll(() => status(instagram.id)).toMatchObject({ status: 'connected' })
+
+  const { body } = await room.ask('/api/channels')
+  expect(body.instagram.metrics).toMatchObject({ status: 'connected', handle: 'loma' })
+  expect(body.tiktok).toMatchObject({ configured: true, today: [{ channel: 'tiktok' }] })
+  expect(JSON.stringify(room.store.list('metric-connection'))).not.toContain('tt-1')
+  await room.ask('/api/channels/metrics/disconnect', { platform: 'tiktok' })
+  expect(room.secrets.size).toBe(1)
+})
+
+function publish(fields: object = {}): void {
+  const completedAt = new Date(room.clock.now - 5 * DAY_MS).toISOString()
+  const url = `https://www.instagram.com/p/${ids.instagram}/`
+  room.store.put('publication', {
+    id: 'pub-1',
+    workspaceId: 'main',
+    title: 'Quiet mornings',
+    completedAt,
+    accountTargets: { instagram: { profileId: 'p', expectedHandle: '@Loma' } },
+    channels: { instagram: { status: 'published', confirmation: 'verified-post', url, completedAt } },
+    manifest: { format: 'Liste', slides: [{ title: 'Is your morning too loud?' }] },
+    ...fields,
+  })
+}
+
+test('posts made here are measured when the page opens, now and then, and never through a strange account', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  publish()
+  const refresh = async (trigger = 'open') => (await room.ask('/api/results/refresh', { trigger })).body
+  const { results, state } = await refresh()
+  expect(results.instagram).toEqual({ status: 'ok', saved: 1 })
+  expect(state.posts).toMatchObject([
+    { publicationId: 'pub-1', hookKind: 'question', format: 'Liste', metrics: { views: 1000, saves: 7 } },
+  ])
+  room.clock.now += 11 * 60_000
+  expect((await refresh()).results.instagram.status).toBe('fresh')
+  expect((await refresh('manual')).results.instagram.status).toBe('ok')
+
+  publish({ accountTargets: { instagram: { profileId: 'p', expectedHandle: 'somebody' } } })
+  const asked = room.platforms.calls.length
+  room.clock.now += DAY_MS
+  expect((await refresh()).results.instagram).toMatchObject({ status: 'account-mismatch', skipped: 1 })
+  expect(room.platforms.calls).toHaveLength(asked)
+})
+
+test('a post that suddenly does well is told once, and none that already did', async () => {
+  room.connect('tiktok')
+  const old = (index: number, views: number) =>
+    aPost('tiktok', { id: `730000000000000000${index}`, views, title: `Post ${index}` })
+  room.platforms.posts.push(...[0, 1, 2, 3, 4, 5, 6].map((index) => old(index, index === 0 ? 5000 : 1000)))
+  const told = async () =>
+    (await room.ask('/api/results/breakouts')).body.breakouts.map(({ title }: { title: string }) => title)
+  await sync('tiktok')
+  expect(await told()).toEqual([])
+  room.platforms.posts[1]!.views = 4000
+  await sync('tiktok')
+  await sync('tiktok')
+  expect(await told()).toEqual(['Post 1'])
+  room.clock.now += 8 * DAY_MS
+  expect(await told()).toEqual([])
+})
+
+test('numbers from the statistics page count as the account, and only for its own posts', async () => {
+  const row = (id: string, handle: string) => ({
+    platformId: id,
+    url: `https://www.tiktok.com/@${handle}/video/${id}`,
+    caption: 'Quiet mornings',
+    views: 1200,
+    likes: 3,
+    comments: 1,
+  })
+  const rows = [row(ids.tiktok, 'loma'), row('7300000000000000009', 'other')]
+  const { body } = await room.ask('/api/results/tiktok-studio', { handle: '@Loma', profileId: 'p', rows })
+  expect(body).toMatchObject({ status: 'ok', saved: 1, accountId: 'studio:loma' })
+  const { body: state } = await room.ask('/api/results')
+  expect(state.posts).toMatchObject([{ platformId: ids.tiktok, metrics: { views: 1200, shares: null } }])
+  expect(state.platforms.tiktok).toMatchObject({ source: 'tiktok-studio', status: 'ok' })
+
+  const refused = await room.ask('/api/results/tiktok-studio', { handle: 'a b', rows: [] })
+  expect(refused).toMatchObject({ status: 400, body: { code: 'invalid-handle' } })
+  const tooMany = { handle: 'loma', rows: Array.from({ length: 301 }, () => row(ids.tiktok, 'loma')) }
+  expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
+})

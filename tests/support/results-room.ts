@@ -1,0 +1,106 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import type { Keychain } from '../../server/core/secure-credentials.ts'
+import { createResults } from '../../server/results/index.ts'
+import type { ListedPublication } from '../../server/results/published-posts.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { createMetricsPlatforms, type MetricsPlatform, RELAY, YOUTUBE_CHANNEL } from './platforms/metrics.ts'
+import { serveRoutes } from './serve-routes.ts'
+
+const brands = [
+  { id: 'main', name: 'Loma' },
+  { id: 'other', name: 'Other', brand: 'Other brand' },
+] as Workspace[]
+
+/** The service's results over a real library, with platforms on this computer and a clock that can be moved. */
+export async function openResultsRoom() {
+  const folder = mkdtempSync(join(tmpdir(), 'radarez-results-'))
+  const store = openDocumentStore({ file: join(folder, 'library.sqlite') })
+  const platforms = createMetricsPlatforms()
+  const secrets = new Map<string, string>()
+  const clock = { now: Date.parse('2026-10-27T12:00:00.000Z') }
+  const keychain = (account: string): Keychain => ({
+    get: async () => secrets.get(account) ?? '',
+    set: async (secret) => Boolean(secrets.set(account, secret)) as true,
+    remove: async () => {
+      secrets.delete(account)
+      return true
+    },
+  })
+  const youtube = { isConnected: false }
+  const results = createResults({
+    core: { root: folder, store },
+    history: () => store.list<ListedPublication>('publication'),
+    youtube: () => ({
+      accounts: async () =>
+        youtube.isConnected ? [{ channelId: YOUTUBE_CHANNEL, title: 'Loma', credentialId: 'yt' }] : [],
+      token: async () => platforms.tokenOf('youtube'),
+      scopes: [],
+    }),
+    workspaceFor(id) {
+      const brand = brands.find((each) => each.id === id)
+      if (!brand) throw new AppError('Marke nicht gefunden.')
+      return brand
+    },
+    workspaceList: () => brands,
+    usageToday: () => [{ channel: 'tiktok' }],
+    environment: {
+      RADAREZ_METRICS_RELAY: RELAY,
+      RADAREZ_TIKTOK_CLIENT_KEY: 'key-1',
+      RADAREZ_INSTAGRAM_APP_ID: 'app-1',
+    },
+    fetchImpl: platforms.fetchImpl,
+    keychain,
+    now: () => clock.now,
+  })
+  const service = await serveRoutes(...results.routes)
+
+  return {
+    ...service,
+    results,
+    store,
+    platforms,
+    secrets,
+    clock,
+    /** As after a sign-in. */
+    connect(platform: MetricsPlatform, { workspaceId = 'main', expiresInMs = 30 * 86_400_000 } = {}): void {
+      if (platform === 'youtube') {
+        youtube.isConnected = true
+        return
+      }
+      const credentialId = `${workspaceId}-${platform}`
+      secrets.set(
+        credentialId,
+        JSON.stringify({
+          access_token: platforms.tokenOf(platform),
+          refresh_token: 'renew-1',
+          expires_at: clock.now + expiresInMs,
+          client_key: 'key-1',
+        }),
+      )
+      store.put('metric-connection', {
+        id: `${workspaceId}:${platform}`,
+        workspaceId,
+        platform,
+        accountId: platform === 'tiktok' ? 'open-1' : '178414',
+        handle: platform === 'tiktok' ? '' : 'loma',
+        displayName: 'Loma',
+        scopes:
+          platform === 'tiktok'
+            ? ['user.info.basic', 'video.list']
+            : ['instagram_business_basic', 'instagram_business_manage_insights'],
+        credentialId,
+        status: 'connected',
+        connectedAt: '2026-10-01T00:00:00.000Z',
+      })
+    },
+    async close(): Promise<void> {
+      await service.stop()
+      store.close()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
