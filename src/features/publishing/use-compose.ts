@@ -185,6 +185,7 @@ export function useCompose(options: ComposeOptions): Compose {
     (channels.includes('instagram') && !copy.values.instagram.trim())
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
+  const isReady = history.ready && !video.isChecking
   const validation = validatePublishChannels({
     channels,
     youtubeEnabled: youtube,
@@ -196,7 +197,7 @@ export function useCompose(options: ComposeOptions): Compose {
   })
   const gate = gateMessage({
     pendingImages: hasPendingImages(slides),
-    historyReady: history.ready,
+    historyReady: isReady,
     historyError: history.failed,
     queueMessage,
     copyBusy: copy.writing || copyPending,
@@ -216,7 +217,7 @@ export function useCompose(options: ComposeOptions): Compose {
       youtube,
       title: values.title,
       captions: values === copy.values ? captions : publishedCaptions(values),
-      historyReady: history.ready,
+      historyReady: isReady,
       historyError: history.failed,
       queueBlockerMessage: queueMessage,
       native,
@@ -268,6 +269,7 @@ export function useCompose(options: ComposeOptions): Compose {
     captions,
     channels,
     toggleChannel(channel, on) {
+      if (channel === 'youtube' && on) video.askForYoutube()
       const wanted = on
         ? [...panel.selectedChannels, channel]
         : panel.selectedChannels.filter((id) => id !== channel)
@@ -313,7 +315,7 @@ export function useCompose(options: ComposeOptions): Compose {
       busy,
       blocked: held,
       items: [...rows, ...limits],
-      historyReady: history.ready,
+      historyReady: isReady,
       historyError: history.failed,
       queueBlocked: queueMessage !== '',
       channelNames: publishedNames(channels, youtube),

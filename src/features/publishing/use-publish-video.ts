@@ -31,6 +31,10 @@ interface PublishVideoOptions {
 export interface PublishVideo {
   /** A Short goes out, too. */
   youtube: boolean
+  /** Switched on by hand, whether or not a channel is connected. */
+  askForYoutube: () => void
+  /** Nobody knows yet whether there is a channel. */
+  isChecking: boolean
   instagramMediaType: InstagramMediaType
   setInstagramMediaType: (type: InstagramMediaType) => void
   /** A Short or a reel is made from the slides. */
@@ -70,7 +74,11 @@ function timingOf(slides: readonly Slide[]): { seconds: number; timingError: str
 export function usePublishVideo({ panel, workspaceId, open, onChanged }: PublishVideoOptions): PublishVideo {
   const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
   const isNative = desktopBridge() !== undefined
-  const youtube = isNative && selectedChannels.includes('youtube')
+  const accounts = useYoutubeAccounts(workspaceId, open && isNative)
+  const [isAsked, setIsAsked] = useState(false)
+  // Chosen by default, but nobody who never connected a channel has to switch it off first.
+  const isThere = accounts.known === undefined || accounts.known.accounts.length > 0
+  const youtube = isNative && selectedChannels.includes('youtube') && (isThere || isAsked)
   const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
@@ -92,7 +100,6 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
     return () => abort.abort()
   }, [open, isRequired, trackId])
 
-  const accounts = useYoutubeAccounts(workspaceId, open && youtube)
   const selectedId = accounts.known?.selectedChannelId
   const account =
     accounts.known?.accounts.find(({ channelId, selected }) => channelId === selectedId || selected) ??
@@ -101,6 +108,8 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
 
   return {
     youtube,
+    askForYoutube: () => setIsAsked(true),
+    isChecking: isNative && accounts.known === undefined && accounts.isLoading,
     instagramMediaType,
     setInstagramMediaType(type) {
       setInstagramMediaType(type)
