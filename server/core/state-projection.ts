@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { type DraftCard, draftCard } from '../../src/models/drafts/draft-card.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
@@ -28,6 +28,8 @@ export interface StateProjection {
   /** Brings the parts up to date that were written to since; `only` limits the work to some kinds. */
   refresh(only?: readonly StateProjectionKind[]): Readonly<StateParts>
   postCardsFor(workspaceId: string): readonly JsonRecord[]
+  /** Creators without the sample of posts that their usual reach was read from. */
+  accountCardsFor(workspaceId: string): readonly JsonRecord[]
   /** The same objects until their slideshow is written. */
   draftCardsFor(workspaceId: string): readonly DraftCard[]
 }
@@ -55,6 +57,7 @@ export function createStateProjection({
   // Per parsed row: a write of one post reuses the work done for all the others.
   const corrections = new WeakMap<JsonRecord, JsonRecord[]>()
   const cards = new WeakMap<JsonRecord, JsonRecord>()
+  const accountCards = new WeakMap<JsonRecord, JsonRecord>()
   const draftCards = new WeakMap<JsonRecord, DraftCard>()
   const cardsByWorkspace = new Map<string, readonly JsonRecord[]>()
 
@@ -109,6 +112,11 @@ export function createStateProjection({
       }
       return known
     },
+    accountCardsFor(workspaceId) {
+      return refresh(['post', 'account'])
+        .accounts.filter((account) => belongsToWorkspace(account, workspaceId))
+        .map((account) => remembered(accountCards, account, () => accountCard(account)))
+    },
     draftCardsFor(workspaceId) {
       return refresh(['draft'])
         .drafts.filter((draft) => belongsToWorkspace(draft, workspaceId))
@@ -124,6 +132,11 @@ function remembered<T>(memory: WeakMap<JsonRecord, T>, row: JsonRecord, make: ()
     memory.set(row, known)
   }
   return known
+}
+
+function accountCard(account: JsonRecord): JsonRecord {
+  const { baselineSample: _sample, ...raw } = recordOf(account.raw)
+  return { ...account, raw }
 }
 
 function compareText(a: unknown, b: unknown): number {

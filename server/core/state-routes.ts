@@ -196,7 +196,7 @@ interface PageStateRequest {
 /** What every page shows, with the parts that this one asked for. */
 function pageState(options: StateRoutesOptions, { workspace, parts, request }: PageStateRequest) {
   const { projection, settingsFor, strategy, demo, workspaceList, bridgeStatus } = options
-  const { posts, accounts, jobs, vault } = projection.refresh()
+  const { posts, jobs, vault } = projection.refresh()
   const own = (records: readonly JsonRecord[]) =>
     records.filter((record) => belongsToWorkspace(record, workspace.id))
   const drafts = projection.draftCardsFor(workspace.id)
@@ -215,7 +215,7 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
     },
     lists: {
       drafts: (allDrafts ? drafts : recentDrafts(drafts)) as readonly object[] as readonly JsonRecord[],
-      ...(parts.includes('accounts') && { accounts: own(accounts) }),
+      ...(parts.includes('accounts') && { accounts: projection.accountCardsFor(workspace.id) }),
       ...(parts.includes('posts') && { posts: projection.postCardsFor(workspace.id) }),
       ...(parts.includes('vault') && { vault: own(vault) }),
     },

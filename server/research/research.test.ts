@@ -134,6 +134,10 @@ test('a pasted link has one post read, and shows it beside its creator', async (
   const { body } = await service.request('/api/research/creator?postId=7300000000000000021')
   expect(body).toMatchObject({ handle: 'maker', score: 25, n: 12, inSample: true, followers: 9000 })
   expect(body.posts.map(({ state }: { state: string }) => state).slice(0, 2)).toEqual(['pinned', 'used'])
+  // Lists show creators, not the posts that they were measured by.
+  const state = await service.request('/api/state?parts=accounts')
+  expect(state.body.lists.accounts.put[0].raw).toMatchObject({ baseline: { n: 13 } })
+  expect(state.body.lists.accounts.put[0].raw).not.toHaveProperty('baselineSample')
   // What was read so lately spares the next visit.
   const urls = ['https://www.tiktok.com/@Maker/photo/7300000000000000021']
   const known = await worker.ask('known', { handle: '@Maker', urls })
