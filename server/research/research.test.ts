@@ -1,12 +1,12 @@
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { connectWorker, readPost } from '../../tests/support/research-worker.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 
-const env = { VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1' }
-
 let service: RunningService
 beforeAll(async () => {
-  service = await startService({ env })
+  service = await startService()
 })
 afterAll(() => service.stop())
 
@@ -45,7 +45,7 @@ test('a search goes from a person to a worker and back, and survives a crash of 
   expect(captured.body).toEqual({ accounts: 1, posts: 3, media: [] })
   await worker.ask('progress', { id, status: 'running', phase: 'profiles', pages: 4, message: 'Profil 1' })
 
-  service = await restarted(service, env)
+  service = await restarted(service)
   expect((await follow(id)).body.job).toMatchObject({ status: 'pending', pages: 4, phase: 'profiles' })
   worker = await connectWorker(service, { workerId: 'view' })
   expect((await worker.ask('claim', {})).body.job).toMatchObject({ id, pages: 4 })
@@ -80,6 +80,24 @@ test('what a person stops stays stopped, whatever its worker still reports', asy
   expect(await steer({ action: 'cancel', jobId: id, keyword: 'x' })).toMatchObject({ status: 409 })
   // The older route knows it, too.
   expect((await service.request(`/api/jobs/${id}/cancel`, { body: {} })).body.status).toBe('cancelled')
+})
+
+test('a search stays with its worker as long as that one asks for anything', async () => {
+  const { id } = (await steer({ keyword: 'Mittagspause' })).body.job
+  const [view, other] = [await connectWorker(service), await connectWorker(service)]
+  await view.ask('claim', {})
+  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
+  const quietSince = new Date(Date.now() - 89_000).toISOString()
+  library
+    .prepare("UPDATE docs SET value = json_set(value, '$.updatedAt', ?) WHERE id = ?")
+    .run(quietSince, id)
+  library.close()
+  await view.ask('known', { handle: 'maker', urls: [] })
+  const { updatedAt } = (await view.ask(`job?id=${id}`)).body.job
+  expect(Date.now() - Date.parse(updatedAt)).toBeLessThan(60_000)
+  expect((await other.ask('claim', {})).body.job).toBeNull()
+  expect(await other.ask('progress', { id, status: 'done' })).toMatchObject({ status: 409 })
+  await view.ask('progress', { id, status: 'done', message: 'Fertig' })
 })
 
 test('one wrong entry keeps a whole capture out', async () => {

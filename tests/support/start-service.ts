@@ -74,6 +74,8 @@ export async function startService({
       XDG_CONFIG_HOME: join(folder, 'config'),
       DBUS_SESSION_BUS_ADDRESS: 'unix:path=/dev/null',
       RADAREZ_AI_STUB: '1',
+      // No test opens a browser of whoever runs it.
+      VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
