@@ -79,6 +79,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
           automationName: name,
           workspaceId,
           slotAt: run.slotAt,
+          trigger: run.trigger,
           overdue: Date.parse(run.slotAt) < now(),
           channels,
           draftId: run.draftId,

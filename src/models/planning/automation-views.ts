@@ -20,6 +20,8 @@ export interface ApprovalItem {
   automationName: string
   workspaceId: string
   slotAt: string
+  /** One that was asked for has no time to keep. */
+  trigger: AutomationRun['trigger']
   /** Its time has passed. */
   overdue: boolean
   channels: AutomationChannel[]

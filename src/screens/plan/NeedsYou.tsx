@@ -69,9 +69,11 @@ type ApprovalRowProps = Omit<NeedsYouProps, 'items'> & { approval: ApprovalItem 
 
 function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps) {
   const { t } = useLocale()
-  const { title, slide, language, automationName, slotAt, overdue, channels } = approval
+  const { title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
   const { reason } = approvalProgress(approval)
-  const when = t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: dateAndTime(slotAt) })
+  const when =
+    trigger !== 'manual' &&
+    t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: dateAndTime(slotAt) })
   return (
     <Row
       picture={<PlanThumb slide={slide} title={title} language={language} />}

@@ -95,7 +95,8 @@ export default function PlanView({
   const carry = (post: CarriedPost, isByKey: boolean) => {
     setTimeForm(null)
     setCarried(carried?.id === post.id ? null : post)
-    if (isByKey) requestAnimationFrame(() => focusOn('.plan-free'))
+    // From a post in the week, the arrow keys lead on.
+    if (isByKey && post.kind === 'publication') requestAnimationFrame(() => focusOn('.plan-free'))
   }
   useEffect(() => {
     if (!carried) return
@@ -192,7 +193,7 @@ export default function PlanView({
             onOpenDraft={onOpenDraft}
             onNavigate={onNavigate}
             onEditTimes={editTimes}
-            onRhythmSaved={() => void plan.read()}
+            onChanged={() => void plan.read()}
           />
         </div>
       </div>

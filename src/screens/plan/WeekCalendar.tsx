@@ -105,23 +105,23 @@ const steps: Partial<Record<string, [days: number, times: number]>> = {
   ArrowDown: [0, 1],
 }
 
-/** The arrow keys lead from one time to the next, across days and within one. */
+/** The arrow keys lead from post to post across the days; with a post in hand, from free time to free time. */
 function moveAmongTimes(event: KeyboardEvent<HTMLElement>): void {
   const step = steps[event.key]
   const from = event.target as HTMLElement
   if (!step || from.closest('form')) return
   const [days, times] = step
-  const columns = [...event.currentTarget.children].map((column) => [
-    ...column.querySelectorAll<HTMLElement>('button:enabled:not([data-aside])'),
-  ])
-  const index = columns.findIndex((column) => column.includes(from))
-  if (index < 0) return
-  const row = columns[index]!.indexOf(from)
-  let next: HTMLElement | undefined = columns[index]![row + times]
+  const isCarrying = event.currentTarget.dataset.carrying !== undefined
+  const wanted = isCarrying ? '.plan-free:enabled' : 'button:enabled:not([data-aside])'
+  const columns = [...event.currentTarget.children]
+  const targets = columns.map((column) => [...column.querySelectorAll<HTMLElement>(wanted)])
+  const index = columns.findIndex((column) => column.contains(from))
+  const row = targets[index]?.indexOf(from) ?? -1
+  let next: HTMLElement | undefined = targets[index]?.[row + times]
   if (days !== 0) {
-    const further = days > 0 ? columns.slice(index + 1) : columns.slice(0, index).reverse()
-    const column = further.find((one) => one.length > 0)
-    next = column?.[Math.min(row, column.length - 1)]
+    const further = days > 0 ? targets.slice(index + 1) : targets.slice(0, index).reverse()
+    const column = further.find(({ length }) => length > 0)
+    next = column?.[Math.min(Math.max(row, 0), column.length - 1)]
   }
   if (!next) return
   event.preventDefault()

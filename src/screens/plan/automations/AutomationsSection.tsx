@@ -56,8 +56,8 @@ async function readBrand(): Promise<Partial<Workspace>> {
 interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'onNavigate'> {
   rhythms: readonly PostingRhythm[]
   onEditTimes: (channel?: AutomationChannel) => void
-  /** Posting times were made for a new automation. */
-  onRhythmSaved: () => void
+  /** There are new drafts or posting times. */
+  onChanged: () => void
 }
 
 /** What makes new posts by itself, at the brand's posting times. */
@@ -66,10 +66,10 @@ export function AutomationsSection({
   onOpenDraft,
   onNavigate,
   onEditTimes,
-  onRhythmSaved,
+  onChanged,
 }: AutomationsSectionProps): JSX.Element {
   const { t, locale } = useLocale()
-  const automations = useAutomations(rhythms)
+  const automations = useAutomations(rhythms, onChanged)
   const collections = useCollections()
   const formats = useFormats()
   const [editing, setEditing] = useState<{ id: string | null; value: AutomationInput } | null>(null)
@@ -156,7 +156,7 @@ export function AutomationsSection({
           rhythms={rhythms}
           readState={automations.read}
           onEditTimes={onEditTimes}
-          onRhythmSaved={onRhythmSaved}
+          onRhythmSaved={onChanged}
           onClose={() => {
             setEditing(null)
             void automations.read()

@@ -128,7 +128,7 @@ function Times({ editor, onEditTimes }: ReviewStepProps) {
     )
   }
   return (
-    <div>
+    <div className="automation-times">
       {offeredTimes.length > 0 && (
         <PillChecks
           label={t('Welche Postingzeiten diese Automation füllt')}

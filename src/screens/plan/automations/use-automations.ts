@@ -19,7 +19,7 @@ const WORKING_MS = 4000
 const IDLE_MS = 20_000
 
 /** The brand's automations, kept fresh while they are shown, and what can be done with each. */
-export function useAutomations(rhythms: readonly PostingRhythm[]) {
+export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: () => void) {
   const [state, setState] = useState<AutomationsState | null>(null)
   /** German, of the last reading. */
   const [problem, setProblem] = useState('')
@@ -49,9 +49,13 @@ export function useAutomations(rhythms: readonly PostingRhythm[]) {
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: other posting times move the next drafts
   useEffect(() => readAnew(), [times])
+  const tellOfDrafts = useEffectEvent(onDraftsMade)
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
-    return () => clearInterval(timer)
+    return () => {
+      clearInterval(timer)
+      if (isWorking) tellOfDrafts()
+    }
   }, [isWorking])
   useEffect(
     () => () => {

@@ -1,0 +1,114 @@
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import { saveDemoDrafts } from '../support/demo-drafts.ts'
+import { addDesktop } from '../support/desktop-in-page.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { aReviewedRequest } from '../support/publishing.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+let page: Page
+
+beforeAll(async () => {
+  service = await startService()
+  await saveDemoDrafts(service)
+  page = (await openPage(service.url, { width: 900, height: 600 })).page
+  page.setDefaultTimeout(30_000)
+  await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+  await page.reload()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const dayOf = (title: string) => page.locator('.plan-day', { has: button(title) }).locator('h3')
+
+async function jobs(): Promise<ScheduleJob[]> {
+  return (await service.request('/api/schedule?tz=UTC')).body.jobs
+}
+
+/** As if the computer had been off at its time. */
+function sleepOver(job: ScheduleJob): void {
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  const slotAt = new Date(Date.now() - 3_600_000).toISOString()
+  store.put('schedule-job', { ...job, slotAt })
+  store.put('publication', {
+    ...store.get('publication', job.publicationId),
+    id: job.publicationId,
+    scheduledAt: slotAt,
+  })
+  store.close()
+}
+
+/** A free time of next week: none of them has passed. */
+const freeTime = (day: number): Locator => page.locator('.plan-day').nth(day).locator('.plan-free').first()
+
+test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
+  const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone }
+  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay } })
+  const draft = await service.request('/api/drafts', {
+    body: {
+      title: 'How to tell good coffee',
+      brand: 'Loma',
+      slides: [{ title: 'Smell it' }, { title: 'Taste it' }],
+    },
+  })
+  const accountTargets = {
+    tiktok: { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' },
+    instagram: { profileId: 'own-instagram', expectedHandle: 'loma.mornings' },
+  }
+  const request = await aReviewedRequest({
+    draftId: draft.body.id,
+    accountTargets,
+    tiktokTitle: 'How to tell good coffee',
+  })
+  expect((await service.request('/api/publications', { body: request })).body).toMatchObject({
+    status: 'ready',
+  })
+
+  await page.goto(`${service.url}/#plan`)
+  await button('Next week').click()
+  await page.locator('.plan-ready-row').dragTo(freeTime(1))
+  await expect.poll(() => dayOf('How to tell good coffee').innerText()).toMatch(/^Tue/)
+
+  await page.locator('.plan-card').dragTo(freeTime(3))
+  await expect.poll(() => dayOf('How to tell good coffee').innerText()).toMatch(/^Thu/)
+
+  await button('How to tell good coffee').focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => dayOf('How to tell good coffee').innerText()).toMatch(/^Fri/)
+  const [planned] = await jobs()
+  expect(planned).toMatchObject({ state: 'scheduled', title: 'How to tell good coffee' })
+
+  sleepOver(planned!)
+  await page.reload()
+  await page.getByText('The app was closed. Nothing was sent.').waitFor()
+  await button('Send now').click()
+  await expect.poll(async () => (await jobs())[0]?.state, { timeout: 60_000 }).toBe('sent')
+  await page.reload()
+  await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
+})
+
+test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
+  await page.goto(`${service.url}/#plan`)
+  await button('Create automation').click()
+  await page.getByRole('textbox', { name: 'Your topics' }).fill('Five bird calls\nA walk in the rain')
+  await button('Continue').click()
+  await button('Continue').click()
+  await button('Start test run').click()
+  await page.getByText('Done. This is your draft.').waitFor()
+  await button('Start automation').click()
+  await page.getByRole('switch', { name: 'Active' }).click()
+  await page.getByRole('switch', { name: 'Paused' }).waitFor()
+
+  await button('Review & schedule').first().click()
+  await page.getByRole('textbox', { name: 'Description', exact: true }).waitFor()
+})
