@@ -105,6 +105,14 @@ const errors: readonly ErrorEntry[] = [
     message: 'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.',
   },
   {
+    // So it goes with every upload of a Google project that was never audited.
+    code: 'hidden-short',
+    kind: 'fix-content',
+    match: /YouTube bestätigt (private|unlisted) statt public Sichtbarkeit/,
+    message:
+      'Der Short ist auf YouTube, aber nicht öffentlich. Ändere das in YouTube Studio; er wird nicht noch einmal hochgeladen.',
+  },
+  {
     code: 'file-changed',
     kind: 'unknown',
     match: /Videodatei wurde während des YouTube-Uploads verändert|ungültigen Upload-Stand/i,

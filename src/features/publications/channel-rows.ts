@@ -76,7 +76,10 @@ export function livePostAddress({ channel, state, projection }: ResultRow): stri
   const address = state.url || state.videoUrl || ''
   if (state.deletionState !== 'current') return ''
   if (channel === 'youtube') {
-    const isUp = channelHasReceipt(channel, state) || ['processing', 'uploaded'].includes(state.status ?? '')
+    const isUp =
+      channelHasReceipt(channel, state) ||
+      ['processing', 'uploaded'].includes(state.status ?? '') ||
+      state.issue?.code === 'hidden-short'
     return isUp && isYoutubeShortAddress(address) ? address : ''
   }
   const isAccepted = ['Bestätigt', 'Angenommen · Prüfung läuft'].includes(projection.status)

@@ -1,0 +1,93 @@
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
+import { saveDemoDrafts } from '../support/demo-drafts.ts'
+import { addDesktop } from '../support/desktop-in-page.ts'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+const reachYoutube = fileURLToPath(new URL('../support/reach-youtube.ts', import.meta.url))
+const nonce = 'n'.repeat(43)
+let youtube: FakeYoutube
+let service: RunningService
+let page: Page
+
+beforeAll(async () => {
+  youtube = await startYoutube()
+  youtube.treatment.channels = [
+    { id: 'UCloma123456', title: 'Loma Mornings' },
+    { id: 'UCother12345', title: 'Second channel' },
+  ]
+  service = await startService({
+    env: {
+      FAKE_PROVIDERS: youtube.origin,
+      NODE_OPTIONS: `--import=${reachYoutube}`,
+      RADAREZ_DESKTOP_NONCE: nonce,
+    },
+  })
+  await saveDemoDrafts(service)
+  page = (await openPage(service.url)).page
+  page.setDefaultTimeout(30_000)
+  await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+  await addSignIn()
+  await page.reload()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+  await youtube.stop()
+})
+
+/** The desktop program's own relay, which opens Google's page in the person's other browser. */
+async function addSignIn(): Promise<void> {
+  const signIn = createYoutubeSignIn({
+    origin: service.url,
+    nonce: () => nonce,
+    async openExternal(address) {
+      const browser = await newProfile()
+      await browser.route('https://accounts.google.com/**', async (route) => {
+        const answer = await fetch(youtube.local(route.request().url()))
+        await route.fulfill({ contentType: 'text/html', body: await answer.text() })
+      })
+      const google = await browser.newPage()
+      await google.goto(address)
+      await google.getByRole('link', { name: 'Continue' }).click()
+      await google.getByText('You can return to Radarez.').waitFor()
+    },
+  })
+  await page.exposeFunction('askYoutube', (name: string, request: Record<string, unknown>) => {
+    if (name === 'start') return signIn.start(request)
+    return signIn.continue(name as 'status', request)
+  })
+  await page.addInitScript(() => {
+    const ask = (name: string) => (request: object) =>
+      (window as unknown as { askYoutube: (name: string, request: object) => Promise<object> }).askYoutube(
+        name,
+        request,
+      )
+    Object.assign((window as unknown as { vazuvedDesktop: object }).vazuvedDesktop, {
+      startYouTubeLogin: ask('start'),
+      getYouTubeOAuthStatus: ask('status'),
+      confirmYouTubeOAuth: ask('confirm'),
+      cancelYouTubeOAuth: ask('cancel'),
+    })
+  })
+}
+
+test('a channel is connected in the settings, with Google in another browser', async () => {
+  await page.goto(`${service.url}/#settings?section=accounts`)
+  const row = page.locator('[data-platform=youtube]')
+  await row.getByRole('button', { name: 'Connect' }).click()
+  await row.getByRole('button', { name: 'Loma Mornings' }).click()
+  await expect.poll(() => row.innerText()).toContain('Connected')
+  const brandChannel = async () =>
+    (await service.request('/api/workspaces')).body.workspaces[0].channels.youtube
+  await expect.poll(brandChannel).toBe('UCloma123456')
+  const { body } = await service.request('/api/youtube-accounts')
+  expect(body).toMatchObject({
+    selectedChannelId: 'UCloma123456',
+    accounts: [{ connectionState: 'connected' }],
+  })
+})
