@@ -15,6 +15,7 @@ import { createDiscoverRoute } from './discover-route.ts'
 import { createLinkRoute } from './link-research.ts'
 import { pauseStrandedCaptures, requeueInterruptedResearch } from './research-jobs.ts'
 import { createFoundPosts, createResearchPostQuery } from './research-posts.ts'
+import { excludedPostIds } from './research-records.ts'
 import { createResearchRoutes } from './research-routes.ts'
 import { createResearchWorkers } from './research-workers.ts'
 import { createSlideFiles } from './slide-files.ts'
@@ -78,6 +79,7 @@ export function createResearch({ core, priority, projection, media, plan, worksp
     wakeResearch(): void {
       wakeBrowser()
     },
+    excludedPostIds: (keyword: string) => excludedPostIds(store, keyword),
     pauseStranded: repaired(
       pauseStrandedCaptures,
       (count) => `Paused ${count} stranded legacy capture job(s).`,

@@ -1,4 +1,4 @@
-import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { postMetricEvidence, verifiedView } from '../../src/models/references/metric-evidence.ts'
 import type { CapturedPost } from '../../src/models/research/captured-records.ts'
@@ -53,6 +53,23 @@ export function storeCapture(
 function foundBy(job: ResearchJob, post: CapturedPost): CapturedPost[] {
   if (job.excludePostIds?.includes(post.id)) return []
   return [{ ...post, raw: { ...post.raw, researchJobId: job.id } }]
+}
+
+const recentMs = 30 * 24 * 60 * 60_000
+const mostExcluded = 500
+
+/** What a daily campaign leaves out: posts that it has used, or has read lately. */
+export function excludedPostIds(store: DocumentStore, keyword: unknown, at = Date.now()): string[] {
+  const used = new Set(store.cachedList('autopilot-run').map(({ sourceId }) => sourceId))
+  const wasRead = (post: JsonRecord) =>
+    sameKeyword(post.niche, keyword) &&
+    at - Date.parse(textForm(post.observedAt)) <= recentMs &&
+    (recordOf(post.raw).coverage === 'post-detail' || listOf(post.files).length > 0)
+  return store
+    .cachedList<CapturedPost>('post')
+    .filter((post) => used.has(post.id) || wasRead(post))
+    .slice(0, mostExcluded)
+    .map(({ id }) => id)
 }
 
 type KnownViews = Record<string, { views: number; observedAt: string }>
