@@ -110,5 +110,15 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
   await button('Review & schedule').first().click()
-  await page.getByRole('textbox', { name: 'Description', exact: true }).waitFor()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  const choice = page.getByTestId('publish-plan-panel')
+  // A click beside it closes it.
+  await choice.waitFor({ state: 'hidden' })
+  await button('Plan').last().click()
+  await choice.getByRole('button', { name: 'Plan' }).click()
+  await expect
+    .poll(jobs)
+    .toContainEqual(expect.objectContaining({ state: 'scheduled', title: 'Five bird calls' }))
+  await page.goto(`${service.url}/#plan`)
+  await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })

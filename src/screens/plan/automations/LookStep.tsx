@@ -139,7 +139,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
         </>
       )}
       {templates.length > 0 && (
-        <div>
+        <div className="automation-photos">
           <h3 className="automation-title">
             {t('Bilder')} <InfoTip id="automation.photos" />
           </h3>
