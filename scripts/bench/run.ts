@@ -8,6 +8,7 @@ import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service
 import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
 import { thumbnailBenchmark } from './thumbnails.ts'
+import { videoBenchmarks } from './video.ts'
 import { windowBenchmarks } from './windows.ts'
 
 /** Name (or the beginning of one, as an argument) → benchmark. */
@@ -23,6 +24,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   discover: discoverBenchmark,
   interface: interfaceBenchmarks,
   memory: memoryBenchmark,
+  video: videoBenchmarks,
   windows: windowBenchmarks,
 }
 

@@ -64,7 +64,8 @@ export function useMusicChoice({
   const load = useEffectEvent(async (signal: AbortSignal) => {
     setIsLoading(true)
     setError('')
-    onState?.('loading')
+    // Other slides may suit other music, but what is chosen stays: nobody has to wait for it again.
+    if (!pick) onState?.('loading')
     try {
       if (request) await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS))
       if (signal.aborted) return
@@ -81,6 +82,7 @@ export function useMusicChoice({
     } catch (failure) {
       if (signal.aborted) return
       setIsLoading(false)
+      if (pick) return
       setError(messageOf(failure))
       onState?.('failed', messageOf(failure))
     }

@@ -156,6 +156,9 @@ export function CutMarker({
   )
 }
 
+/** Narrower captions have no room for a word. */
+const MIN_TEXT_PX = 32
+
 export function CaptionTrack({
   project,
   pxPerMs,
@@ -211,11 +214,12 @@ export function CaptionTrack({
             <button
               type="button"
               className="timeline-caption-text"
+              aria-label={caption.text}
               aria-pressed={caption.id === selectedId}
               onClick={() => onSelect(caption.id)}
               onDoubleClick={() => onEdit(caption.id)}
             >
-              {caption.text}
+              {(caption.endMs - caption.startMs) * pxPerMs > MIN_TEXT_PX && caption.text}
             </button>
           )}
           {edge(caption, 'start')}

@@ -169,9 +169,13 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           reason={reason}
           onShortcuts={() => setShortcutRequest((count) => count + 1)}
         />
-        {reason && <p className="video-reason">{t(reason)}</p>}
         <div className="video-bench">
           <div className="video-stage">
+            {reason && (
+              <p role="status" className="video-reason">
+                {t(reason)}
+              </p>
+            )}
             <VideoPreview project={shown} assets={stills.assets} playhead={playhead} />
             {stills.rendering > 0 && stills.assets.size > 0 && (
               <p role="status" className="video-rendering">
