@@ -28,7 +28,6 @@ export function QuickOpen({
   onSettings,
   onCreate,
   onConnect,
-  canDiscover = true,
   onClose,
 }: {
   drafts: readonly DraftCard[]
@@ -40,8 +39,6 @@ export function QuickOpen({
   onCreate?: () => void
   /** Only where the research browser is connected by hand. */
   onConnect?: () => void
-  /** Whether Discover can be offered for what was typed. */
-  canDiscover?: boolean
   onClose: () => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -83,11 +80,7 @@ export function QuickOpen({
     },
   }
   const items = groups.flatMap(({ id }) =>
-    id === 'templates'
-      ? search && canDiscover
-        ? [discover]
-        : []
-      : found.filter(({ group }) => group === id),
+    id === 'templates' ? (search ? [discover] : []) : found.filter(({ group }) => group === id),
   )
   const active = Math.min(chosen, items.length - 1)
 

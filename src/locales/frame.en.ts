@@ -1,9 +1,5 @@
 export default {
-  'Diese Seite ist noch nicht fertig.': 'This page is not ready yet.',
-  'Deine Slideshows findest du auf der Startseite.': "You'll find your slideshows on Home.",
   'Zur Startseite': 'Go to Home',
-  'Schreib deine Idee auf oder fang mit einer Vorlage an.': 'Write down your idea, or start with a template.',
-  'Links kann Radarez noch nicht öffnen. Schreib deine Idee in eigenen Worten.': "Radarez can't open links yet. Write your idea in your own words.",
   'Marke umbenennen': 'Rename brand',
   'Auf Englisch umstellen': 'Switch to English',
   'Editor': 'Editor',

@@ -28,34 +28,31 @@ test('someone who never posted opens a finished slideshow, also after a failed t
   expect(body.drafts).toHaveLength(1)
 })
 
-test('the start field makes a slideshow of any words, and says that it cannot open links yet', async () => {
+test('the start field makes a slideshow of an idea, and says which links it cannot open', async () => {
   const { page, complaints } = await openPage(service.url)
-  const field = page.getByRole('textbox', { name: 'Your idea' })
-  const about = page.getByRole('textbox', { name: 'What is your slideshow about?' })
-
-  await field.fill('https://www.tiktok.com/@loma/photo/7301234567890123456')
-  await page.getByText("Radarez can't open links yet.").waitFor()
+  const field = page.getByRole('textbox', { name: 'TikTok link, niche or idea' })
+  await field.fill('https://www.tiktok.com/@loma/video/7301234567890123456')
   await page.keyboard.press('Enter')
+  await page.getByText('That’s a video.').waitFor()
 
-  for (const idea of ['cold plunges', 'why I stopped checking my phone before nine']) {
-    await field.fill(idea)
-    await page.keyboard.press('Enter')
-    await expect.poll(() => about.inputValue()).toBe(idea)
-    await page.getByRole('button', { name: 'Home', exact: true }).click()
-  }
+  const idea = 'why I stopped checking my phone before nine'
+  await field.fill(idea)
+  await page.keyboard.press('Enter')
+  const about = page.getByRole('textbox', { name: 'What is your slideshow about?' })
+  await expect.poll(() => about.inputValue()).toBe(idea)
   expect(complaints).toEqual([])
 })
 
 test('an idea becomes a finished note without any AI, with room for a photo below the text', async () => {
   const { page, complaints } = await openPage(service.url)
-  await page.getByRole('textbox', { name: 'Your idea' }).fill('Cold plunges')
+  await page.getByRole('textbox', { name: 'TikTok link, niche or idea' }).fill('Why cold plunges work')
   await page.keyboard.press('Enter')
   await page.getByRole('radio', { name: 'Note' }).first().click()
   await page.getByRole('button', { name: /^Adjust/ }).click()
   await page.getByRole('button', { name: /^Create without AI/ }).click()
   const slides = async () => {
     const { body } = await service.request('/api/state')
-    return body.drafts.find(({ idea }: { idea?: string }) => idea === 'Cold plunges')?.slides
+    return body.drafts.find(({ idea }: { idea?: string }) => idea === 'Why cold plunges work')?.slides
   }
   await chooseText(page, 'Heading')
   await expect.poll(async () => (await slides())?.length).toBe(5)

@@ -16,7 +16,6 @@ import {
   ContentHub,
   HelpCenter,
   HomeView,
-  isBuilt,
   PlanView,
   PublicationResult,
   ResourceLibrary,
@@ -152,7 +151,6 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           brand={brand}
           channels={channels}
           drafts={drafts}
-          canDiscover={isBuilt('discover')}
           onDraft={commands.openDraft}
           onTemplateDraft={commands.openTemplateDraft}
           onNavigate={commands.changePage}
@@ -171,7 +169,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           activeTab={page === 'library' ? 'drafts' : 'published'}
           onTab={(tab) => commands.changePage(tab === 'drafts' ? 'library' : 'published-library')}
           onResult={commands.showPublicationResult}
-          onResults={!runsOnPhone() && isBuilt('results') ? () => commands.changePage('results') : undefined}
+          onResults={runsOnPhone() ? undefined : () => commands.changePage('results')}
           onDraft={commands.openDraft}
           onCreate={create}
           onTrash={commands.trashDraft}

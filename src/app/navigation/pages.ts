@@ -17,16 +17,10 @@ const SCREENS = {
   help: lazyScreen(() => import('../../screens/help/HelpCenter.tsx')),
 }
 
-/** Their screens only say that they are still to come. */
-const COMING: readonly PageId[] = ['discover']
-
 const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = {
   ...SCREENS,
   'published-library': SCREENS.library,
 }
-
-/** Whether a page has its screen yet. What leads there for a purpose is left out until then. */
-export const isBuilt = (page: PageId): boolean => !COMING.includes(page)
 
 export const HomeView = SCREENS.workspace.Screen
 export const StudioEditor = SCREENS.studio.Screen

@@ -5,7 +5,6 @@ import { RAIL_PAGES } from '../../models/navigation/app-pages.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { useBrandPart } from '../controller/use-brand-part.ts'
-import { isBuilt } from '../navigation/pages.ts'
 import { PAGE_ICONS } from './rail-icons.ts'
 
 const PAGES = RAIL_PAGES.map(({ page, label }) => ({ page, label, icon: PAGE_ICONS[page] }))
@@ -44,7 +43,6 @@ export default function SearchPalette({
           ? undefined
           : () => void run(() => connectResearchBrowser())
       }
-      canDiscover={isBuilt('discover')}
       onClose={onClose}
     />
   )

@@ -60,8 +60,6 @@ export interface HomeViewProps {
   channels: WorkspaceChannels | null
   /** Those edited last, without those in the trash. */
   drafts: DraftCard[]
-  /** Whether there is a page to look into niches and captured posts. */
-  canDiscover: boolean
   onDraft: DraftOpener
   /** Opens a draft made from a template, which may still have to be translated. */
   onTemplateDraft: (draft: Draft) => void

@@ -12,7 +12,6 @@ const SHOWN_DRAFTS = 4
 export default function HomeView({
   brand,
   drafts,
-  canDiscover,
   onDraft,
   onTemplateDraft,
   onIdea,
@@ -26,13 +25,9 @@ export default function HomeView({
       <header>
         <h1 className="home-title">{t('Finden. Anpassen. Posten.')}</h1>
         <p className="home-sub">
-          {t(
-            canDiscover
-              ? 'Füg einen TikTok-Link ein, nenn eine Nische oder schreib deine Idee.'
-              : 'Schreib deine Idee auf oder fang mit einer Vorlage an.',
-          )}
+          {t('Füg einen TikTok-Link ein, nenn eine Nische oder schreib deine Idee.')}
         </p>
-        <StartField canDiscover={canDiscover} onIdea={onIdea} onInspect={onInspect} onNavigate={onNavigate} />
+        <StartField onIdea={onIdea} onInspect={onInspect} onNavigate={onNavigate} />
       </header>
       {recent.length > 0 && (
         <section aria-labelledby="home-continue">

@@ -4,10 +4,10 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { StartField } from './StartField.tsx'
 
-test('with Discover, a niche is looked into there and an unusable link is explained', async () => {
+test('a niche is looked into on Discover, and an unusable link is explained', async () => {
   const navigate = vi.fn()
   const idea = vi.fn()
-  await render(<StartField canDiscover onIdea={idea} onInspect={vi.fn()} onNavigate={navigate} />)
+  await render(<StartField onIdea={idea} onInspect={vi.fn()} onNavigate={navigate} />)
   const field = page.getByRole('textbox')
 
   await field.fill('https://vm.tiktok.com/ZGe123/')

@@ -26,21 +26,17 @@ const MAX_LENGTH = 600
 
 /** One field for whatever someone starts from: a captured post, a niche to look into or an idea. */
 export function StartField({
-  canDiscover,
   onIdea,
   onInspect,
   onNavigate,
-}: Pick<HomeViewProps, 'canDiscover' | 'onIdea' | 'onInspect' | 'onNavigate'>) {
+}: Pick<HomeViewProps, 'onIdea' | 'onInspect' | 'onNavigate'>) {
   const { t } = useLocale()
   const input = useRef<HTMLInputElement>(null)
   const [text, setText] = useState('')
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState({ message: '', canRetry: false })
-  const typed = detectStartIntent(text)
-  // Without a page for niches, their words are an idea like any other.
-  const intent = typed.kind === 'niche' && !canDiscover ? { ...typed, kind: 'idea' as const } : typed
-  const isUnreadable = intent.kind === 'link' && !canDiscover
-  const name = t(canDiscover ? 'TikTok-Link, Nische oder Idee' : 'Deine Idee')
+  const intent = detectStartIntent(text)
+  const name = t('TikTok-Link, Nische oder Idee')
 
   async function openLink(link: SocialLink): Promise<void> {
     setBusy(true)
@@ -59,7 +55,7 @@ export function StartField({
     event.preventDefault()
     if (busy) return
     setProblem({ message: '', canRetry: false })
-    if (intent.kind === 'empty' || isUnreadable) input.current?.focus()
+    if (intent.kind === 'empty') input.current?.focus()
     else if (intent.kind === 'link') void openLink(intent.link)
     else if (intent.kind === 'idea') onIdea(intent.text)
     else {
@@ -86,29 +82,17 @@ export function StartField({
               setProblem({ message: '', canRetry: false })
             }}
           />
-          <Button
-            type="submit"
-            look="primary"
-            size="main"
-            trailing={ArrowRight}
-            busy={busy}
-            disabled={isUnreadable}
-          >
-            {t(INTENT_ACTIONS[canDiscover ? intent.kind : 'idea'])}
+          <Button type="submit" look="primary" size="main" trailing={ArrowRight} busy={busy}>
+            {t(INTENT_ACTIONS[intent.kind])}
           </Button>
         </div>
-        {canDiscover && (
-          <ul className="start-field-ways" aria-label={t('So geht es weiter')}>
-            {WAYS.map(({ kind, name }) => (
-              <li key={kind} aria-current={intent.kind === kind || undefined}>
-                <strong>{t(name)}</strong> {t(INTENT_HINTS[kind])}
-              </li>
-            ))}
-          </ul>
-        )}
-        <p className="start-field-note" role="status">
-          {isUnreadable && t('Links kann Radarez noch nicht öffnen. Schreib deine Idee in eigenen Worten.')}
-        </p>
+        <ul className="start-field-ways" aria-label={t('So geht es weiter')}>
+          {WAYS.map(({ kind, name }) => (
+            <li key={kind} aria-current={intent.kind === kind || undefined}>
+              <strong>{t(name)}</strong> {t(INTENT_HINTS[kind])}
+            </li>
+          ))}
+        </ul>
         <p className="start-field-problem" role="status">
           {problem.message && t(problem.message)}
           {problem.canRetry && (
