@@ -9,7 +9,7 @@ import { type RunningService, startService } from '../support/start-service.ts'
 let service: RunningService
 
 beforeAll(async () => {
-  service = await startService({ env: { RADAREZ_CREATE_STUB: '1', RADAREZ_REMIX_STUB: '1' } })
+  service = await startService()
   const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
   await saveCapturedPosts({ store, data: service.data }, 60)
 })
@@ -39,18 +39,42 @@ test('from a niche on the start page to a version of one’s own', async () => {
   await page.keyboard.press('Escape')
 
   await card.getByRole('button', { name: 'Make my version' }).click()
-  await page
-    .getByRole('dialog')
-    .getByRole('button', { name: /^Create/ })
-    .click()
-  await expect
-    .poll(
-      async () => {
-        const { body } = await service.request('/api/state')
-        return body.drafts.length
-      },
-      { timeout: 60_000 },
-    )
-    .toBe(1)
+  await page.getByRole('dialog').getByRole('button', { name: 'Make my version' }).click()
+  await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+  await page.getByRole('button', { name: 'Approve and build' }).click()
+  await page.getByRole('button', { name: 'Open in editor' }).click({ timeout: 60_000 })
+  const { body } = await service.request('/api/state')
+  expect(body.drafts).toMatchObject([{ source: { handle: 'paperbirds' } }])
+  expect(complaints).toEqual([])
+})
+
+test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {
+  const { page, complaints } = await openPage(`${service.url}/#discover`)
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await field.fill('slow living')
+  await page.keyboard.press('Enter')
+  const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “slow living”' })
+  await progress.waitFor()
+  await progress.getByRole('button', { name: 'Stop' }).click()
+  await page.getByText('Search stopped').waitFor()
+
+  await field.fill('morning routine')
+  await page.getByText(/slideshows for “morning routine”/).waitFor()
+  await page.getByRole('button', { name: /^Filters/ }).click()
+  const panel = page.getByRole('dialog', { name: 'Filters' })
+  await panel.getByText('100K').click()
+  await panel.getByRole('textbox', { name: 'Saved search name' }).fill('Big mornings')
+  await panel.getByRole('button', { name: 'Save search' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).click()
+
+  await page.reload()
+  await page.getByRole('tab', { name: 'slow living' }).waitFor()
+  await page.getByRole('button', { name: 'Big mornings' }).click()
+  await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
+
+  await field.fill('look https://www.tiktok.com/@slowdesk/photo/7301234567890123456?lang=en')
+  await page.getByRole('button', { name: 'Read link' }).click()
+  await page.getByText('Reading link from').waitFor()
   expect(complaints).toEqual([])
 })

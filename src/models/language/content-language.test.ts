@@ -80,6 +80,7 @@ describe('the check of an answer', () => {
 test('a language is only named when the words decide for one', () => {
   expect(detectContentLanguage('Le chat est avec vous et les enfants')).toBe('fr')
   expect(detectContentLanguage('og er ikke med din for som det')).toBeNull()
+  expect(detectContentLanguage('6 things I do before I open my inbox')).toBeNull()
   expect(detectContentLanguage('집에서 조용히 쉬는 방법을 알아보세요')).toBe('ko')
 })
 

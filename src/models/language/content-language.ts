@@ -246,7 +246,12 @@ const MIN_SCORE = 3
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 const countLetters = (text: string) => count(text, /\p{L}/gu)
 const withoutHashtags = (text: string) => text.replace(HASHTAG, ' ')
-const wordsOf = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? []
+/** Without the English "I", which would pass for a frequent Polish word. */
+const wordsOf = (text: string) =>
+  text
+    .replace(/(?<!\p{L})I(?!\p{L})/gu, ' ')
+    .toLowerCase()
+    .match(/\p{L}+/gu) ?? []
 
 interface LanguageScore {
   code: ContentLanguage

@@ -37,10 +37,11 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const found = useFoundPosts(page, research)
   const searches = useSavedSearches(page, research)
   const { state, change } = page
-  const { scope, presetQuery } = state
+  const { scope, presetQuery, linkFocus } = state
   const { task, job, tabs, searchJobId, linkError } = research
   const isSaved = scope === 'saved'
-  const showsJob = scope === 'search' && presetQuery === null && !research.earlierTab
+  const showsSearch = scope === 'search' && presetQuery === null
+  const showsJob = showsSearch && (linkFocus !== '' || !research.earlierTab)
 
   if (scope === 'creators') return <Creators {...props} page={page} />
   return (
@@ -77,8 +78,8 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
       {scope === 'search' && (
         <SearchTabsRow
           tabs={tabs.tabs}
-          activeId={presetQuery === null ? searchJobId || null : null}
-          runningId={research.researching && job ? job.id : null}
+          activeId={showsSearch && !linkFocus ? searchJobId : ''}
+          runningId={research.researching && job ? job.id : ''}
           onSelect={(id) => {
             tabs.select(id)
             research.apply(tabs.tabs.find((tab) => tab.id === id)?.query ?? '', null)

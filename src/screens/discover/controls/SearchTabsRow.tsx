@@ -16,14 +16,15 @@ export function SearchTabsRow({
   onClose,
 }: {
   tabs: readonly SearchTab[]
-  activeId: string | null
-  runningId: string | null
+  /** Empty for none. */
+  activeId: string
+  runningId: string
   onSelect: (id: string) => void
   onClose: (id: string) => void
 }): JSX.Element | null {
   const { t } = useLocale()
   if (tabs.length === 0) return null
-  const focusable = activeId ?? tabs[0]?.id
+  const focusable = activeId || tabs[0]?.id
   return (
     <div className="search-tabs">
       {/* The close buttons stand beside the tabs, for a tab list holds nothing but tabs. */}
