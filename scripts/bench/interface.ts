@@ -19,7 +19,7 @@ const bareFolder = join(root, 'dist/bench-bare')
  * A build as users get it, beside the one that `npm start` serves. It has a process of its own: other benchmarks
  * run a development server, which makes every later build of its process one for development.
  */
-function buildTo(outDir: string, source = '.'): void {
+export function buildTo(outDir: string, source = '.'): void {
   const args = ['vite', 'build', source, '--outDir', outDir, '--emptyOutDir', '--logLevel', 'error']
   const env = { ...process.env, NODE_ENV: 'production' }
   execFileSync('npx', args, { cwd: root, env, stdio: 'inherit' })
@@ -85,7 +85,7 @@ function noMore(name: string, unit: string, ours: number, before: number): Bench
   return { name, unit, ours, bare: before, goal: 'no more than after the first 100', met: ours <= before }
 }
 
-async function inFreshBrowser<Result>(
+export async function inFreshBrowser<Result>(
   service: RunningService,
   measure: (page: Page, address: string) => Promise<Result>,
 ): Promise<Result> {

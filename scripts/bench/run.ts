@@ -4,6 +4,7 @@ import { discoverBenchmark } from './discover.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { publishingBenchmark } from './publishing.ts'
+import { resultsBenchmarks } from './results.ts'
 import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
 import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
@@ -23,6 +24,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   slides: slideBenchmarks,
   discover: discoverBenchmark,
   interface: interfaceBenchmarks,
+  results: resultsBenchmarks,
   memory: memoryBenchmark,
   video: videoBenchmarks,
   windows: windowBenchmarks,

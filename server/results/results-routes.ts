@@ -33,6 +33,11 @@ function wantedChannels(value: unknown): string[] | null | undefined {
   return isList ? [...new Set(value)] : null
 }
 
+/** Nearly half of a long answer, for readers that draw no curve of single posts. */
+function withoutSeries(state: ResultsState): ResultsState {
+  return { ...state, posts: state.posts.map(({ series: _series, ...post }) => post) }
+}
+
 function sendPicture(response: ServerResponse, { contentType, body: picture }: Thumbnail): void {
   response
     .writeHead(200, {
@@ -65,7 +70,8 @@ export function createResultsRoutes({
     if (request.method === 'GET') {
       if (path === '/api/results') {
         const { id } = workspaceFor(workspaceFromRequest(request))
-        json(response, 200, await state(id, { timeZone: query.get('tz') || 'UTC' }))
+        const answer = await state(id, { timeZone: query.get('tz') || 'UTC' })
+        json(response, 200, query.get('series') === '0' ? withoutSeries(answer) : answer)
       } else if (path === '/api/results/breakouts') {
         const { id } = workspaceFor(workspaceFromRequest(request))
         json(response, 200, { breakouts: recentBreakouts(id) })

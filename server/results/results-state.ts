@@ -2,7 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
 import { median } from '../../src/models/discover/outlier-score.ts'
 import { medianWithout, withAccountScores } from '../../src/models/results/account-scores.ts'
-import { bestPostingTimes } from '../../src/models/results/best-times.ts'
+import { BEST_TIME_SLOTS, type BestTimes, bestPostingTimes } from '../../src/models/results/best-times.ts'
 import {
   type HookKind,
   METRIC_KEYS,
@@ -160,7 +160,10 @@ function bestGroups(
   const groups = new Map<string, ResultPost[]>()
   for (const row of rows) {
     const key = keyOf(row)
-    if (key && isFiniteNumber(row.score) && row.score > 0) groups.set(key, [...(groups.get(key) ?? []), row])
+    if (!key || !isFiniteNumber(row.score) || row.score <= 0) continue
+    const group = groups.get(key)
+    if (group) group.push(row)
+    else groups.set(key, [row])
   }
   return [...groups]
     .filter(([, members]) => members.length >= min)
@@ -200,6 +203,19 @@ function platformStatus(
   const newest = attempts[0]?.status
   if (newest === 'reauth' || newest === 'rate-limited' || newest === 'error') return newest
   return lastOkAt ? 'ok' : 'never-synced'
+}
+
+/** The few best hours, of one platform or of all. Looking up local hours is slow, so that is done once. */
+function bestOf(times: BestTimes, channel?: ResultPlatform): BestTimes {
+  const { slots, byChannel } = times
+  if (!channel) return { ...times, slots: slots.slice(0, BEST_TIME_SLOTS) }
+  const measured = byChannel[channel]
+  return {
+    ...times,
+    slots: slots.filter((slot) => slot.channel === channel).slice(0, BEST_TIME_SLOTS),
+    measured: measured ?? 0,
+    byChannel: measured === undefined ? {} : { [channel]: measured },
+  }
 }
 
 function latest(times: readonly (string | null | undefined)[]): string | null {
@@ -358,7 +374,7 @@ export function createResultsState({
       posts.filter(({ brandAccount }) => brandAccount !== false),
       ms,
     )
-    const timesFor = (channels?: ResultPlatform[]) => bestPostingTimes(scored, { timeZone, channels })
+    const allTimes = bestPostingTimes(scored, { timeZone, limit: Number.POSITIVE_INFINITY })
     return {
       posts,
       attempted: attemptedPosts(published, workspaceId),
@@ -371,8 +387,8 @@ export function createResultsState({
       breakouts: recentBreakouts(workspaceId, ms),
       bestFormats: bestGroups(posts, ({ format }) => format),
       bestHooks: bestGroups(posts, ({ hook }): HookKind | null => hookPattern(hook)),
-      bestTimes: timesFor(),
-      bestTimesByChannel: perPlatform((channel) => timesFor([channel])),
+      bestTimes: bestOf(allTimes),
+      bestTimesByChannel: perPlatform((channel) => bestOf(allTimes, channel)),
       autoRefreshMs: AUTO_REFRESH_MS,
       manualRefreshMs: MANUAL_REFRESH_MS,
       minPosts: OWN_MIN_POSTS,

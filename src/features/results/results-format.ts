@@ -65,32 +65,57 @@ export function formatTimes(score: number | null | undefined): string {
   return formatOutlier(score, getFormattingLocale())
 }
 
+// Making a format takes longer than using it a hundred times, and a page of results needs one for each number.
+const numberFormats = new Map<string, Intl.NumberFormat>()
+const dateFormats = new Map<string, Intl.DateTimeFormat>()
+
+function remembered<Format>(
+  known: Map<string, Format>,
+  name: string,
+  make: (locale: string) => Format,
+): Format {
+  const locale = getFormattingLocale()
+  const key = `${locale} ${name}`
+  const format = known.get(key) ?? make(locale)
+  known.set(key, format)
+  return format
+}
+
 export function formatNumber(value: number | null | undefined): string {
-  return isFiniteNumber(value) ? value.toLocaleString(getFormattingLocale()) : MISSING
+  if (!isFiniteNumber(value)) return MISSING
+  return remembered(numberFormats, '', (locale) => new Intl.NumberFormat(locale)).format(value)
 }
 
 /** Takes the fraction: 0.042 for 4.2 %. */
 export function formatPercent(value: number | null | undefined, digits = 1): string {
   if (!isFiniteNumber(value)) return MISSING
-  return value.toLocaleString(getFormattingLocale(), {
-    style: 'percent',
-    minimumFractionDigits: Math.abs(value) < 0.1 ? Math.min(1, digits) : 0,
-    maximumFractionDigits: digits,
-  })
+  const least = Math.abs(value) < 0.1 ? Math.min(1, digits) : 0
+  const options = { style: 'percent', minimumFractionDigits: least, maximumFractionDigits: digits } as const
+  const make = (locale: string) => new Intl.NumberFormat(locale, options)
+  return remembered(numberFormats, `${least}-${digits}`, make).format(value)
 }
 
-function formatTime(value: string | null | undefined, options: Intl.DateTimeFormatOptions): string {
+const DATE_FORMS = {
+  day: { day: 'numeric', month: 'short' },
+  year: { day: 'numeric', month: 'short', year: 'numeric' },
+  time: { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' },
+} as const
+
+function formatTime(value: string | null | undefined, form: keyof typeof DATE_FORMS): string {
   const time = new Date(value ?? '')
-  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString(getFormattingLocale(), options)
+  if (Number.isNaN(time.getTime())) return ''
+  return remembered(dateFormats, form, (locale) => new Intl.DateTimeFormat(locale, DATE_FORMS[form])).format(
+    time,
+  )
 }
 
 export function formatShortDate(iso: string | null | undefined, nowMs = Date.now()): string {
   const isThisYear = new Date(iso ?? '').getFullYear() === new Date(nowMs).getFullYear()
-  return formatTime(iso, { day: 'numeric', month: 'short', ...(isThisYear ? {} : { year: 'numeric' }) })
+  return formatTime(iso, isThisYear ? 'day' : 'year')
 }
 
 export function formatDateTime(iso: string | null | undefined): string {
-  return formatTime(iso, { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' })
+  return formatTime(iso, 'time')
 }
 
 /** "4 min. ago"; beyond a month the date. */

@@ -149,11 +149,24 @@ export function outlierBand(score: unknown): OutlierBand {
   return score >= 2 ? 'mid' : 'low'
 }
 
+const formats = new Map<string, Intl.NumberFormat>()
+
+/** Lists show hundreds of counts, and making a format takes far longer than using it. */
+function formatted(value: number, locale: string, digits = 0, least = 0): string {
+  const key = `${locale} ${digits} ${least}`
+  let format = formats.get(key)
+  if (!format) {
+    format = new Intl.NumberFormat(locale, { minimumFractionDigits: least, maximumFractionDigits: digits })
+    formats.set(key, format)
+  }
+  return format.format(value)
+}
+
 export function formatOutlier(score: unknown, locale = 'en-US'): string {
   if (!isFiniteNumber(score) || score < 0) return '—'
   const rounded = Math.round(score * 10) / 10
-  if (rounded >= 10) return `${Math.round(score).toLocaleString(locale)}×`
-  return `${rounded.toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 })}×`
+  if (rounded >= 10) return `${formatted(Math.round(score), locale)}×`
+  return `${formatted(rounded, locale, 1, 1)}×`
 }
 
 const countUnits = [
@@ -165,8 +178,7 @@ const countUnits = [
 export function compactCount(value: unknown, locale = 'en-US'): string {
   if (!isFiniteNumber(value) || value < 0) return '—'
   const isGerman = /^de/i.test(locale)
-  const format = (count: number, digits: number) =>
-    count.toLocaleString(isGerman ? 'de-DE' : 'en-US', { maximumFractionDigits: digits })
+  const format = (count: number, digits: number) => formatted(count, isGerman ? 'de-DE' : 'en-US', digits)
   const unit = countUnits.find(({ size }) => value >= size)
   if (!unit) return format(Math.round(value), 0)
   const count = value / unit.size

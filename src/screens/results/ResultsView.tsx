@@ -6,6 +6,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { rememberResultsSummary } from '../../clients/results-summary.ts'
+import { whenIdle } from '../../clients/when-idle.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { ResultsViewProps } from '../../features/frame/screen-props.ts'
 import {
@@ -53,7 +54,11 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
   const [notifyOn, setNotifyOn] = useState(breakoutNotifyEnabled)
 
   useEffect(() => {
-    if (state) rememberResultsSummary(activeWorkspaceId(), resultsAssistantSummary(state, { nowMs }))
+    if (!state) return
+    // The assistant can wait, the page can't.
+    return whenIdle(() =>
+      rememberResultsSummary(activeWorkspaceId(), resultsAssistantSummary(state, { nowMs })),
+    )
   }, [state, nowMs])
 
   const { platforms = {}, attempted = [], breakouts } = state ?? {}

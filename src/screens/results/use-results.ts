@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readResults, refreshResults, syncResults } from '../../clients/results-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { PLATFORM_IDS, PLATFORM_NAMES, type ResultPlatform } from '../../models/results/result-types.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
@@ -19,6 +20,9 @@ export interface SyncNotice {
   text: string
 }
 
+/** Shown at once when the page opens again, while newer numbers are on their way. */
+let lastKnown: { workspaceId: string; state: ResultsState } | undefined
+
 /** What a request that failed altogether says about its platform. */
 function failedSync(channel: ResultPlatform, error: unknown): LiveSync {
   const { code, status } = error instanceof AppError ? error : {}
@@ -28,7 +32,9 @@ function failedSync(channel: ResultPlatform, error: unknown): LiveSync {
 /** The brand's results, kept fresh while somebody looks at them. */
 export function useResults() {
   const { t } = useLocale()
-  const [state, setState] = useState<ResultsState | null>(null)
+  const [state, setState] = useState(() =>
+    lastKnown?.workspaceId === activeWorkspaceId() ? lastKnown.state : null,
+  )
   /** Every age and period on the screen counts from here. */
   const [nowMs, setNowMs] = useState(Date.now)
   const [error, setError] = useState('')
@@ -39,14 +45,18 @@ export function useResults() {
   const generation = useRef(0)
   const isOpen = useRef(false)
 
-  const isCurrent = (asked: number) => isOpen.current && asked === generation.current
+  /** False for an answer that something newer has overtaken. */
+  function take(answer: ResultsState | undefined, asked: number): boolean {
+    if (!answer || !isOpen.current || asked !== generation.current) return false
+    lastKnown = { workspaceId: activeWorkspaceId(), state: answer }
+    setState(answer)
+    return true
+  }
 
   async function read(): Promise<void> {
     const asked = generation.current
     try {
-      const answer = await readResults()
-      if (!isCurrent(asked)) return
-      setState(answer)
+      if (!take(await readResults(), asked)) return
       setNowMs(Date.now())
       setError('')
     } catch (failure) {
@@ -61,8 +71,8 @@ export function useResults() {
     const asked = generation.current
     try {
       const { state: fresh, results = {} } = await refreshResults('open')
+      take(fresh, asked)
       if (!isOpen.current) return
-      if (fresh && isCurrent(asked)) setState(fresh)
       const strangers = PLATFORM_IDS.filter((id) => results[id]?.status === 'account-mismatch')
       if (strangers.length === 0) return
       const texts = strangers.map((id) =>
@@ -94,16 +104,14 @@ export function useResults() {
     }
     setSyncing(true)
     let latest = state
-    const take = (fresh: ResultsState | undefined) => {
-      if (!fresh || !isCurrent(asked)) return
-      latest = fresh
-      setState(fresh)
+    const takeLatest = (fresh: ResultsState | undefined) => {
+      if (fresh && take(fresh, asked)) latest = fresh
     }
     const ended = await Promise.all(
       wanted.map(async (channel) => {
         const result: LiveSync & { channel: ResultPlatform } = await syncResults([channel]).then(
           ({ results = [], state: fresh }) => {
-            take(fresh)
+            takeLatest(fresh)
             const found = results.find((entry) => entry.channel === channel)
             return found ?? { channel, status: 'error', code: 'sync-failed' }
           },
@@ -113,7 +121,7 @@ export function useResults() {
         return result
       }),
     )
-    await readResults().then(take, () => {})
+    await readResults().then(takeLatest, () => {})
     if (!isOpen.current) return
     setSyncing(false)
     setNowMs(Date.now())
