@@ -10,7 +10,15 @@ import {
   ZoomIn,
   ZoomOut,
 } from 'lucide'
-import { type JSX, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import {
+  type JSX,
+  type KeyboardEvent,
+  type PointerEvent,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../clients/platform.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -61,6 +69,9 @@ interface TimelineViewProps {
   shortcutRequest: number
 }
 
+const isTyping = (target: EventTarget): boolean =>
+  target instanceof Element && target.closest('input, textarea, select') !== null
+
 /** The video on one time axis, edited by pointer and keyboard. */
 export function TimelineView(props: TimelineViewProps): JSX.Element {
   const { project, slides, thumbnails, playhead, onChange, onSeek, selection, onSelect } = props
@@ -91,8 +102,12 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
     return ['title', 'body', ...layers.map(({ id }) => id)]
   }
 
+  // What was pressed may move or go; the keys must still reach the timeline then.
+  const takeFocus = (event: PointerEvent) => {
+    if (!isTyping(event.target)) section.current?.focus({ preventScroll: true })
+  }
   const pressed = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.target instanceof Element && event.target.closest('input, textarea, select')) return
+    if (isTyping(event.target)) return
     const command = timelineCommand(event)
     if (!command || (command === 'remove' && !shotId)) return
     event.preventDefault()
@@ -216,9 +231,12 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
           ))}
         </div>
         <div ref={scroller} className="timeline-scroll">
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: follows what is dragged inside it */}
           <div
             className="timeline-content"
             style={{ width: contentWidth }}
+            onPointerDownCapture={takeFocus}
+            onMouseDown={(event) => isTyping(event.target) || event.preventDefault()}
             onPointerMove={drag.move}
             onPointerUp={drag.release}
             onPointerCancel={drag.cancel}

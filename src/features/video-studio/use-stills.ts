@@ -38,12 +38,17 @@ function variantKeys(project: VideoProject, { slides, theme, brand, image, langu
   })
 }
 
-async function thumbnailOf({ base }: SlideAsset): Promise<string> {
+async function thumbnailOf({ base, sprites, width: fullWidth }: SlideAsset): Promise<string> {
   if (!base) return ''
   const width = Math.round(THUMBNAIL_WIDTH * Math.min(2, Math.max(1, devicePixelRatio)))
   const height = Math.round((width * base.height) / base.width)
   const ctx = sizedContext(new OffscreenCanvas(1, 1), width, height)
   ctx.drawImage(base, 0, 0, width, height)
+  // The texts that move belong to the slide, too.
+  const scale = width / fullWidth
+  for (const { canvas, x, y, width: w, height: h } of sprites.values()) {
+    ctx.drawImage(canvas, x * scale, y * scale, w * scale, h * scale)
+  }
   const picture = await (ctx.canvas as OffscreenCanvas).convertToBlob({ type: 'image/jpeg', quality: 0.8 })
   return `data:image/jpeg;base64,${await base64Of(picture)}`
 }

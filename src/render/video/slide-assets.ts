@@ -78,6 +78,8 @@ async function drawParts(
   const slide = slides[index]!
   const draw = async (shown: Slide) => {
     const canvas = new OffscreenCanvas(1, 1)
+    // Moving texts are found by their pixels.
+    if (keys.length > 0) canvas.getContext('2d', { willReadFrequently: true })
     await drawer(canvas, shown, index, slides.length, theme, brand, slide.image || image, language)
     return canvas
   }

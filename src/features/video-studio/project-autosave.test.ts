@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest'
+import { aSlide } from '../../../tests/support/video-projects.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { rippleResize } from '../../models/video/timeline-operations.ts'
+import { commit, type VideoProject } from '../../models/video/video-project.ts'
+import { createProjectSession } from './project-autosave.ts'
+
+/** A session beside a service that keeps one project, and a clock that the test moves. */
+function openSession({ draftId = 'draft' as string | null } = {}) {
+  const service = { stored: null as VideoProject | null, saves: [] as number[], isAway: false }
+  const told: string[] = []
+  let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
+  const session = createProjectSession({
+    draftId,
+    slides: () => slides,
+    setSlides: (next) => {
+      slides = next
+    },
+    notify: (message) => told.push(message),
+    load: async () => service.stored,
+    save: async (_draftId, project, baseRevision) => {
+      if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
+      const { stored } = service
+      if (stored && stored.revision !== baseRevision) return { project: stored, conflict: true }
+      service.saves.push(project.revision)
+      service.stored = project
+      return { project, conflict: false }
+    },
+  })
+  const close = session.open()
+  const lengthen = (ms: number) => {
+    const { present } = session.state()
+    session.change(rippleResize(present, present.shots[0]!.id, present.shots[0]!.durationMs + ms))
+  }
+  return { session, service, told, lengthen, close, slides: () => slides }
+}
+
+const passed = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+vi.useFakeTimers()
+
+test('several changes are saved once, and an untouched project never', async () => {
+  const { session, service, lengthen, slides } = openSession()
+  await passed(5000)
+  expect(service.saves).toEqual([])
+  lengthen(100)
+  lengthen(400)
+  expect(session.state().saveStatus).toBe('pending')
+  await passed(300)
+  expect(slides()[0]).toMatchObject({ videoDurationSeconds: 3.5, videoTransition: 'fade' })
+  await passed(600)
+  expect(service.saves).toEqual([2])
+  session.undo()
+  await passed(900)
+  expect(service.saves).toEqual([2, 3])
+  expect(service.stored?.shots[0]?.durationMs).toBe(3100)
+  expect(session.state()).toMatchObject({ saveStatus: 'saved', canRedo: true })
+})
+
+test('a save that failed is repeated by itself, with what came since', async () => {
+  const { session, service, lengthen } = openSession()
+  await passed(0)
+  service.isAway = true
+  lengthen(100)
+  await passed(900)
+  expect(session.state().saveStatus).toBe('error')
+  service.isAway = false
+  await passed(3000)
+  expect(service.saves).toEqual([1])
+  expect(session.state().saveStatus).toBe('saved')
+})
+
+test('what another window saved first is taken over', async () => {
+  const { session, service, told, lengthen } = openSession()
+  await passed(0)
+  lengthen(100)
+  await passed(900)
+  service.stored = commit(service.stored!, {
+    fades: { videoInMs: 700, videoOutMs: 0, audioInMs: 0, audioOutMs: 0 },
+  })
+  lengthen(100)
+  await passed(900)
+  expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
+  expect(session.state()).toMatchObject({
+    present: { revision: 2, fades: { videoInMs: 700 } },
+    canUndo: false,
+    saveStatus: 'saved',
+  })
+})
+
+test('whoever leaves at once loses nothing', async () => {
+  const { service, lengthen, close, slides } = openSession()
+  await passed(0)
+  lengthen(500)
+  close()
+  await passed(0)
+  expect(service.saves).toEqual([1])
+  expect(slides()[0]).toHaveProperty('videoDurationSeconds', 3.5)
+})
+
+test('a draft that was never saved gets its video saved with its first id', async () => {
+  const { session, service, lengthen } = openSession({ draftId: null })
+  lengthen(100)
+  await passed(2000)
+  expect(service.saves).toEqual([])
+  session.setDraftId('draft')
+  await passed(900)
+  expect(service.saves).toEqual([1])
+})
+
+test('a drag is one step to undo', async () => {
+  const { session, lengthen } = openSession()
+  session.gesture.begin()
+  for (let step = 0; step < 5; step++) lengthen(100)
+  session.gesture.end()
+  lengthen(100)
+  session.undo()
+  session.undo()
+  expect(session.state()).toMatchObject({ canUndo: false, present: { shots: [{ durationMs: 3000 }, {}] } })
+})
