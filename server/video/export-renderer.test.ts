@@ -1,0 +1,207 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { fadeBlackWeights } from '../../src/models/video/slide-timing.ts'
+import { baseAtFrame, timelineFrames } from '../../src/models/video/video-timeline.ts'
+import { layerTransform, TRANSITION_IDS } from '../../src/models/video/video-transitions.ts'
+import {
+  drawPicture,
+  type FilmFrames,
+  probeFilm,
+  type Rgb,
+  readFrames,
+  readSound,
+  slideColors,
+  writeSound,
+} from '../../tests/support/film.ts'
+import { type ExportResult, renderExport } from './export-renderer.ts'
+import { type CheckedPlan, validatePlan } from './plan-check.ts'
+
+const [width, height] = [1080, 1920]
+const box = { left: 80, top: 1400, width: 240, height: 160 }
+const boxColors: Rgb[] = [
+  [255, 45, 149],
+  [45, 255, 149],
+  [120, 60, 255],
+]
+
+describe('a film of all transitions, with texts over it, music and a voice', () => {
+  let folder: string
+  let plan: CheckedPlan
+  let film: ExportResult
+  let frames: FilmFrames
+  const reported: string[] = []
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'radarez-film-'))
+    const shots = [...TRANSITION_IDS, 'cut'].map((transition, slideIndex) => ({
+      slideIndex,
+      durationMs: 600 + 10 * slideIndex,
+      transition,
+      transitionMs: 300,
+    }))
+    for (const { slideIndex } of shots) {
+      await writeFile(
+        join(folder, `base-${slideIndex}.png`),
+        await drawPicture(slideColors[slideIndex] ?? null),
+      )
+    }
+    await writeFile(join(folder, 'empty.png'), await drawPicture(null))
+    for (const [index, color] of boxColors.entries()) {
+      await writeFile(join(folder, `o-${index + 1}.png`), await drawPicture(color, { box }))
+    }
+    // 7,860 ms are 236 frames.
+    const overlay = [1, 2, 7, 12, 1, 30, 5, 60, 1, 1, 100, 16].map((length, index) => ({
+      file: index % 4 === 3 ? null : `o-${(index % 4) + 1}.png`,
+      frames: length,
+    }))
+    plan = validatePlan({
+      version: 1,
+      preset: 'tiktok',
+      width,
+      height,
+      fps: 30,
+      shots,
+      overlay,
+      srt: '1\n00:00:00,000 --> 00:00:01,000\nHallo\n',
+      audio: {
+        music: { trackId: 'clicks', excerptStartMs: 1000 },
+        voiceOver: { fileId: 'a', offsetMs: 2000 },
+      },
+    })
+    // A click at every whole second of the track, over a soft tone.
+    const music = Float32Array.from({ length: 48_000 * 4 }, (_, index) => {
+      const sinceClick = index % 48_000
+      return 0.02 * Math.sin(index / 20) + (sinceClick < 2000 ? 0.5 * Math.sin(sinceClick / 3) : 0)
+    })
+    const voice = Float32Array.from({ length: 48_000 * 3 }, (_, index) => 0.1 * Math.sin(index / 60))
+    film = await renderExport({
+      plan,
+      dir: folder,
+      musicPath: await writeSound(folder, 'music.wav', music),
+      voiceOverPath: await writeSound(folder, 'voice.wav', voice),
+      onProgress: ({ phase, completed, total }) => reported.push(`${phase} ${completed}/${total}`),
+    })
+    frames = readFrames(film.videoPath)
+  }, 300_000)
+
+  afterAll(() => rm(folder, { recursive: true, force: true }))
+
+  test('has the format, length and colours that players expect', () => {
+    const { streams, format } = probeFilm(film.videoPath)
+    expect(streams[0]).toMatchObject({
+      codec_name: 'h264',
+      width,
+      height,
+      pix_fmt: 'yuv420p',
+      avg_frame_rate: '30/1',
+      nb_read_frames: '236',
+      color_range: 'tv',
+      color_space: 'bt709',
+      color_transfer: 'bt709',
+      color_primaries: 'bt709',
+    })
+    expect(streams[1]).toMatchObject({ codec_name: 'aac', sample_rate: '48000', channels: 2 })
+    expect(Number(format.duration)).toBeCloseTo(7.86, 1)
+    expect(film).toMatchObject({ durationMs: 7860, srt: true, encoder: 'libx264' })
+    expect(reported).toEqual(['video 1/3', 'video 2/3', 'done 3/3'])
+  })
+
+  test('shows on every frame what the preview shows', () => {
+    const timeline = timelineFrames(plan.shots, 30)
+    const wrong: string[] = []
+    for (let frame = 0; frame < 236; frame++) {
+      const state = baseAtFrame(timeline, frame)
+      if (!state) throw new Error('No shots.')
+      for (const [x, y] of [
+        [20, 20],
+        [340, 820],
+        [740, 1020],
+        [1060, 1900],
+      ] as const) {
+        const expected = previewColor(state, x, y)
+        const seen = frames.colorAt(frame, x, y)
+        if (expected && !isAlike(expected, seen)) {
+          wrong.push(
+            `${frame} ${state.transition} ${state.blend} at ${x},${y}: ${expected.map(Math.round)} → ${seen}`,
+          )
+        }
+      }
+    }
+    expect(wrong).toEqual([])
+  })
+
+  test('changes the texts over it at exactly their frames, in their own colours', () => {
+    const wrong: string[] = []
+    let frame = 0
+    for (const { file, frames: length } of plan.overlay ?? []) {
+      const color = file && boxColors[Number(/\d/.exec(file)?.[0]) - 1]
+      for (const last = frame + length; frame < last; frame++) {
+        const seen = frames.colorAt(frame, box.left + 100, box.top + 100)
+        const isShown = boxColors.some((known) => isAlike(known, seen))
+        if (color ? !isAlike(color, seen) : isShown) wrong.push(`${frame}: ${file} → ${seen}`)
+      }
+    }
+    expect(wrong).toEqual([])
+  })
+
+  test('is as loud as it should be, and its music starts where it was asked to', () => {
+    const { integrated, truePeak } = film.loudness
+    expect(integrated).toBeCloseTo(-14, 0)
+    expect(truePeak).toBeLessThan(-1)
+    const sound = readSound(film.videoPath)
+    expect(sound.length / 48_000).toBeCloseTo(7.86, 1)
+    for (const second of [1, 2, 3, 4, 5]) {
+      // Within half a frame of the picture.
+      const onset = loudestRise(sound, (second - 0.1) * 48_000, (second + 0.1) * 48_000)
+      expect(Math.abs(onset / 48_000 - second), `click at ${second} s`).toBeLessThan(1 / 60)
+    }
+  })
+})
+
+type Base = NonNullable<ReturnType<typeof baseAtFrame>>
+
+/** The colour that the preview's rules give for one point; nothing right beside a moving edge. */
+function previewColor({ current, next, transition, blend }: Base, x: number, y: number): Rgb | null {
+  const outgoing = slideColors[current] as Rgb
+  const incoming = slideColors[next]
+  if (transition === 'cut' || !incoming) return outgoing
+  if (transition === 'fadeblack' || transition === 'fadewhite') {
+    const weights = fadeBlackWeights(blend)
+    const ground = transition === 'fadewhite' ? 255 : 0
+    return outgoing.map(
+      (value, index) =>
+        value * weights.current + ground * weights.black + (incoming[index] ?? 0) * weights.next,
+    ) as Rgb
+  }
+  const {
+    alpha,
+    dx = 0,
+    clip = [0, 0, width, height],
+  } = layerTransform(transition, 'in', blend, width, height)
+  const left = Math.max(dx, clip[0])
+  if (Math.abs(x - left) < 45 || Math.abs(y - clip[1]) < 45) return null
+  const isCovered = x > left && y > clip[1]
+  return isCovered
+    ? (outgoing.map((value, index) => value * (1 - alpha) + (incoming[index] ?? 0) * alpha) as Rgb)
+    : outgoing
+}
+
+function isAlike(expected: Rgb, seen: Rgb): boolean {
+  return expected.every((value, index) => Math.abs(value - (seen[index] ?? 0)) < 7)
+}
+
+function loudestRise(samples: Float32Array, from: number, to: number): number {
+  const step = 96
+  let best = { at: from, rise: 0 }
+  let before = Number.POSITIVE_INFINITY
+  for (let start = Math.round(from); start < to; start += step) {
+    const level = samples
+      .slice(start, start + step)
+      .reduce((top, sample) => Math.max(top, Math.abs(sample)), 0)
+    if (level - before > best.rise) best = { at: start, rise: level - before }
+    before = level
+  }
+  return best.at
+}

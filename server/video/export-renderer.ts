@@ -1,0 +1,216 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { rename, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
+import { timelineFrames } from '../../src/models/video/video-timeline.ts'
+import { buildAudioGraph, type FilmSound, type LoudnessPlan, planLoudness } from './film-sound.ts'
+import { ffmpegPath, type RunTool, runTool } from './media-tools.ts'
+import {
+  BIT_EXACT,
+  buildPassArgs,
+  frameCount,
+  MAX_SHOTS_PER_PASS,
+  overlayList,
+  type PicturePass,
+  type PictureShot,
+  QUIETLY,
+  type VideoEncoder,
+} from './picture-pass.ts'
+import { type CheckedPlan, EMPTY_OVERLAY, stillName } from './plan-check.ts'
+
+const renderTimeoutMs = 20 * 60_000
+const maxOutputBytes = 8 * 1024 * 1024
+
+export interface ExportRequest {
+  plan: CheckedPlan
+  /** Holds the pictures of the plan, and takes the film. */
+  dir: string
+  /** The whole track. */
+  musicPath?: string | null
+  voiceOverPath?: string | null
+  encoder?: VideoEncoder | 'auto'
+  onProgress?: (progress: RenderProgress) => void
+  /** Ends the render and its processes. */
+  signal?: AbortSignal
+  run?: RunTool
+}
+
+export interface ExportResult {
+  videoPath: string
+  bytes: number
+  sha256: string
+  durationMs: number
+  /** Whether subtitles lie beside the film. */
+  srt: boolean
+  encoder: VideoEncoder
+  loudness: LoudnessPlan
+}
+
+export async function renderExport({
+  plan,
+  dir,
+  musicPath,
+  voiceOverPath,
+  encoder = 'auto',
+  onProgress = () => {},
+  signal,
+  run: givenRun,
+}: ExportRequest): Promise<ExportResult> {
+  const ffmpeg = ffmpegPath()
+  const run: RunTool =
+    givenRun ??
+    ((file, args) => runTool(file, args, { timeoutMs: renderTimeoutMs, maxBytes: maxOutputBytes, signal }))
+  const passes = await planPasses(plan, dir)
+  const total = passes.length + 1
+
+  async function renderPictures(with_: VideoEncoder): Promise<VideoEncoder> {
+    for (const [index, pass] of passes.entries()) {
+      await run(ffmpeg, buildPassArgs({ ...pass, encoder: with_, output: join(dir, partName(index)) }))
+      onProgress({ phase: 'video', completed: index + 1, total })
+    }
+    return with_
+  }
+
+  const { music, voiceOver, mix } = plan.audio
+  const sound: FilmSound = {
+    durationMs: plan.durationMs,
+    music: music && musicPath ? { path: musicPath, excerptStartMs: music.excerptStartMs } : null,
+    voiceOver: voiceOver && voiceOverPath ? { path: voiceOverPath, offsetMs: voiceOver.offsetMs } : null,
+    fades: plan.fades,
+    mix,
+  }
+  const chosen = encoder === 'auto' ? await detectEncoder({ bin: ffmpeg, run: givenRun }) : encoder
+  const used = await renderPictures(chosen).catch((error) => {
+    signal?.throwIfAborted()
+    if (chosen === 'libx264') throw error
+    // All parts of a film need the same encoder.
+    return renderPictures('libx264')
+  })
+  const loudness = await planLoudness(sound, { ffmpeg, run })
+  await writeFile(join(dir, 'parts.txt'), partsList(passes))
+  const pending = join(dir, 'video.pending.mp4')
+  await run(ffmpeg, buildMuxArgs({ dir, sound, gainDb: loudness.gainDb, output: pending }))
+  const videoPath = join(dir, 'video.mp4')
+  await rename(pending, videoPath)
+  if (plan.srt) await writeFile(join(dir, 'captions.srt'), plan.srt, { mode: 0o600 })
+  for (const index of passes.keys()) await rm(join(dir, partName(index)), { force: true })
+  onProgress({ phase: 'done', completed: total, total })
+  return {
+    videoPath,
+    bytes: (await stat(videoPath)).size,
+    sha256: await fileDigest(videoPath),
+    durationMs: plan.durationMs,
+    srt: Boolean(plan.srt),
+    encoder: used,
+    loudness,
+  }
+}
+
+const partName = (index: number) => `part-${index + 1}.mp4`
+
+/** With the exact length of each part: the files themselves only know it in milliseconds. */
+function partsList(passes: readonly PicturePass[]): string {
+  return passes
+    .map(({ shots, fps }, index) => {
+      const seconds = (frameCount(shots) / fps).toFixed(6)
+      return `file '${partName(index)}'\nduration ${seconds}`
+    })
+    .join('\n')
+}
+
+/** Cuts the film into passes, and writes down what lies over the slides of each. */
+async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]> {
+  const { width, height, fps, fades } = plan
+  const timeline = timelineFrames(plan.shots, fps)
+  const runs = (plan.overlay ?? []).map(({ file, frames }) => ({ file: file ?? EMPTY_OVERLAY, frames }))
+  const passes: PicturePass[] = []
+  for (let first = 0; first < timeline.length; first += MAX_SHOTS_PER_PASS) {
+    const entries = timeline.slice(first, first + MAX_SHOTS_PER_PASS)
+    const next = timeline[first + MAX_SHOTS_PER_PASS]
+    const shots = entries.map(
+      ({ slideIndex, frames, tailFrames, transition }): PictureShot => ({
+        slide: slideIndex,
+        frames,
+        tailFrames,
+        transition,
+      }),
+    )
+    const over = overlayList(runs, {
+      startFrame: entries[0]?.startFrame ?? 0,
+      frames: frameCount(shots),
+      fps,
+      empty: EMPTY_OVERLAY,
+    })
+    const list = join(dir, `overlay-${passes.length + 1}.txt`)
+    if (over) await writeFile(list, over.text)
+    passes.push({
+      shots,
+      nextSlide: next?.slideIndex ?? null,
+      width,
+      height,
+      fps,
+      still: (slide) => join(dir, stillName(slide)),
+      overlay: over && { list, changes: over.changes },
+      fadeInMs: first === 0 ? fades.videoInMs : 0,
+      fadeOutMs: next ? 0 : fades.videoOutMs,
+    })
+  }
+  return passes
+}
+
+interface MuxOptions {
+  dir: string
+  sound: FilmSound
+  gainDb: number
+  output: string
+}
+
+/** Joins the parts as they are and puts the sound beside them. */
+export function buildMuxArgs({ dir, sound, gainDb, output }: MuxOptions): string[] {
+  const { inputs, graph } = buildAudioGraph(sound, { firstInput: 1, gainDb })
+  return [
+    ...QUIETLY,
+    ...['-f', 'concat', '-safe', '0', '-i', join(dir, 'parts.txt')],
+    ...inputs,
+    ...['-filter_complex', graph, '-map', '0:v:0', '-map', '[a]', '-c:v', 'copy'],
+    ...['-c:a', 'aac', '-b:a', '192k', '-ar', '48000', '-ac', '2'],
+    ...['-t', (sound.durationMs / 1000).toFixed(3), '-movflags', '+faststart'],
+    ...BIT_EXACT,
+    output,
+  ]
+}
+
+const encoders = new Map<string, Promise<VideoEncoder>>()
+
+const askBriefly: RunTool = (file, args) =>
+  runTool(file, args, { timeoutMs: 15_000, maxBytes: 4 * 1024 * 1024 })
+
+/** The Mac's own encoder where this ffmpeg knows it. Asked once for each program. */
+export function detectEncoder({
+  bin = ffmpegPath(),
+  run = askBriefly,
+}: {
+  bin?: string
+  run?: RunTool
+} = {}): Promise<VideoEncoder> {
+  const wanted = process.env.RADAREZ_VIDEO_ENCODER
+  if (wanted === 'libx264' || wanted === 'videotoolbox') return Promise.resolve(wanted)
+  const known = encoders.get(bin)
+  if (known) return known
+  const asked = run(bin, ['-hide_banner', '-encoders']).then(
+    ({ stdout }): VideoEncoder =>
+      /\bh264_videotoolbox\b/.test(stdout.toString()) ? 'videotoolbox' : 'libx264',
+    (): VideoEncoder => 'libx264',
+  )
+  encoders.set(bin, asked)
+  return asked
+}
+
+/** SHA-256 of a file, however large. */
+export async function fileDigest(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
+}

@@ -1,0 +1,143 @@
+import type { AudioMix, ProjectFades } from '../../src/models/video/video-project.ts'
+import type { RunTool } from './media-tools.ts'
+
+/** Integrated loudness that every film is brought to. */
+export const LOUDNESS_TARGET_LUFS = -14
+export const LOUDNESS_TOLERANCE_LU = 0.2
+export const LOUDNESS_MAX_PASSES = 6
+export const TRUE_PEAK_CEILING_DBTP = -1
+/** The limiter sees samples, not the curve between them, so it stays a little below the ceiling. */
+export const LIMITER_LIMIT_DB = TRUE_PEAK_CEILING_DBTP - 1
+export const LIMITER = `alimiter=limit=${(10 ** (LIMITER_LIMIT_DB / 20)).toFixed(6)}:attack=5:release=50:level=disabled`
+
+/** So much quieter is music under a voice. */
+const duckingDb = 10
+
+export interface FilmSound {
+  durationMs: number
+  /** Repeated until the film ends. */
+  music: { path: string; excerptStartMs: number } | null
+  voiceOver: { path: string; offsetMs: number } | null
+  fades: Pick<ProjectFades, 'audioInMs' | 'audioOutMs'>
+  mix: AudioMix
+}
+
+interface GraphOptions {
+  /** Of the first of its inputs. */
+  firstInput: number
+  gainDb: number
+  measures?: boolean
+}
+
+const seconds = (ms: number) => (ms / 1000).toFixed(3)
+const volume = (db: number) => (db === 0 ? '' : `,volume=${db.toFixed(1)}dB`)
+
+/** `verbose` keeps the values of every frame out of the output; older versions know nothing quieter. */
+export const MEASURE_LOUDNESS = 'ebur128=peak=true:framelog=verbose'
+
+export function buildAudioGraph(
+  { durationMs, music, voiceOver, fades, mix }: FilmSound,
+  { firstInput, gainDb, measures = false }: GraphOptions,
+): { inputs: string[]; graph: string } {
+  const length = seconds(durationMs)
+  if (!music && !voiceOver) {
+    return {
+      inputs: ['-f', 'lavfi', '-t', length, '-i', 'anullsrc=r=48000:cl=stereo'],
+      graph: `[${firstInput}:a]atrim=duration=${length}[a]`,
+    }
+  }
+  const inputs: string[] = []
+  const parts: string[] = []
+  const stereo = 'aresample=48000,aformat=channel_layouts=stereo'
+  const cut = `atrim=duration=${length},asetpts=N/SR/TB`
+  if (music) {
+    inputs.push('-stream_loop', '-1', '-ss', seconds(music.excerptStartMs), '-i', music.path)
+    const level = mix.musicDb - (voiceOver ? duckingDb : 0)
+    parts.push(`[${firstInput}:a]${stereo},${cut}${volume(level)}[m]`)
+  }
+  if (voiceOver) {
+    inputs.push('-i', voiceOver.path)
+    const delay = Math.round(voiceOver.offsetMs)
+    const voice = `[${firstInput + (music ? 1 : 0)}:a]${stereo},adelay=${delay}|${delay},apad`
+    parts.push(`${voice},${cut}${volume(mix.voiceDb)}[v]`)
+  }
+  const fadeInMs = Math.min(fades.audioInMs, durationMs / 2)
+  const fadeOutMs = Math.min(fades.audioOutMs, durationMs / 2)
+  const mixed =
+    music && voiceOver ? '[m][v]amix=inputs=2:duration=first:normalize=0' : `[${music ? 'm' : 'v'}]anull`
+  const finish = [
+    mixed,
+    ...(fadeInMs > 0 ? [`afade=t=in:st=0:d=${seconds(fadeInMs)}`] : []),
+    ...(fadeOutMs > 0 ? [`afade=t=out:st=${seconds(durationMs - fadeOutMs)}:d=${seconds(fadeOutMs)}`] : []),
+    ...(Number.isFinite(gainDb) && gainDb !== 0 ? [`volume=${gainDb.toFixed(2)}dB`] : []),
+    LIMITER,
+    measures ? MEASURE_LOUDNESS : 'aresample=48000,aformat=sample_fmts=fltp:channel_layouts=stereo',
+  ]
+  return { inputs, graph: [...parts, `${finish.join(',')}[a]`].join(';') }
+}
+
+export interface Loudness {
+  /** LUFS */
+  integrated: number
+  /** dBTP */
+  truePeak: number
+}
+
+/** Reads the last summary: some versions also write an empty one before anything was played. */
+export function parseEbur128(output: string): Loudness | null {
+  const summary = output.slice(output.lastIndexOf('Summary:'))
+  const read = (form: RegExp) => {
+    const value = form.exec(summary)?.[1]?.toLowerCase()
+    return value?.endsWith('inf')
+      ? value.startsWith('-')
+        ? -Infinity
+        : Infinity
+      : Number(value ?? Number.NaN)
+  }
+  const integrated = read(/\bI:\s*(-?(?:inf|[\d.]+))\s*LUFS/i)
+  const truePeak = read(/\bPeak:\s*(-?(?:inf|[\d.]+))\s*dBFS/i)
+  return output.includes('Summary:') && Number.isFinite(integrated) ? { integrated, truePeak } : null
+}
+
+export interface LoudnessPlan {
+  gainDb: number
+  integrated: number | null
+  truePeak: number | null
+  /** How often the sound was measured. */
+  passes: number
+}
+
+/** Finds the gain that brings the sound to its loudness. The limiter answers every gain anew, so it is measured. */
+export async function planLoudness(
+  sound: FilmSound,
+  { ffmpeg, run }: { ffmpeg: string; run: RunTool },
+): Promise<LoudnessPlan> {
+  const unknown = { gainDb: 0, integrated: null, truePeak: null }
+  if (!sound.music && !sound.voiceOver) return { ...unknown, passes: 0 }
+  let gainDb = 0
+  let measured: Loudness | null = null
+  let passes = 0
+  while (passes < LOUDNESS_MAX_PASSES) {
+    passes += 1
+    measured = await measureLoudness(sound, gainDb, { ffmpeg, run })
+    if (!measured) return { ...unknown, passes }
+    const missing = LOUDNESS_TARGET_LUFS - measured.integrated
+    if (!sound.mix.normalize || Math.abs(missing) <= LOUDNESS_TOLERANCE_LU) break
+    gainDb = Math.min(40, Math.max(-40, gainDb + missing))
+  }
+  return { gainDb: Math.round(gainDb * 100) / 100, ...(measured ?? unknown), passes }
+}
+
+async function measureLoudness(
+  sound: FilmSound,
+  gainDb: number,
+  { ffmpeg, run }: { ffmpeg: string; run: RunTool },
+): Promise<Loudness | null> {
+  const { inputs, graph } = buildAudioGraph(sound, { firstInput: 0, gainDb, measures: true })
+  const { stderr } = await run(ffmpeg, [
+    ...['-nostdin', '-nostats', '-hide_banner', '-v', 'info'],
+    ...inputs,
+    ...['-filter_complex', graph, '-map', '[a]', '-f', 'null', '-'],
+  ])
+  return parseEbur128(stderr)
+}

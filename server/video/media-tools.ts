@@ -1,0 +1,85 @@
+import { existsSync } from 'node:fs'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { startProgram } from '../core/outside-program.ts'
+
+const homebrew = '/opt/homebrew/bin'
+
+export function ffmpegPath(): string {
+  return process.env.DIVIDARO_FFMPEG || installed('ffmpeg')
+}
+
+export function ffprobePath(): string {
+  return process.env.DIVIDARO_FFPROBE || installed('ffprobe')
+}
+
+function installed(name: string): string {
+  const path = `${homebrew}/${name}`
+  return existsSync(path) ? path : name
+}
+
+export interface ToolOutput {
+  stdout: Buffer
+  stderr: string
+}
+
+interface ToolLimits {
+  timeoutMs: number
+  /** Of each of the two outputs. */
+  maxBytes: number
+  /** Ends the program, and everything that it started. */
+  signal?: AbortSignal
+}
+
+/** Runs a media program; tests hand in their own. */
+export type RunTool = (file: string, args: readonly string[]) => Promise<ToolOutput>
+
+/** A media program that failed, with what it said about it. */
+export class ToolError extends Error {
+  readonly stderr: string
+
+  constructor(message: string, stderr = '') {
+    super(message)
+    this.name = 'ToolError'
+    this.stderr = stderr
+  }
+}
+
+export async function runTool(
+  file: string,
+  args: readonly string[],
+  { timeoutMs, maxBytes, signal }: ToolLimits,
+): Promise<ToolOutput> {
+  signal?.throwIfAborted()
+  const program = startProgram(file, args, { env: { PATH: process.env.PATH, TMPDIR: process.env.TMPDIR } })
+  const { stdout, stderr } = program.process
+  let problem = ''
+  function stopBecause(reason: string): void {
+    problem ||= reason
+    program.stop()
+  }
+  const cancel = () => stopBecause(messageOf(signal?.reason))
+  const timer = setTimeout(() => stopBecause(`${file} took longer than ${timeoutMs} ms.`), timeoutMs)
+  signal?.addEventListener('abort', cancel, { once: true })
+  const outputs = [stdout, stderr].map((stream) => {
+    const chunks: Buffer[] = []
+    let bytes = 0
+    stream.on('data', (chunk: Buffer) => {
+      bytes += chunk.length
+      if (bytes > maxBytes) stopBecause(`${file} wrote more than ${maxBytes} bytes.`)
+      else chunks.push(chunk)
+    })
+    return chunks
+  })
+  program.process.stdin.end()
+  const { exitCode, startError } = await program.ended
+  clearTimeout(timer)
+  signal?.removeEventListener('abort', cancel)
+  signal?.throwIfAborted()
+
+  const [output = Buffer.alloc(0), errors = Buffer.alloc(0)] = outputs.map((chunks) => Buffer.concat(chunks))
+  const text = errors.toString('utf8')
+  if (startError) throw new ToolError(startError.message)
+  if (problem || exitCode !== 0)
+    throw new ToolError(problem || text || `${file} ended with ${exitCode}.`, text)
+  return { stdout: output, stderr: text }
+}

@@ -1,0 +1,239 @@
+import { type TransitionId, transitionInfo } from '../../src/models/video/video-transitions.ts'
+
+// One run of ffmpeg over a few shots. A film in passes needs the memory of one pass, however long it is.
+
+export const MAX_SHOTS_PER_PASS = 8
+
+export type VideoEncoder = 'libx264' | 'videotoolbox'
+
+/** A stretch of one slide; its last frames lead into the slide that follows. */
+export interface PictureShot {
+  slide: number
+  frames: number
+  tailFrames: number
+  transition: TransitionId
+}
+
+export interface PicturePass {
+  shots: readonly PictureShot[]
+  /** What the last shot leads into; null where the film ends. */
+  nextSlide: number | null
+  width: number
+  height: number
+  fps: number
+  /** The file of a slide. */
+  still: (slide: number) => string
+  overlay?: OverlayTrack | null
+  fadeInMs?: number
+  fadeOutMs?: number
+}
+
+/** Every encoding run ends with these, so that the same input gives the same file. */
+export const BIT_EXACT = [
+  ...['-fflags', '+bitexact', '-flags:v', '+bitexact', '-flags:a', '+bitexact'],
+  ...['-map_metadata', '-1'],
+]
+
+export const QUIETLY = ['-nostdin', '-y', '-nostats', '-v', 'error']
+
+export function encoderArgs(encoder: VideoEncoder): string[] {
+  return encoder === 'videotoolbox'
+    ? ['-c:v', 'h264_videotoolbox', '-q:v', '57', '-profile:v', 'high', '-allow_sw', '1', '-realtime', '0']
+    : ['-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'stillimage', '-crf', '20', '-threads', '4']
+}
+
+/** Without a matrix, older versions write the colours of one standard under the name of another. */
+const toVideoColors = 'scale=out_color_matrix=bt709:out_range=tv'
+/** Newer versions forget half of these on the way. */
+const nameColors = 'setparams=range=tv:color_primaries=bt709:color_trc=bt709:colorspace=bt709'
+const filmColors = `${toVideoColors},format=yuv420p,${nameColors}`
+const letterbox = '0x161b29'
+
+export interface PassRun extends PicturePass {
+  encoder: VideoEncoder
+  output: string
+}
+
+/** The arguments that encode the pictures of one pass, without sound. */
+export function buildPassArgs(pass: PassRun): string[] {
+  const { fps, shots, encoder, output } = pass
+  const { inputs, graph } = passGraph(pass)
+  return [
+    ...QUIETLY,
+    // The encoder keeps the processor busy; more threads here only get in its way.
+    ...['-filter_complex_threads', '2'],
+    ...inputs,
+    ...['-filter_complex', graph, '-map', '[video]', '-an'],
+    ...encoderArgs(encoder),
+    ...['-pix_fmt', 'yuv420p', '-color_range', 'tv'],
+    ...['-color_primaries', 'bt709', '-color_trc', 'bt709', '-colorspace', 'bt709'],
+    ...['-r', String(fps), '-frames:v', String(frameCount(shots))],
+    ...BIT_EXACT,
+    output,
+  ]
+}
+
+export function frameCount(shots: readonly PictureShot[]): number {
+  return shots.reduce((total, { frames }) => total + frames, 0)
+}
+
+interface Branch {
+  label: string
+  frames: number
+  /** Transitions are computed in the colours that the preview mixes, the rest in those of the film. */
+  isBlended: boolean
+}
+
+function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
+  const { shots, nextSlide, width, height, fps, still, overlay, fadeInMs = 0, fadeOutMs = 0 } = pass
+  const branches = new Map<number, Branch[]>()
+  function show(slide: number, branch: Branch): void {
+    branches.set(slide, [...(branches.get(slide) ?? []), branch])
+  }
+
+  const segments: string[] = []
+  const transitions: string[] = []
+  for (const [index, { slide, frames, tailFrames, transition }] of shots.entries()) {
+    const following = shots[index + 1]?.slide ?? nextSlide
+    const tail = following === null ? 0 : tailFrames
+    show(slide, { label: `s${index}`, frames: frames - tail, isBlended: false })
+    segments.push(`[s${index}]`)
+    if (following === null || tail === 0) continue
+    show(slide, { label: `a${index}`, frames: tail, isBlended: true })
+    show(following, { label: `b${index}`, frames: tail, isBlended: true })
+    const blend = transitionFilter(transition, tail, fps)
+    transitions.push(`[a${index}][b${index}]${blend},${filmColors}[t${index}]`)
+    segments.push(`[t${index}]`)
+  }
+
+  const clock = `setpts=N/(${fps}*TB)`
+  const chains = [...branches.values()].flatMap((shown, input) => {
+    const fitted = [
+      `[${input}:v]scale=${width}:${height}:force_original_aspect_ratio=decrease`,
+      'format=rgba',
+      `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=${letterbox}`,
+      'setsar=1',
+    ]
+    const labels = shown.map((_branch, index) => `[i${input}_${index}]`)
+    return [
+      `${fitted.join(',')},split=${shown.length}${labels.join('')}`,
+      ...shown.map(({ label, frames, isBlended }, index) => {
+        const colors = isBlended ? 'format=gbrp' : filmColors
+        // The picture is converted once, then repeated.
+        return `${labels[index]}${colors},loop=loop=-1:size=1:start=0,${clock},trim=end_frame=${frames}[${label}]`
+      }),
+    ]
+  })
+  const total = frameCount(shots)
+  const joined = `${segments.join('')}concat=n=${segments.length}:v=1:a=0`
+  const changes = overlay && changedFrames(shots, overlay.changes, total)
+  const pictures = overlay
+    ? [
+        // Whole frames on both sides, else rounding lets a picture come one frame late.
+        `${joined},settb=1/${fps},setpts=N${changes ? `,select='${changes}'` : ''}[base]`,
+        `[${branches.size}:v]${toVideoColors},format=yuva420p[over]`,
+        `[base][over]overlay=0:0:format=yuv420:eof_action=repeat${changes ? `,${repeated(total, fps)}` : ''}[film]`,
+      ]
+    : [`${joined}[film]`]
+  const seconds = (ms: number) => (ms / 1000).toFixed(3)
+  const fadeOutStartMs = Math.max(0, (total * 1000) / fps - fadeOutMs)
+  const finish = [
+    ...(fadeInMs > 0 ? [`fade=t=in:st=0:d=${seconds(fadeInMs)}`] : []),
+    ...(fadeOutMs > 0 ? [`fade=t=out:st=${seconds(fadeOutStartMs)}:d=${seconds(fadeOutMs)}`] : []),
+    'format=yuv420p',
+  ]
+  const stills = [...branches.keys()].flatMap((slide) => [
+    ...['-f', 'image2', '-pattern_type', 'none', '-framerate', String(fps)],
+    ...['-i', still(slide)],
+  ])
+  return {
+    inputs: [...stills, ...(overlay ? ['-f', 'concat', '-safe', '0', '-i', overlay.list] : [])],
+    graph: [...chains, ...transitions, ...pictures, `[film]${finish.join(',')}[video]`].join(';'),
+  }
+}
+
+function transitionFilter(id: TransitionId, frames: number, fps: number): string {
+  const seconds = (frames / fps).toFixed(6)
+  // Older versions have no `coverleft`, and would refuse the whole film.
+  if (id === 'slide') return `overlay=x=W*(1-t/${seconds}):y=0:format=gbrp`
+  return `xfade=transition=${transitionInfo(id).xfade}:duration=${seconds}:offset=0`
+}
+
+/** The pictures over the slides of one pass. */
+export interface OverlayTrack {
+  /** File that lists them for ffmpeg. */
+  list: string
+  /** The frames of the pass at which another one begins. */
+  changes: readonly number[]
+}
+
+/**
+ * Where neither slide nor overlay changes, they are laid together once, and the result is repeated. Gives the
+ * frames that differ from the one before as a condition, or nothing where that would not pay.
+ */
+function changedFrames(
+  shots: readonly PictureShot[],
+  changes: readonly number[],
+  total: number,
+): string | null {
+  const changed = new Set([0, total - 1, ...changes])
+  let start = 0
+  for (const { frames, tailFrames } of shots) {
+    changed.add(start)
+    start += frames
+    for (let frame = start - tailFrames; frame < start; frame++) changed.add(frame)
+  }
+  const ranges: [first: number, last: number][] = []
+  for (const frame of [...changed].sort((a, b) => a - b)) {
+    const range = ranges.at(-1)
+    if (range?.[1] === frame - 1) range[1] = frame
+    else ranges.push([frame, frame])
+  }
+  // A long list would take longer than it saves, and no longer fit into a command.
+  if (changed.size > total / 2 || ranges.length > 1000) return null
+  return ranges.map(([first, last]) => `between(n,${first},${last})`).join('+')
+}
+
+/** Without a frame after the last one, its length would be unknown, and it would be dropped. */
+function repeated(total: number, fps: number): string {
+  return `tpad=stop_mode=clone:stop=2,fps=${fps},trim=end_frame=${total}`
+}
+
+/** A picture over the slides, for a number of frames. */
+export interface ShownOverlay {
+  file: string
+  frames: number
+}
+
+interface OverlayStretch {
+  startFrame: number
+  frames: number
+  fps: number
+  /** The picture that shows nothing. */
+  empty: string
+}
+
+/**
+ * What lies over the slides for a stretch of the film, as a list that ffmpeg plays: each state is read once,
+ * however long it stays. Null where nothing is shown.
+ */
+export function overlayList(
+  runs: readonly ShownOverlay[],
+  { startFrame, frames, fps, empty }: OverlayStretch,
+): { text: string; changes: number[] } | null {
+  const lines = ['ffconcat version 1.0']
+  const changes: number[] = []
+  let isShown = false
+  let runStart = 0
+  for (const { file, frames: length } of runs) {
+    const start = Math.max(runStart, startFrame)
+    runStart += length
+    const shown = Math.min(runStart, startFrame + frames) - start
+    if (shown <= 0) continue
+    isShown ||= file !== empty
+    changes.push(start - startFrame)
+    // Without a frame rate of its own, a picture only starts at every twenty-fifth part of a second.
+    lines.push(`file '${file}'`, `option framerate ${fps}`, `duration ${(shown / fps).toFixed(6)}`)
+  }
+  return isShown ? { text: `${lines.join('\n')}\n`, changes } : null
+}
