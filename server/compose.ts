@@ -211,7 +211,7 @@ export function compose(core: ServiceCore) {
     wakeResearch: research.wakeResearch,
     remix: { ...remix, ...references },
   })
-  const video = createVideo()
+  const video = createVideo({ core, workspaceFor: brands.workspaceFor })
   const results = createResults({
     core,
     ...brands,

@@ -14,7 +14,7 @@ interface Recovery {
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
   { data, store, now }: ServiceCore,
-  { media, mobile, publishing, research }: Domains,
+  { media, mobile, publishing, research, video }: Domains,
 ): Recovery[] {
   return [
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
@@ -24,6 +24,7 @@ export function startUpRepairs(
     { failure: 'Research requeue skipped:', run: research.requeueInterrupted },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },
+    { failure: 'Left-over video exports kept:', run: video.recover },
     { failure: 'Abandoned AI runs kept:', run: () => removeAbandonedRuns(data) },
     {
       failure: 'Unused AI pictures kept:',

@@ -15,6 +15,8 @@ import {
   overlayList,
   type PicturePass,
   type PictureShot,
+  partName,
+  partsList,
   QUIETLY,
   type VideoEncoder,
 } from './picture-pass.ts'
@@ -106,18 +108,6 @@ export async function renderExport({
     encoder: used,
     loudness,
   }
-}
-
-const partName = (index: number) => `part-${index + 1}.mp4`
-
-/** With the exact length of each part: the files themselves only know it in milliseconds. */
-function partsList(passes: readonly PicturePass[]): string {
-  return passes
-    .map(({ shots, fps }, index) => {
-      const seconds = (frameCount(shots) / fps).toFixed(6)
-      return `file '${partName(index)}'\nduration ${seconds}`
-    })
-    .join('\n')
 }
 
 /** Cuts the film into passes, and writes down what lies over the slides of each. */

@@ -1,4 +1,5 @@
-import { AppError } from '../../src/models/core/app-error.ts'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
 import type {
   ProjectRender,
@@ -6,25 +7,50 @@ import type {
   SlideshowRender,
 } from '../../src/models/video/publishing-video.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import type { ServiceCore } from '../core/service-core.ts'
+import { createExportJobs } from './export-jobs.ts'
+import { createMusicLibrary } from './music-library.ts'
+import { createMusicRoutes } from './music-routes.ts'
+import { createVideoProjectStore } from './project-store.ts'
+import { freezeProjectVideo, renderProjectVideo } from './project-video.ts'
+import { renderSlideshowVideo } from './slideshow-video.ts'
+import { createVideoStudioRoutes } from './video-studio-routes.ts'
+import { createVoiceOvers } from './voice-overs.ts'
 
-const notSetUp = async (): Promise<never> => {
-  throw new AppError('Der gemeinsame Videoexport ist nicht verfügbar.')
+interface VideoOptions {
+  core: ServiceCore
+  workspaceFor: (id: string) => unknown
 }
 
 /** Short films made from slideshows. */
-export function createVideo() {
+export function createVideo({ core, workspaceFor }: VideoOptions) {
+  const { data, root, store } = core
+  const music = createMusicLibrary({ data, catalogPath: join(root, 'resources/music/catalog.json') })
+  const voiceOvers = createVoiceOvers({ mediaDir: join(data, 'media') })
+  const exports = createExportJobs({ data, music, voiceOvers })
+  const projects = createVideoProjectStore({ data })
   return {
     /** What a Short or a reel is made of. */
-    renderSlideshow: notSetUp as (request: SlideshowRender) => Promise<PublishingVideo>,
-    renderProject: notSetUp as (request: ProjectRender) => Promise<PublishingVideo>,
+    renderSlideshow: (request: SlideshowRender): Promise<PublishingVideo> => renderSlideshowVideo(request),
+    renderProject: (request: ProjectRender): Promise<PublishingVideo> => renderProjectVideo(request),
     /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
-    freezeUpload: notSetUp as (exportId: string, slideCount: number) => Promise<FrozenVideo>,
+    async freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo> {
+      const upload = await exports.claim(exportId)
+      try {
+        return await freezeProjectVideo({ upload, data, slideCount })
+      } finally {
+        await rm(upload.dir, { recursive: true, force: true })
+      }
+    },
     /** Fetches and checks a track once. */
-    prefetchMusic: notSetUp as (trackId: string) => Promise<unknown>,
-    resolveMusic: notSetUp as (selection: {
-      trackId: string
-      excerptStart?: number
-    }) => Promise<LicensedMusic | null>,
-    routes: [] as RouteHandler[],
+    prefetchMusic: music.prefetch,
+    resolveMusic: (selection: { trackId: string; excerptStart?: number }): Promise<LicensedMusic | null> =>
+      music.resolveSelection(selection),
+    /** Removes the exports of an earlier run. */
+    recover: exports.clearLeftOver,
+    routes: [
+      createVideoStudioRoutes({ projects, voiceOvers, exports, music }),
+      createMusicRoutes({ store, music, workspaceFor }),
+    ] as RouteHandler[],
   }
 }

@@ -77,6 +77,18 @@ export function frameCount(shots: readonly PictureShot[]): number {
   return shots.reduce((total, { frames }) => total + frames, 0)
 }
 
+export const partName = (pass: number) => `part-${pass + 1}.mp4`
+
+/** For joining the passes, with the exact length of each: the files know theirs only in milliseconds. */
+export function partsList(passes: readonly Pick<PicturePass, 'shots' | 'fps'>[]): string {
+  return passes
+    .map(({ shots, fps }, pass) => {
+      const seconds = (frameCount(shots) / fps).toFixed(6)
+      return `file '${partName(pass)}'\nduration ${seconds}`
+    })
+    .join('\n')
+}
+
 interface Branch {
   label: string
   frames: number

@@ -2,5 +2,10 @@
 const texts: Readonly<Record<string, string>> = {
   'Der Ausschnitt läuft in Schleife, bis das Video endet.': 'The excerpt repeats until the video ends.',
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
+  'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
+  'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',
+  'Der Export wurde abgebrochen.': 'The export was cancelled.',
+  'Ungültiges Video-Projekt.': 'Invalid video project.',
+  'Unbekanntes Format.': 'Unknown format.',
 }
 export default texts

@@ -1,0 +1,65 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
+import { VIDEO_PROJECT_SCHEMA, type VideoProject } from '../../src/models/video/video-project.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
+import { createWorkQueue } from '../core/work-queue.ts'
+
+export interface ProjectSave {
+  project: VideoProject
+  /** Somebody saved in between: the project is theirs, and nothing was written. */
+  conflict?: true
+}
+
+export interface VideoProjectStore {
+  read(draftId: string): Promise<VideoProject | null>
+  save(draftId: string, project: unknown, baseRevision: unknown): Promise<ProjectSave>
+  /** Where the projects lie. */
+  dir: string
+}
+
+/** The video projects of the drafts, a file each. */
+export function createVideoProjectStore({ data }: { data: string }): VideoProjectStore {
+  const dir = join(data, 'video-projects')
+  const inTurn = createWorkQueue()
+
+  function fileOf(draftId: string): string {
+    if (!/^[\w-]{1,80}$/.test(draftId)) throw new AppError('Ungültiger Entwurf.')
+    return join(dir, `${draftId}.json`)
+  }
+
+  async function read(draftId: string): Promise<VideoProject | null> {
+    const text = await readFile(fileOf(draftId), 'utf8').catch((error) => {
+      if (error.code === 'ENOENT') return null
+      throw error
+    })
+    return text === null ? null : normalizeProject(JSON.parse(text))
+  }
+
+  async function save(draftId: string, sent: JsonRecord, baseRevision: unknown): Promise<ProjectSave> {
+    const stored = await read(draftId)
+    const revision = stored?.revision ?? 0
+    if (stored && (baseRevision === null || Number(baseRevision) !== revision)) {
+      return { project: stored, conflict: true }
+    }
+    const next = Math.max(revision + 1, Number(sent.revision) || 0)
+    const project = normalizeProject({ ...sent, revision: next })
+    await writeFileAtomically(fileOf(draftId), JSON.stringify(project), { flush: true })
+    return { project }
+  }
+
+  return {
+    dir,
+    read,
+    save: (draftId, project, baseRevision) =>
+      inTurn(() => {
+        // It would become an empty project, in place of the user's own.
+        if (!isRecord(project) || project.schema !== VIDEO_PROJECT_SCHEMA) {
+          throw new AppError('Ungültiges Video-Projekt.')
+        }
+        return save(draftId, project, baseRevision)
+      }),
+  }
+}

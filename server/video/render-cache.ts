@@ -1,0 +1,73 @@
+import { createHash } from 'node:crypto'
+import { readFile, rename, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { PublishingVideo, VideoCheck } from '../../src/models/video/publishing-video.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
+import { fileDigest } from './export-renderer.ts'
+
+// Videos to be posted, each in a folder named after everything that went into it. Its manifest is written last.
+
+const videoName = 'slideshow.mp4'
+const manifestName = 'manifest.json'
+
+export function signatureOf(inputs: object): string {
+  return createHash('sha256').update(JSON.stringify(inputs)).digest('hex')
+}
+
+/** A file's content; null when there is none. */
+export async function readIfThere(path: string): Promise<string | null> {
+  return readFile(path, 'utf8').catch((error) => {
+    if (error.code === 'ENOENT') return null
+    throw error
+  })
+}
+
+/** The finished video of a signature, if it still is what its manifest says. */
+export async function intactRender(outputRoot: string, signature: string): Promise<PublishingVideo | null> {
+  const folder = join(outputRoot, signature)
+  const text = await readIfThere(join(folder, manifestName))
+  if (text === null) return null
+  const manifest = JSON.parse(text) as PublishingVideo
+  const digest = await fileDigest(join(folder, videoName)).catch(() => '')
+  return manifest.signature === signature && manifest.videoSHA256 === digest ? manifest : null
+}
+
+/** Gives a checked video its name and describes it. */
+export async function keepRender<Manifest extends JsonRecord>(
+  folder: string,
+  {
+    pending,
+    version,
+    signature,
+    inputs,
+    qa,
+  }: { pending: string; version: string; signature: string; inputs: Manifest; qa: VideoCheck },
+): Promise<PublishingVideo & Manifest> {
+  const videoPath = join(folder, videoName)
+  await rename(pending, videoPath)
+  const manifest = {
+    version,
+    signature,
+    createdAt: new Date().toISOString(),
+    videoPath,
+    videoSHA256: await fileDigest(videoPath),
+    bytes: (await stat(videoPath)).size,
+    ...inputs,
+    qa,
+  }
+  await writeFileAtomically(join(folder, manifestName), JSON.stringify(manifest, null, 2))
+  return manifest as unknown as PublishingVideo & Manifest
+}
+
+/** Whoever asks for work that is already under way gets its result. */
+export function createSharedWork<Result>(): (key: string, work: () => Promise<Result>) => Promise<Result> {
+  const running = new Map<string, Promise<Result>>()
+  return (key, work) => {
+    const already = running.get(key)
+    if (already) return already
+    const started = work().finally(() => running.delete(key))
+    running.set(key, started)
+    return started
+  }
+}

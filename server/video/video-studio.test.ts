@@ -1,0 +1,172 @@
+import { readFile, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { exportPlan } from '../../src/models/video/export-plan.ts'
+import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
+import { drawPicture, probeFilm, readFrames, slideColors, writeSound } from '../../tests/support/film.ts'
+import { groupsNaming } from '../../tests/support/process-list.ts'
+import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+
+let service: RunningService
+const studio = (path: string, body?: object) =>
+  service.request(`/api/video-studio/${path}`, { body, locale: 'de' })
+
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(() => service.stop())
+
+const slides = ['Ruhe', 'Atmen', 'Gehen'].map((title) => ({ title }))
+const base64 = (bytes: Buffer) => bytes.toString('base64')
+
+describe('a draft has one video project', () => {
+  test('whoever saves on an old state gets the newer one instead', async () => {
+    expect((await studio('project/d-1')).body).toEqual({ project: null })
+    const project = projectFromSlides(slides)
+    const first = await studio('project/d-1', { project, baseRevision: 7 })
+    expect(first.body.project).toMatchObject({ revision: 1, shots: project.shots })
+    const second = await studio('project/d-1', { project: { ...project, revision: 9 }, baseRevision: 1 })
+    expect(second.body.project.revision).toBe(9)
+    for (const baseRevision of [1, undefined]) {
+      const late = await studio('project/d-1', { project: { ...project, shots: [] }, baseRevision })
+      expect(late.status).toBe(409)
+      expect(late.body).toEqual({ conflict: true, project: second.body.project })
+    }
+    expect((await studio('project/d-1')).body.project).toEqual(second.body.project)
+  })
+
+  test('what is no project never replaces one', async () => {
+    await studio('project/d-2', { project: projectFromSlides(slides), baseRevision: 0 })
+    expect((await studio('project/d-2', { project: {}, baseRevision: 1 })).status).toBe(400)
+    expect((await studio('project/d-2')).body.project.shots).toHaveLength(3)
+  })
+})
+
+async function recording(seconds: number): Promise<Buffer> {
+  const samples = Float32Array.from({ length: 48_000 * seconds }, (_, index) => 0.2 * Math.sin(index / 40))
+  return readFile(await writeSound(service.data, 'recording.wav', samples))
+}
+
+test('a recording is kept, measured and played', async () => {
+  const bytes = await recording(2)
+  const { body } = await studio('voiceover', { name: 'Take.WAV', data: base64(bytes) })
+  expect(body).toMatchObject({ name: 'Take.WAV', durationMs: 2000 })
+  expect(body.media).toBe(`/media/vo-${body.fileId}.wav`)
+  const played = await fetch(`${service.url}/api/video-studio/voiceover/${body.fileId}`)
+  expect(played.headers.get('Content-Type')).toBe('audio/wav')
+  expect(Buffer.from(await played.arrayBuffer()).equals(bytes)).toBe(true)
+
+  for (const [name, data, error] of [
+    ['notes.txt', 'YQ==', 'Bitte eine Audiodatei wählen.'],
+    ['a.mp3', '', 'Datei zu groß (max. 80 MB).'],
+    ['a.mp3', 'YWJj', 'Die Audiodatei konnte nicht gelesen werden.'],
+  ]) {
+    expect(await studio('voiceover', { name, data })).toMatchObject({ status: 400, body: { error } })
+  }
+})
+
+test('the beats of a track are found', async () => {
+  const { body } = await studio('beats', {
+    trackId: 'wide-open-day',
+    excerptStartMs: 34_286,
+    durationMs: 20_000,
+  })
+  expect(body.bpm).toBeCloseTo(112, 0)
+  expect(body).toMatchObject({ sourceKey: 'wide-open-day:34286', durationMs: 20_000, peaksPerSecond: 50 })
+  const missing = await studio('beats', { trackId: 'wide-open-day', voiceOverId: 'gone' })
+  expect(missing.body.error).toBe('Keine Musik ausgewählt.')
+})
+
+describe('a film is exported', () => {
+  async function upload(name: string, bytes: Buffer, id: string) {
+    return studio(`export/${id}/file`, { name, data: base64(bytes) })
+  }
+
+  /** An export of three slides that has all of its pictures. */
+  async function uploadedExport(durationMs = 1000): Promise<string> {
+    const voice = await studio('voiceover', { name: 'voice.wav', data: base64(await recording(1)) })
+    const project = normalizeProject({
+      ...projectFromSlides(slides),
+      shots: slides.map((_slide, slideIndex) => ({
+        slideIndex,
+        durationMs,
+        transition: 'slide',
+        transitionMs: 400,
+      })),
+      audio: {
+        music: { trackId: 'wide-open-day', excerptStartMs: 34_286 },
+        voiceOver: { ...voice.body, offsetMs: 500 },
+      },
+    })
+    const frames = (3 * durationMs * 30) / 1000
+    const plan = exportPlan(project, { overlay: [{ file: 'o-1.png', frames }], srt: '1\n…' })
+    const { body: job } = await studio('export', { plan })
+    expect(job).toMatchObject({ status: 'uploading', received: [], error: null, result: null })
+    expect(job.files).toEqual(['base-0.png', 'base-1.png', 'base-2.png', 'o-1.png'])
+    for (const index of slides.keys()) {
+      await upload(`base-${index}.png`, await drawPicture(slideColors[index] ?? null), job.id)
+    }
+    const early = await studio(`export/${job.id}/render`, {})
+    expect(early).toMatchObject({ status: 400, body: { missing: ['o-1.png'] } })
+    expect(await upload('o-2.png', Buffer.alloc(9), job.id)).toMatchObject({
+      body: { error: 'Unerwartete Datei.' },
+    })
+    expect(await upload('o-1.png', Buffer.alloc(9), job.id)).toMatchObject({
+      body: { error: 'Ungültiges Bild.' },
+    })
+    const box = { left: 400, top: 1200, width: 280, height: 120 }
+    const last = await upload('o-1.png', await drawPicture([255, 45, 149], { box }), job.id)
+    expect(last.body).toEqual({ ok: true, received: 4, total: 4 })
+    return job.id
+  }
+
+  async function untilStatus(id: string, status: string) {
+    for (;;) {
+      const { body } = await studio(`export/${id}`)
+      if (body.status === status) return body
+      if (body.status === 'failed') throw new Error(body.error)
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+  }
+
+  test('from its pictures to a file to download', { timeout: 120_000 }, async () => {
+    const id = await uploadedExport()
+    expect((await studio(`export/${id}/video`)).status).toBe(409)
+    expect(await studio(`export/${id}/render`, {})).toMatchObject({ status: 202, body: { status: 'queued' } })
+    expect((await studio(`export/${id}/render`, {})).status).toBe(200)
+    const { result } = await untilStatus(id, 'done')
+    expect(result).toMatchObject({ durationMs: 3000, srt: true })
+    expect(result.loudness.integrated).toBeCloseTo(-14, 0)
+
+    const reply = await fetch(`${service.url}/api/video-studio/export/${id}/video`)
+    expect(reply.headers.get('Content-Disposition')).toBe('attachment; filename="Radarez-tiktok-30fps.mp4"')
+    const film = join(service.data, 'downloaded.mp4')
+    await writeFile(film, Buffer.from(await reply.arrayBuffer()))
+    expect(probeFilm(film).streams).toMatchObject([{ nb_read_frames: '90' }, { codec_name: 'aac' }])
+    expect(readFrames(film).colorAt(45, 500, 1260)[0]).toBeGreaterThan(245)
+    expect((await studio(`export/${id}/srt`)).body).toBe('1\n…')
+  })
+
+  test('a cancelled one leaves no process and no file', { timeout: 120_000 }, async () => {
+    const id = await uploadedExport(30_000)
+    await studio(`export/${id}/render`, {})
+    await untilStatus(id, 'rendering')
+    await expect.poll(() => groupsNaming(id), { timeout: 20_000 }).not.toEqual([])
+    expect((await studio(`export/${id}/cancel`, {})).status).toBe(200)
+    expect((await studio(`export/${id}`)).status).toBe(404)
+    await expect.poll(() => groupsNaming(id), { timeout: 20_000 }).toEqual([])
+    const folder = join(service.data, 'video-exports', id)
+    await expect.poll(() => stat(folder).catch(() => null), { timeout: 20_000 }).toBeNull()
+  })
+
+  test('what a killed service left behind is gone after its next start', { timeout: 60_000 }, async () => {
+    const { body: job } = await studio('export', { plan: exportPlan(projectFromSlides(slides)) })
+    const folder = join(service.data, 'video-exports', job.id)
+    expect((await stat(folder)).isDirectory()).toBe(true)
+    service = await restarted(service)
+    expect(await stat(folder).catch(() => null)).toBeNull()
+    expect((await studio(`export/${job.id}`)).body.error).toBe('Export nicht gefunden.')
+    expect((await studio('project/d-1')).body.project.revision).toBe(9)
+  })
+})
