@@ -101,8 +101,6 @@ export async function discoverBenchmark(): Promise<Benchmark[]> {
         // After a change of any post, no earlier answer holds.
         await service.request(`/api/posts/${idOf(round)}`, { body: { notes: 'Guter Einstieg' } })
         await search('q=first')
-        // Somebody looks at the first answer.
-        await new Promise((resolve) => setTimeout(resolve, 2000))
         const times: number[] = []
         for (const query of unseenSearches()) times.push(await search(query))
         rounds.push(times)

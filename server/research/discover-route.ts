@@ -36,7 +36,7 @@ interface DiscoverRouteOptions {
 export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler {
   const { store, projection, workspaceFor, postsOf } = options
   const results = new Map<string, DiscoveryResult>()
-  const read = new WeakSet<readonly JsonRecord[]>()
+  const readings = new WeakMap<readonly JsonRecord[], Promise<void>>()
 
   function searchOf(jobId: string, workspaceId: string): ResearchJob {
     const job = store.get<ResearchJob>('job', jobId)
@@ -52,6 +52,8 @@ export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler
     job: ResearchJob | null,
   ): Promise<DiscoveryResult> {
     const current = job ? await postsOf(job) : []
+    await readOnce(projection.postCardsFor(workspaceId))
+    // Asked again: they may have changed meanwhile.
     const posts = query.onlyJob && job ? [] : projection.postCardsFor(workspaceId)
     const baselines = query.radar ? baselinesOf(store.rows('account')) : undefined
     return computeDiscoverySearch({
@@ -74,10 +76,8 @@ export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler
     return result
   }
 
-  /** Reads the words of all posts while nobody waits, so that the next search only compares. */
-  async function readAhead(posts: readonly JsonRecord[]): Promise<void> {
-    if (read.has(posts)) return
-    read.add(posts)
+  /** Reads what all posts say, so that searches only compare. Meanwhile, others are answered. */
+  async function readAll(posts: readonly JsonRecord[]): Promise<void> {
     const baselines = baselinesOf(store.rows('account'))
     let startedAt = performance.now()
     for (const post of posts) {
@@ -86,6 +86,12 @@ export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler
       await pause()
       startedAt = performance.now()
     }
+  }
+
+  function readOnce(posts: readonly JsonRecord[]): Promise<void> {
+    const reading = readings.get(posts) ?? readAll(posts)
+    readings.set(posts, reading)
+    return reading
   }
 
   return async (request, response, { path, url }) => {
@@ -125,7 +131,6 @@ export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler
       workspaceId,
     }
     writeCompressibleBody(request, response, 200, headers, JSON.stringify(answer))
-    void readAhead(library)
     return true
   }
 }
