@@ -13,6 +13,14 @@ test('the oldest creation holds the lane until it has been silent for two hours'
   expect(activeAdaptation([done, silent], now)).toBeNull()
 })
 
+test('a search that has lost its worker keeps no creation waiting', () => {
+  const adaptations = [{ id: 'c1', status: 'pending', createdAt: hoursAgo(1) }]
+  const search = { id: 's', status: 'running', createdAt: hoursAgo(1), updatedAt: hoursAgo(0.02) }
+  const lost = { ...search, updatedAt: hoursAgo(0.03) }
+  expect(researchPriority({ jobs: [search], adaptations, at: now }).researchJob).toBe(search)
+  expect(researchPriority({ jobs: [lost], adaptations, at: now }).blocked).toBe(false)
+})
+
 test('a creation is never in its own way', () => {
   const adaptations = [{ id: 'c1', status: 'pending', createdAt: hoursAgo(1) }]
   const own = { id: 'own', status: 'running', adaptationId: 'c1', createdAt: hoursAgo(1) }

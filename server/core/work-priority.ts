@@ -9,6 +9,8 @@ import type { DocumentStore } from './document-store.ts'
 export const PRIORITY_WAIT_STATUS = 'priority-wait'
 /** A creation that has said nothing for so long no longer keeps others waiting. */
 const staleMs = 2 * 60 * 60 * 1000
+/** A search of which nothing was heard for so long has lost its worker. */
+const silentResearchMs = 90_000
 const yieldPollMs = 250
 const yieldTimeoutMs = 120_000
 
@@ -37,6 +39,11 @@ export function activeAdaptation(adaptations: readonly JsonRecord[], at = Date.n
   return holding.sort(byCreation)[0] ?? null
 }
 
+/** Whether somebody is reading pages for a search. */
+export function hasWorker({ status, updatedAt, createdAt }: JsonRecord, at = Date.now()): boolean {
+  return status === 'running' && at - Date.parse(String(updatedAt ?? createdAt)) < silentResearchMs
+}
+
 interface LaneWork {
   jobs: readonly JsonRecord[]
   adaptations: readonly JsonRecord[]
@@ -46,8 +53,11 @@ interface LaneWork {
 export function researchPriority({ jobs, adaptations, at = Date.now() }: LaneWork): LaneState {
   const adaptation = activeAdaptation(adaptations, at)
   const statuses = ['running', PRIORITY_WAIT_STATUS, 'pending']
-  const inTheWay = (status: string) =>
-    jobs.filter((job) => job.status === status && job.adaptationId !== adaptation?.id).sort(byCreation)
+  // Without its worker, a running search keeps nobody from the browser.
+  const others = jobs.filter(
+    (job) => job.adaptationId !== adaptation?.id && (job.status !== 'running' || hasWorker(job, at)),
+  )
+  const inTheWay = (status: string) => others.filter((job) => job.status === status).sort(byCreation)
   const researchJob = adaptation ? (statuses.flatMap(inTheWay)[0] ?? null) : null
   return {
     blocked: researchJob !== null,

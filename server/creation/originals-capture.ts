@@ -6,6 +6,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { hasWorker } from '../core/work-priority.ts'
 import type { CreationRecords } from './creation-records.ts'
 
 export interface OriginalsCount {
@@ -40,7 +41,7 @@ export interface OriginalsOptions {
 
 const pollMs = 2000
 const timeoutMs = 180_000
-const openStatuses = ['pending', 'running', 'paused']
+const openStatuses: readonly unknown[] = ['pending', 'running', 'paused']
 
 type ResearchJob = JsonRecord & { id: string }
 
@@ -116,10 +117,12 @@ export function createOriginals(options: OriginalsOptions): Originals {
         if (status !== 'pending' && status !== 'preparing') {
           throw new AppError('Die Vorbereitung wurde angehalten.')
         }
-        const open = store
-          .cachedList<ResearchJob>('job')
-          .filter((job) => openStatuses.includes(textForm(job.status)))
-        captureId ??= open.find(({ adaptationId }) => adaptationId === creationId)?.id
+        const jobs = store.cachedList<ResearchJob>('job')
+        captureId ??= jobs.find(
+          ({ adaptationId, status }) => adaptationId === creationId && openStatuses.includes(status),
+        )?.id
+        // Searches that have not begun wait for this creation, so it must not wait for them.
+        const open = jobs.filter((job) => job.status === 'paused' || hasWorker(job))
         if (!captureId && open.length === 0) captureId = queueCapture(request, find() ?? {}).id
         const capture = captureId ? store.get<ResearchJob>('job', captureId) : null
         const watched = capture ?? open[0]

@@ -85,6 +85,13 @@ describe('the next search for a worker', () => {
       pending: false,
     },
     {
+      name: "the creation's capture beside a search that has lost its worker",
+      jobs: [aSearch('1', { ...running, updatedAt: ago(95) }), aSearch('2', { adaptationId: 'own' })],
+      adaptationId: 'own',
+      gets: '2',
+      pending: true,
+    },
+    {
       name: "only the creation's own capture, once the browser is free",
       jobs: [aSearch('1', { status: 'priority-wait' }), aSearch('2', { adaptationId: 'own' })],
       adaptationId: 'own',

@@ -8,11 +8,9 @@ import {
   type ResearchJob,
 } from '../../src/models/research/research-job.ts'
 import { workspaceOf } from '../../src/models/workspace/workspaces.ts'
-import { PRIORITY_WAIT_STATUS } from '../core/work-priority.ts'
+import { hasWorker, PRIORITY_WAIT_STATUS } from '../core/work-priority.ts'
 import { similarResearchQuery } from './similar-topics.ts'
 
-/** A running search of which nothing was heard for so long may go on with another worker. */
-export const STALE_RUNNING_MS = 90_000
 /** A nearly identical search that began so recently is the same wish. */
 const mergeWindowMs = 10 * 60_000
 const overlapMs = 5 * 60_000
@@ -129,10 +127,6 @@ function isSameWish(job: ResearchJob, keyword: string, at: number): boolean {
   )
 }
 
-function isFresh(job: ResearchJob, at: number): boolean {
-  return at - Date.parse(job.updatedAt ?? job.createdAt) < STALE_RUNNING_MS
-}
-
 interface Lane {
   jobs: readonly ResearchJob[]
   /** The creation that has the browser. */
@@ -148,7 +142,7 @@ function waitingJobs(jobs: readonly ResearchJob[], at: number): ResearchJob[] {
   const stages = ['running', PRIORITY_WAIT_STATUS, 'pending']
   const rank = (job: ResearchJob) => (job.userInitiated === true ? 0 : stages.length)
   return jobs
-    .filter((job) => stages.includes(job.status) && !(job.status === 'running' && isFresh(job, at)))
+    .filter((job) => stages.includes(job.status) && !hasWorker(job, at))
     .sort(
       (a, b) =>
         rank(a) + stages.indexOf(a.status) - rank(b) - stages.indexOf(b.status) ||
@@ -163,16 +157,14 @@ export function pickResearchClaim({
   workerId,
   at = Date.now(),
 }: Lane & { workerId: string }): ResearchJob | null {
-  const running = jobs.filter((job) => job.status === 'running')
+  const running = jobs.filter((job) => hasWorker(job, at))
   if (adaptationId) {
     if (running.some((job) => job.adaptationId !== adaptationId)) return null
     const own = jobs.filter((job) => job.adaptationId === adaptationId)
-    const [capture] = running.length > 0 ? running : own.filter(({ status }) => status === 'pending')
-    return capture ?? null
+    const inStatus = (status: string) => own.find((job) => job.status === status)
+    return inStatus('running') ?? inStatus('pending') ?? null
   }
-  const fresh = running.filter((job) => isFresh(job, at))
-  const mine = fresh.find((job) => !job.workerId || job.workerId === workerId)
-  if (mine || fresh.length > 0) return mine ?? null
+  if (running.length > 0) return running.find((job) => !job.workerId || job.workerId === workerId) ?? null
   return waitingJobs(jobs, at)[0] ?? null
 }
 
@@ -181,7 +173,7 @@ const nothing: PendingAnswer = { pending: false, userInitiated: false, resumeJob
 /** What a worker hears when it asks for work, and between two pages. */
 export function bridgePendingState({ jobs, adaptationId, at = Date.now() }: Lane): PendingAnswer {
   if (!adaptationId) return pendingAnswer(jobs, at)
-  const running = jobs.filter((job) => job.status === 'running')
+  const running = jobs.filter((job) => hasWorker(job, at))
   const own = jobs.filter(
     (job) => job.adaptationId === adaptationId && (job.status === 'pending' || job.status === 'running'),
   )
@@ -198,7 +190,7 @@ export function bridgePendingState({ jobs, adaptationId, at = Date.now() }: Lane
 }
 
 function pendingAnswer(jobs: readonly ResearchJob[], at: number): PendingAnswer {
-  if (jobs.some((job) => job.status === 'running' && isFresh(job, at))) return nothing
+  if (jobs.some((job) => hasWorker(job, at))) return nothing
   const [next] = waitingJobs(jobs, at)
   if (!next) return nothing
   return {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
@@ -62,6 +63,11 @@ const actions: Readonly<
     refusal: 'Diese Suche läuft nicht mehr. Starte eine neue Suche.',
     message: 'Neu gestartet. Gesicherte Treffer bleiben erhalten.',
   },
+}
+
+interface Answer {
+  status: number
+  value: object
 }
 
 interface SearchAnswer {
@@ -132,8 +138,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
     return { job: publicJob(changed), message }
   }
 
-  function startSearch(input: JsonRecord, workspaceId: string): { status: number; answer: SearchAnswer } {
-    const keyword = keywordOf(input)
+  function startSearch(keyword: string, input: JsonRecord, workspaceId: string): Answer {
     const jobs = researchJobs()
     const paused = jobs.find(
       (job) =>
@@ -146,7 +151,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
     if (paused && !jobs.some(keepsBrowserBusy)) {
       const job = runAtOnce(paused, restarted)
       wakeUnlessHeard()
-      return { status: 200, answer: { job: publicJob(job), message: restarted } }
+      return { status: 200, value: { job: publicJob(job), message: restarted } }
     }
     const active = runningTopicSearch(jobs, workspaceId)
     if (active) {
@@ -157,7 +162,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       }
       wakeUnlessHeard()
       const message = textForm(active.events?.at(-1)?.text) || 'Die Recherche läuft bereits.'
-      return { status: 200, answer: { job: publicJob(active), message } }
+      return { status: 200, value: { job: publicJob(active), message } }
     }
     const message = waitingMessage()
     const at = now()
@@ -181,7 +186,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       over1m: 0,
       events: [{ at, text: message }],
     })
-    return { status: 201, answer: { job: publicJob(job), message } }
+    return { status: 201, value: { job: publicJob(job), message } }
   }
 
   function waitingMessage(): string {
@@ -220,7 +225,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
   }
 
   /** Named posts, or a topic from an older page: a person's wish, too. */
-  function startCapture(input: JsonRecord, workspaceId: string): { status: number; job: ResearchJob } {
+  function startCapture(input: JsonRecord, workspaceId: string): Answer {
     const keyword = clipText(textForm(input.keyword).trim(), keywordLength)
     if (!keyword) throw new AppError('Bitte eine Nische eingeben.')
     const urls = listOf(input.postUrls)
@@ -237,12 +242,12 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       const { job } = admission
       const again = { status: 'pending', workerId: null, pauseReason: null, userInitiated: true } as const
       const events = withEvent(job, restarted, at)
-      return { status: 200, job: store.put<ResearchJob>('job', { ...job, ...again, updatedAt: at, events }) }
+      return { status: 200, value: store.put('job', { ...job, ...again, updatedAt: at, events }) }
     }
     if (admission.kind !== 'create') {
       const { job } = admission
-      if (job.userInitiated === true) return { status: 200, job }
-      return { status: 200, job: store.put('job', { ...job, userInitiated: true, updatedAt: at }) }
+      if (job.userInitiated === true) return { status: 200, value: job }
+      return { status: 200, value: store.put('job', { ...job, userInitiated: true, updatedAt: at }) }
     }
     const count = (value: unknown, most: number) => clamp(Number(value) || 0, 0, most)
     const job = store.put<ResearchJob>('job', {
@@ -261,7 +266,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       measured: 0,
       events: [{ at, text: 'Wartet auf Start in der Chrome-Erweiterung.' }],
     })
-    return { status: 201, job }
+    return { status: 201, value: job }
   }
 
   function cancelJob(id: string, workspaceId: string): ResearchJob {
@@ -272,46 +277,48 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
   }
 
   async function followSearch(
+    id: unknown,
     workspaceId: string,
-    url: URL,
   ): Promise<SearchAnswer & { posts: JsonRecord[] }> {
-    const stored = visibleSearch(url.searchParams.get('jobId'), workspaceId)
+    const stored = visibleSearch(id, workspaceId)
     const job = publicJob(stored)
     return { job, message: job.events.at(-1)?.text || job.status, posts: await postsOf(stored) }
   }
 
-  async function answer(method: string, context: RouteContext, request: Parameters<RouteHandler>[0]) {
-    const { path, url } = context
-    if (method === 'GET') {
-      if (path === '/api/public-research') {
-        return { status: 200, answer: await followSearch(workspaceFromRequest(request), url) }
-      }
-      if (path !== '/api/research/searches') return null
-      const { id } = workspaceFor(workspaceFromRequest(request))
-      return { status: 200, answer: { searches: latestSearches(id) } }
+  async function answerGet(request: IncomingMessage, { path, url }: RouteContext): Promise<Answer | null> {
+    if (path === '/api/public-research') {
+      const jobId = url.searchParams.get('jobId')
+      return { status: 200, value: await followSearch(jobId, workspaceFromRequest(request)) }
     }
+    if (path !== '/api/research/searches') return null
+    const { id } = workspaceFor(workspaceFromRequest(request))
+    return { status: 200, value: { searches: latestSearches(id) } }
+  }
+
+  async function answerPost(request: IncomingMessage, { path }: RouteContext): Promise<Answer | null> {
     const cancelled = /^\/api\/jobs\/([\w-]{1,80})\/cancel$/.exec(path)?.[1]
-    if (method !== 'POST' || !(cancelled || path === '/api/public-research' || path === '/api/jobs'))
-      return null
+    if (!cancelled && path !== '/api/public-research' && path !== '/api/jobs') return null
     const input = await body(request)
     const workspaceId = workspaceFromRequest(request, input)
-    if (cancelled) return { status: 200, answer: cancelJob(cancelled, workspaceId) }
+    if (cancelled) return { status: 200, value: cancelJob(cancelled, workspaceId) }
     const { id } = workspaceFor(workspaceId)
-    if (path === '/api/jobs') {
-      const { status, job } = startCapture(input, id)
-      return { status, answer: job }
-    }
-    keywordOf(input)
+    if (path === '/api/jobs') return startCapture(input, id)
+    const keyword = keywordOf(input)
     const action = textForm(input.action)
-    if (!Object.hasOwn(actions, action)) return startSearch(input, id)
-    return { status: 200, answer: act(action, visibleSearch(input.jobId, id)) }
+    if (!Object.hasOwn(actions, action)) return startSearch(keyword, input, id)
+    return { status: 200, value: act(action, visibleSearch(input.jobId, id)) }
   }
 
   return async (request, response, context) => {
-    const found = await answer(request.method ?? '', context, request)
-    if (!found) return false
-    json(response, found.status, found.answer)
-    return true
+    const { method } = request
+    const answer =
+      method === 'GET'
+        ? await answerGet(request, context)
+        : method === 'POST'
+          ? await answerPost(request, context)
+          : null
+    if (answer) json(response, answer.status, answer.value)
+    return answer !== null
   }
 }
 

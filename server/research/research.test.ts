@@ -100,6 +100,24 @@ test('a search stays with its worker as long as that one asks for anything', asy
   await view.ask('progress', { id, status: 'done', message: 'Fertig' })
 })
 
+test("a creation has its template's pictures read before searches that wait", async () => {
+  const { id } = (await steer({ keyword: 'Frühstück' })).body.job
+  const worker = await connectWorker(service)
+  const sourceId = '7300000000000000031'
+  await worker.ask('capture', { mediaMode: 'none', posts: [readPost(sourceId)] })
+  const headers = { Origin: service.url }
+  const creation = { intent: 'remix', mode: 'topic', sourceId }
+  const started = await service.request('/api/public-adapt', { body: creation, headers })
+  const claim = async () => (await worker.ask('claim', {})).body.job
+  let capture: { id: string; adaptationId?: string } | null = null
+  await expect.poll(async () => (capture = await claim())).not.toBeNull()
+  expect(capture).toMatchObject({ adaptationId: started.body.job.id })
+  const cancel = { action: 'cancel', jobId: started.body.job.id }
+  await service.request('/api/public-adapt', { body: cancel, headers })
+  expect(await claim()).toMatchObject({ id })
+  await worker.ask('progress', { id, status: 'done', message: 'Fertig' })
+})
+
 test('one wrong entry keeps a whole capture out', async () => {
   const worker = await connectWorker(service)
   const posts = [readPost('7300000000000000011'), { url: 'https://example.org/post' }]
