@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Publication } from '../../src/models/publishing/publication-types.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
+import { fillWithResults } from '../../tests/support/posted-results.ts'
 import { planDemoPosts } from './demo-plan.ts'
 
 interface DemoDeck {
@@ -133,17 +134,27 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
   }
 
   const drafts: { id: string; title: string; workspaceId: string }[] = []
+  const covers: string[] = []
   for (const { profile, decks } of brands) {
     const workspace = String(profile.id)
     await post('/api/workspaces', 'main', profile)
     for (const { photos, texts, design, ...deck } of decks) {
       const images = await Promise.all(photos.map((photo) => upload(photo, workspace)))
+      covers.push(...images)
       const slides = texts.map(([title, body], index) => ({ title, body, image: images[index], design }))
       drafts.push(await post('/api/drafts', workspace, { ...deck, theme: 'photo', slides }))
     }
   }
   storeFailedPublication(data, drafts[0]!)
   await planDemoPosts({ data, root, post })
+  storeResults(data, covers)
+}
+
+/** A month of posts with their numbers: no platform gives any here. */
+function storeResults(data: string, covers: readonly string[]): void {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  fillWithResults(store, { posts: 60, covers })
+  store.close()
 }
 
 /** Written past the routes: none of them fails on demand. */

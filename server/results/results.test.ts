@@ -245,3 +245,30 @@ test('numbers from the statistics page count as the account, and only for its ow
   const tooMany = { handle: 'loma', rows: Array.from({ length: 301 }, () => row(ids.tiktok, 'loma')) }
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
+
+const picture = (bytes: number, type = 'image/jpeg') =>
+  new Response(new Uint8Array(bytes), { headers: { 'content-type': type } })
+const covers: { name: string; url?: string; answer?: () => Response; status: number }[] = [
+  { name: 'of exactly 2 MiB', answer: () => picture(2_097_152), status: 200 },
+  { name: 'one byte longer', answer: () => picture(2_097_153), status: 404 },
+  { name: 'that is a page', answer: () => picture(10, 'text/html'), status: 404 },
+  { name: 'from a strange host', url: 'https://tiktokcdn.com.example.org/a.jpg', status: 404 },
+  { name: 'behind a port', url: 'https://p16.tiktokcdn.com:8443/a.jpg', status: 404 },
+  { name: 'without encryption', url: 'http://p16.tiktokcdn.com/a.jpg', status: 404 },
+]
+for (const { name, url = 'https://p16-sign.tiktokcdn-us.com/a.jpg', answer, status } of covers) {
+  test(`a cover ${name} is answered with ${status}`, async () => {
+    room.store.put('metric-observation', { id: 'main:tiktok:a:1', workspaceId: 'main', thumbnailUrl: url })
+    const asked: string[] = []
+    room.platforms.pictures = (address) => {
+      asked.push(address)
+      return answer?.() ?? picture(10)
+    }
+    const address = `${room.url}/api/results/thumbnail?id=main:tiktok:a:1`
+    const response = await fetch(address)
+    expect(response.status).toBe(status)
+    await fetch(address)
+    expect(asked).toHaveLength(answer ? (status === 200 ? 1 : 2) : 0)
+    expect((await fetch(`${address}&workspace=other`)).status).toBe(404)
+  })
+}

@@ -20,19 +20,11 @@ import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
+import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
-import type { CardTexts, ConsentDetails, RunStep, StoryboardChange } from './chat-messages.ts'
+import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { runResultsAction } from './results-actions.ts'
-
-type Translate = (german: string, values?: Record<string, string | number>) => string
-
-export interface ActionUi {
-  t: Translate
-  step(index: number, patch: Partial<RunStep>): void
-  /** Asks the user in the chat. */
-  consent(details: ConsentDetails): Promise<boolean>
-}
 
 export interface ActionContext {
   workspaces: readonly ActiveWorkspace[]
@@ -40,12 +32,6 @@ export interface ActionContext {
   selectWorkspace(id: string): Promise<boolean>
   locale: 'de' | 'en'
   timezone: string
-}
-
-/** What an action did, as its step shows it. */
-export interface ActionDone {
-  text: string
-  id?: string
 }
 
 export type ActionResult = { type: string } & (
@@ -163,6 +149,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'storyboard.propose':
       return proposeStoryboard(run)
     default: {
+      if (type === 'results.open') await cursorToPage('results')
       const results = runResultsAction({ type, args, ui, app: appSurface })
       if (!results) throw new AppError('Diese Aktion kenne ich nicht.')
       return results

@@ -1,6 +1,7 @@
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
-import type { ActionResult, ActionUi, RunActions } from './action-executor.ts'
+import type { ActionResult, RunActions } from './action-executor.ts'
+import type { ActionUi } from './action-ui.ts'
 import {
   answersInWords,
   type ChatMessage,

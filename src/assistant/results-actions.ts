@@ -23,8 +23,7 @@ import {
   SORT_KEYS,
 } from '../models/results/results-model.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
-import type { ActionDone, ActionUi } from './action-executor.ts'
-import { cursorToPage } from './agent-cursor.ts'
+import type { ActionDone, ActionUi, Translate } from './action-ui.ts'
 
 // The assistant names only numbers and hours that the results page shows as well.
 
@@ -35,8 +34,6 @@ interface ResultsRun {
   /** Fails while no brand is open. */
   app: () => AppSurface
 }
-
-type Translate = ActionUi['t']
 
 const PATTERNS: Record<DimensionId, string> = {
   template: 'Vorlage',
@@ -127,10 +124,9 @@ export function findResultPost(
   return Number.isInteger(place) && place >= 1 ? topPosts(posts, 'score', place)[place - 1] : undefined
 }
 
-async function openResults({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+function openResults({ args, ui: { t }, app }: ResultsRun): ActionDone {
   const filters = filtersOf(args)
   const sort = SORT_KEYS.find((key) => key === args.sort) ?? null
-  await cursorToPage('results')
   try {
     sessionStorage.setItem('radarez:results-filters', JSON.stringify(filters))
   } catch {
@@ -220,7 +216,7 @@ export function runResultsAction(run: ResultsRun): Promise<ActionDone> | undefin
     case 'results.explain':
       return readResults().then((state) => ({ text: explainResults(state, run.args, run.ui.t) }))
     case 'results.open':
-      return openResults(run)
+      return Promise.resolve(openResults(run))
     case 'results.makeMore':
       return makeMore(run)
     case 'discover.fromWinner':

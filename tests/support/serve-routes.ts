@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { createRequestRoad, type RouteHandler } from '../../server/core/request-road.ts'
 
 export interface ServedRoutes {
+  url: string
   /** Posts a body, or gets without one. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read straight into replies
   ask(path: string, body?: object, workspace?: string): Promise<{ status: number; body: any }>
@@ -15,6 +16,7 @@ export async function serveRoutes(...routes: RouteHandler[]): Promise<ServedRout
   const server = createServer(createRequestRoad({ port, pairingToken: () => '', routes }))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   return {
+    url: `http://127.0.0.1:${port()}`,
     async ask(path, body, workspace = 'main') {
       const response = await fetch(`http://127.0.0.1:${port()}${path}`, {
         method: body ? 'POST' : 'GET',

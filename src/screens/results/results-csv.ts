@@ -29,7 +29,7 @@ export function postAccountName(post: ResultPost, platforms: PlatformInfos = {})
   return handle ? `@${handle}` : (accountLabel(platforms, post.channel) ?? PLATFORM_NAMES[post.channel] ?? '')
 }
 
-function csvCell(value: unknown): string {
+export function csvCell(value: unknown): string {
   if (value === null || value === undefined) return ''
   if (typeof value === 'number') return Number.isFinite(value) ? String(value) : ''
   const text = String(value)

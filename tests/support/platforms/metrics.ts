@@ -247,6 +247,7 @@ export function createMetricsPlatforms() {
 
   async function fetchImpl(address: string | URL | Request, init: RequestInit = {}): Promise<Response> {
     const url = new URL(String(address))
+    if (!HOSTS[url.hostname] && !url.href.startsWith(RELAY)) return fake.pictures(url.href)
     const platform = HOSTS[url.hostname]
     const { method = 'GET', body, signal } = init
     calls.push(`${method} ${url.hostname}${url.pathname}`)
@@ -278,10 +279,12 @@ export function createMetricsPlatforms() {
     }
   }
 
-  return {
+  const fake = {
     posts,
     calls,
     moods,
+    /** The hosts of covers. */
+    pictures: (_address: string): Response => new Response(null, { status: 404 }),
     fetchImpl: fetchImpl as typeof fetch,
     tokenOf: (platform: MetricsPlatform) =>
       platform === 'tiktok'
@@ -294,4 +297,5 @@ export function createMetricsPlatforms() {
       )
     },
   }
+  return fake
 }

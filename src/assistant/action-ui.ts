@@ -1,0 +1,17 @@
+import type { ConsentDetails, RunStep } from './chat-messages.ts'
+
+export type Translate = (german: string, values?: Record<string, string | number>) => string
+
+/** How an action talks to the user while it runs. */
+export interface ActionUi {
+  t: Translate
+  step(index: number, patch: Partial<RunStep>): void
+  /** Asks the user in the chat. */
+  consent(details: ConsentDetails): Promise<boolean>
+}
+
+/** What an action did, as its step shows it. */
+export interface ActionDone {
+  text: string
+  id?: string
+}

@@ -1,0 +1,94 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import type { ResultPost } from '../models/results/result-types.ts'
+import type { ActionUi } from './action-ui.ts'
+import { runResultsAction } from './results-actions.ts'
+
+const DAY = 86_400_000
+const today = new Date().toISOString().slice(0, 10)
+
+/** Nine posts at noon and nine at six in the evening, which do three times as well. */
+const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
+  const isEvening = index % 2 === 0
+  const day = Date.parse(`${today}T${isEvening ? '18' : '12'}:00:00Z`) - (3 + index) * DAY
+  return {
+    stableKey: `post-${index}`,
+    channel: 'tiktok',
+    origin: 'radarez',
+    title: `Post ${index}`,
+    publishedAt: new Date(day).toISOString(),
+    metrics: { views: isEvening ? 3000 + index : 1000 + index, likes: 10 },
+  }
+})
+
+const sent: { path: string; body: JsonRecord }[] = []
+function serve(automation: JsonRecord): void {
+  const answers: Record<string, object> = {
+    '/api/results': { posts, platforms: {} },
+    '/api/automations': {
+      automations: [{ id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation }],
+    },
+    '/api/schedule': {
+      rhythms: [{ channel: 'tiktok', times: ['12:00'], weekdays: [1], cap: 3, enabled: true }],
+    },
+  }
+  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
+    const { pathname: path } = new URL(address)
+    if (body) sent.push({ path, body: JSON.parse(String(body)) })
+    return Response.json(answers[path] ?? {})
+  })
+}
+afterEach(() => {
+  sent.length = 0
+  vi.unstubAllGlobals()
+})
+
+const run = (
+  type: 'results.explain' | 'results.makeMore' | 'automation.applyBestTime',
+  args: JsonRecord,
+  yes = true,
+) => {
+  const consent = vi.fn(async () => yes)
+  const ui: ActionUi = {
+    t: (text, values = {}) => text.replace(/\{(\w+)\}/g, (_, name) => String(values[name])),
+    step() {},
+    consent,
+  }
+  const makeMore = vi.fn()
+  const app = () => ({ makeMore }) as unknown as AppSurface
+  return { done: runResultsAction({ type, args, ui, app }), consent, makeMore }
+}
+
+test('the assistant tells the numbers of the results page, and makes more of the strongest post', async () => {
+  serve({})
+  const { done } = run('results.explain', {})
+  expect((await done)?.text).toMatch(/^Letzte 28 Tage: 36,153 Aufrufe aus 18 Beiträgen\./)
+  const more = run('results.makeMore', { rank: 1 })
+  await more.done
+  expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 16' }))
+  await expect(run('results.makeMore', { rank: 19 }).done).rejects.toThrow('finde ich unter Ergebnisse nicht')
+})
+
+const own = { times: ['12:00'], weekdays: [1], timezone: 'UTC' }
+const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
+for (const { name, schedule, yes, saves } of [
+  { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
+  { name: 'of the brand', schedule: shared, yes: true, saves: ['/api/schedule/rhythm'] },
+  { name: 'of its own, refused', schedule: own, yes: false, saves: [] },
+]) {
+  test(`times ${name} move to the best hour only after a yes`, async () => {
+    serve({
+      schedule,
+      slots: { times: ['12:00'], timezone: 'UTC' },
+      topics: { mode: 'list', list: [], theme: '' },
+    })
+    const { done, consent } = run('automation.applyBestTime', { automationId: 'a1' }, yes)
+    await done
+    expect(consent).toHaveBeenCalledWith(expect.objectContaining({ current: ['12:00'], times: ['18:00'] }))
+    expect(sent.map(({ path }) => path)).toEqual(saves)
+    expect(sent.map(({ body }) => body.times ?? (body.schedule as JsonRecord).times)).toEqual(
+      saves.map(() => ['18:00']),
+    )
+  })
+}
