@@ -1,6 +1,11 @@
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { shortAddress } from './short-metadata.ts'
-import type { PublishResult, ShortPublisher } from './short-publisher.ts'
+import {
+  interruptedOutcome,
+  type PublishResult,
+  type ShortPublisher,
+  type UploadClaim,
+} from './short-publisher.ts'
 import { isHiddenShort } from './short-verdict.ts'
 import type { WorkRecord, WorkRecords } from './workflow-records.ts'
 
@@ -70,14 +75,10 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
   /** The service ended in the middle of an upload: it is read back, never repeated. */
   async function settleInterrupted(record: Readonly<WorkRecord>): Promise<void> {
     const { publicationId } = record
-    const providerVideoId = record.providerVideoId || claimedVideoId(publicationId)
+    const claim = claimOf(publicationId)
+    const providerVideoId = record.providerVideoId || claim?.providerVideoId
     if (!providerVideoId) {
-      records.update(publicationId, {
-        status: 'upload-ambiguous',
-        retry: false,
-        reconcileRequired: true,
-        failurePhase: 'during-upload',
-      })
+      records.update(publicationId, interruptedOutcome(claim ?? {}))
       return
     }
     const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
@@ -97,10 +98,9 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
     })
   }
 
-  function claimedVideoId(publicationId: string): string | undefined {
+  function claimOf(publicationId: string): UploadClaim | undefined {
     try {
-      const { records: claims } = publisher.readState()
-      return claims.find((claim) => claim.publicationId === publicationId)?.providerVideoId
+      return publisher.readState().records.find((claim) => claim.publicationId === publicationId)
     } catch {
       return undefined
     }

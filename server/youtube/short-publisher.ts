@@ -38,6 +38,8 @@ export interface UploadClaim {
   createdAt: string
   updatedAt: string
   status: ClaimStatus
+  /** True from right before the upload session is asked for. Claims of earlier versions don't tell. */
+  uploadBegun?: boolean
   providerVideoId?: string
   /** The video as YouTube described it last. */
   provider?: JsonRecord
@@ -226,18 +228,12 @@ export function createYoutubeShortPublisher({
     }
   }
 
-  /** What an earlier run of the service was uploading when it ended. Nobody knows how far it came. */
+  /** What an earlier run of the service had under way when it ended. */
   function settleInterrupted(): void {
     if (!file.read().records.some(({ status }) => status === 'claimed')) return
     file.change(({ records }) => {
       for (const claim of records.filter(({ status }) => status === 'claimed')) {
-        Object.assign(claim, {
-          status: 'upload-ambiguous',
-          retry: false,
-          reconcileRequired: true,
-          failurePhase: 'during-upload',
-          updatedAt: now(),
-        } satisfies Partial<UploadClaim>)
+        Object.assign(claim, interruptedOutcome(claim), { updatedAt: now() })
       }
     })
   }
@@ -298,6 +294,7 @@ export function createYoutubeShortPublisher({
       createdAt: now(),
       updatedAt: now(),
       status: 'claimed',
+      uploadBegun: false,
     }
     return [claim, account, info.size]
   }
@@ -314,6 +311,7 @@ export function createYoutubeShortPublisher({
     try {
       const { token } = await checkChannel(account)
       accessToken = token
+      update(publicationId, { uploadBegun: true })
       const providerVideoId = await uploadVideo({
         accessToken,
         metadata: metadataOf(claim),
@@ -390,6 +388,17 @@ export function createYoutubeShortPublisher({
 
     readState: () => file.read(),
   }
+}
+
+/** Without a session, nothing was uploaded. Later, nobody knows how far it came. */
+export function interruptedOutcome({ uploadBegun }: Pick<UploadClaim, 'uploadBegun'>) {
+  const isUnsent = uploadBegun === false
+  return {
+    status: isUnsent ? 'failed' : 'upload-ambiguous',
+    retry: isUnsent,
+    reconcileRequired: !isUnsent,
+    failurePhase: isUnsent ? 'before-upload' : 'during-upload',
+  } as const
 }
 
 function metadataOf(claim: UploadClaim): JsonRecord {

@@ -9,6 +9,7 @@ export const TOKEN_RELAY = PRODUCT_LINKS.website + relayPath
 
 export interface Answer {
   ok: boolean
+  status: number
   /** Empty when it isn't a JSON object. */
   json: JsonRecord
 }
@@ -31,7 +32,7 @@ export async function askBounded(
     clearTimeout(timer)
     timer = setTimeout(() => limit.abort(), timeoutMs)
     const text = await response.text()
-    return { ok: response.ok, json: parsed(text) }
+    return { ok: response.ok, status: response.status, json: parsed(text) }
   } catch (cause) {
     throw limit.signal.aborted ? new Error('response timeout', { cause }) : cause
   } finally {

@@ -58,6 +58,9 @@ test('the chosen channel of an account is connected, and its sign-in renewed unt
   })
   const account = room.accounts.resolve('', owner)
   expect(await room.signIn.tokenProvider(account)).toMatch(/^ya29\./)
+  youtube.treatment.mood = () => ({ status: 502 })
+  await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({ code: 'YOUTUBE_NETWORK' })
+  youtube.treatment.mood = () => undefined
   youtube.revoke()
   await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({
     code: 'YOUTUBE_RECONNECT_REQUIRED',

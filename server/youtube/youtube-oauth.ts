@@ -321,9 +321,13 @@ export function createYoutubeOAuth({
       const credential = recordOf(JSON.parse(stored))
       const grant = { refresh_token: textForm(credential.refresh_token), grant_type: 'refresh_token' }
       const owner = textForm(credential.client_id) || clientId
-      const { ok, json } = await requestToken(tokenEndpoint, grant, owner, limits)
+      const { ok, status, json } = await requestToken(tokenEndpoint, grant, owner, limits)
       const accessToken = textForm(json.access_token)
       if (ok && accessToken) return accessToken
+      // Whoever is out of order has refused nothing: signing in again wouldn't help.
+      if (status >= 500) {
+        throw new AppError(`YouTube OAuth network error (${status}).`, { code: 'YOUTUBE_NETWORK' })
+      }
       const isRevoked = json.error === 'invalid_grant' || json.code === 'invalid_grant'
       throw new AppError('YouTube OAuth refresh failed.', {
         code: isRevoked ? 'YOUTUBE_RECONNECT_REQUIRED' : 'YOUTUBE_AUTH',

@@ -201,11 +201,12 @@ test.each(['cut-before', 'killed'] as const)(
       const { status, providerVideoId } = next.workflow.status(publication.id) ?? {}
       expect(youtube.videos.length, `step ${step}`).toBeLessThanOrEqual(1)
       if (status === 'published') expect(providerVideoId).toBe(youtube.videos[0]?.id)
-      else expect(status, `step ${step}`).toBe('upload-ambiguous')
+      if (status === 'failed') expect(youtube.videos).toHaveLength(0)
       outcomes.push(String(status))
     }
-    expect(outcomes[0]).toBe('published')
-    expect(outcomes).toContain('upload-ambiguous')
+    // Two checks of the account, the channel's own check, the upload itself, and the look at it.
+    const stages = ['published', 'failed', 'upload-ambiguous', 'published']
+    expect(outcomes.filter((outcome, index) => outcome !== outcomes[index - 1])).toEqual(stages)
   },
 )
 

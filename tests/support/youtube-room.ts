@@ -106,6 +106,7 @@ export async function openYoutubeRoom({
       return channelId
     },
     publication: (fields: Partial<StoredPublication> = {}) => store.put('publication', aShort(fields)),
+    isKilled: () => isKilled,
     /** Ends like a process that is killed; the files stay. */
     kill(): void {
       if (!isKilled) store.close()
