@@ -21,6 +21,16 @@ import { createResultsRoutes } from './results-routes.ts'
 import { createResultsState } from './results-state.ts'
 import { createStudioImport } from './studio-import.ts'
 
+/** What the results are put together from, publications apart. */
+const READ_KINDS = [
+  'metric-snapshot',
+  'metric-observation',
+  'metric-daily',
+  'metric-refresh',
+  'draft',
+  'workspace',
+]
+
 interface ResultsOptions {
   core: Pick<ServiceCore, 'root' | 'store'>
   /** The send history of every brand, each publication with the state of its Short. */
@@ -67,6 +77,11 @@ export function createResults({
     publications,
     drafts: () => store.rows('draft'),
     brands: workspaceList,
+    revision() {
+      store.syncExternalWrites()
+      // Shorts are kept elsewhere, but count as publications here.
+      return [store.revisions().publicationRevision, ...READ_KINDS.map(store.kindRevision)].join()
+    },
     now,
   })
   const detectBreakouts = createBreakoutCheck({ results, state, now })

@@ -42,6 +42,8 @@ import type { ResultStore } from './result-store.ts'
 /** Other measured posts of a platform that a publication is compared with. */
 const OWN_MIN_POSTS = 5
 const WEEK_MS = 604_800_000
+const REMEMBERED_MS = 600_000
+const MAX_REMEMBERED = 8
 
 interface BestGroup {
   key: string
@@ -72,6 +74,8 @@ interface ResultsStateOptions {
   /** Every draft, parsed once and shared. */
   drafts: () => readonly JsonRecord[]
   brands: () => readonly Workspace[]
+  /** Changes with everything that is read here. */
+  revision: () => string
   now: () => number
 }
 
@@ -229,6 +233,7 @@ export function createResultsState({
   publications,
   drafts,
   brands,
+  revision,
   now,
 }: ResultsStateOptions) {
   const recentBreakouts = (workspaceId: string, ms = now()): Breakout[] =>
@@ -236,15 +241,37 @@ export function createResultsState({
       ({ at }) => ms - Date.parse(at) <= WEEK_MS,
     )
 
+  const remembered = new Map<string, { version: string; state: FullResultsState }>()
+
+  /** Open pages ask every half minute, and mostly nothing has changed. */
   async function state(workspaceId: string, { timeZone = 'UTC' } = {}): Promise<FullResultsState> {
     const found = await Promise.all(
       PLATFORM_IDS.map((id) => connections.forPlatform(workspaceId, id).catch(() => null)),
     )
+    const ms = now()
+    // Posts grow old without anybody writing.
+    const version = `${revision()} ${Math.floor(ms / REMEMBERED_MS)} ${JSON.stringify(found)}`
+    const key = `${workspaceId} ${timeZone}`
+    const known = remembered.get(key)
+    if (known?.version === version) return { ...known.state, now: new Date(ms).toISOString() }
+    const fresh = build(workspaceId, timeZone, found, ms)
+    remembered.set(key, { version, state: fresh })
+    for (const oldest of remembered.keys()) {
+      if (remembered.size <= MAX_REMEMBERED) break
+      remembered.delete(oldest)
+    }
+    return fresh
+  }
+
+  function build(
+    workspaceId: string,
+    timeZone: string,
+    found: readonly (MetricConnection | null)[],
+    ms: number,
+  ): FullResultsState {
     const connectionOf = perPlatform((channel) => found[PLATFORM_IDS.indexOf(channel)] ?? null)
     const accountOf = (channel: ResultPlatform) => String(connectionOf[channel]?.accountId ?? '')
 
-    // Nothing waits from here on, so that all numbers are of one moment.
-    const ms = now()
     const published = publications()
     const byPublication = new Map(published.map((publication) => [publication.id, publication]))
     const snapshots = results.snapshots(workspaceId)

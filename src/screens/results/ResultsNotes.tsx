@@ -99,7 +99,9 @@ export function BrandScopeNote({
   const brands = channels.flatMap((id) => (platforms[id]?.brand?.otherBrands ?? []).map(({ name }) => name))
   const values = {
     n: posts.length,
-    accounts: channels.map((id) => accountLabel(platforms, id) ?? PLATFORM_NAMES[id]).join(', '),
+    accounts: [...new Set(channels.map((id) => accountLabel(platforms, id) ?? PLATFORM_NAMES[id]))].join(
+      ', ',
+    ),
     brands: [...new Set(brands.filter(Boolean))].join(', ') || t('einer anderen Marke'),
   }
   const isMixed = accounts === 'all'
