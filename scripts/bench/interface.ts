@@ -47,7 +47,8 @@ export async function interfaceBenchmarks(): Promise<Benchmark[]> {
       await service.request('/api/workspaces', { body: { name: 'Seaside' } })
       const [morning, evening] = await inFreshBrowser(service, measureLongDay)
       const frames = []
-      for (let round = 0; round < 3; round++) frames.push(await inFreshBrowser(service, measureScrolling))
+      const scrollPosts = measureScrolling('#library', 'main .deck-card-open')
+      for (let round = 0; round < 3; round++) frames.push(await inFreshBrowser(service, scrollPosts))
       return [
         {
           name: 'first load until the page is usable, slowed down',
@@ -153,26 +154,29 @@ async function measurePageChanges(page: Page, address: string): Promise<number[]
   })
 }
 
-async function measureScrolling(page: Page, address: string): Promise<number> {
-  await page.goto(`${address}/#library`)
-  await page.locator('main .deck-card-open').first().waitFor()
-  await page.waitForTimeout(1500)
-  await page.mouse.move(800, 500)
-  await page.evaluate(() => {
-    const frames = { longest: 0, last: performance.now() }
-    Object.assign(window, { frames })
-    requestAnimationFrame(function next(now) {
-      frames.longest = Math.max(frames.longest, now - frames.last)
-      frames.last = now
-      requestAnimationFrame(next)
+/** The longest frame on the way down a long list. */
+export const measureScrolling =
+  (route: string, card: string) =>
+  async (page: Page, address: string): Promise<number> => {
+    await page.goto(`${address}/${route}`)
+    await page.locator(card).first().waitFor()
+    await page.waitForTimeout(1500)
+    await page.mouse.move(800, 500)
+    await page.evaluate(() => {
+      const frames = { longest: 0, last: performance.now() }
+      Object.assign(window, { frames })
+      requestAnimationFrame(function next(now) {
+        frames.longest = Math.max(frames.longest, now - frames.last)
+        frames.last = now
+        requestAnimationFrame(next)
+      })
     })
-  })
-  for (let step = 0; step < 120; step++) {
-    await page.mouse.wheel(0, 240)
-    await page.waitForTimeout(16)
+    for (let step = 0; step < 120; step++) {
+      await page.mouse.wheel(0, 240)
+      await page.waitForTimeout(16)
+    }
+    return page.evaluate(() => (window as unknown as { frames: { longest: number } }).frames.longest)
   }
-  return page.evaluate(() => (window as unknown as { frames: { longest: number } }).frames.longest)
-}
 
 interface PageWeight {
   heapMb: number

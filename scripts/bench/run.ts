@@ -1,6 +1,7 @@
 import type { Benchmark } from './compare.ts'
 import { creationBenchmark } from './creation.ts'
 import { discoverBenchmark } from './discover.ts'
+import { discoverPageBenchmark } from './discover-page.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { publishingBenchmark } from './publishing.ts'
@@ -23,6 +24,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   publishing: publishingBenchmark,
   slides: slideBenchmarks,
   discover: discoverBenchmark,
+  'discover-page': discoverPageBenchmark,
   interface: interfaceBenchmarks,
   results: resultsBenchmarks,
   memory: memoryBenchmark,

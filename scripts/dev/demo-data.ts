@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Publication } from '../../src/models/publishing/publication-types.ts'
 import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
+import { saveCapturedPosts } from '../../tests/support/captured-posts.ts'
 import { fillWithResults } from '../../tests/support/posted-results.ts'
 import { planDemoPosts } from './demo-plan.ts'
 
@@ -146,6 +147,7 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
     }
   }
   storeFailedPublication(data, drafts[0]!)
+  await captureDemoPosts(data, drafts[0]!.workspaceId)
   await planDemoPosts({ data, root, post })
   storeResults(data, covers)
 }
@@ -154,6 +156,13 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
 function storeResults(data: string, covers: readonly string[]): void {
   const store = openDocumentStore({ file: join(data, 'library.sqlite') })
   fillWithResults(store, { posts: 60, covers })
+  store.close()
+}
+
+/** As if searches had found them: there is no platform to search. */
+async function captureDemoPosts(data: string, workspaceId: string): Promise<void> {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  await saveCapturedPosts({ store, data }, 130, { workspaceId })
   store.close()
 }
 

@@ -38,7 +38,7 @@ const idOf = (postedMs: number, place: number) =>
 export async function saveCapturedPosts(
   { store, data }: { store: Pick<DocumentStore, 'put'>; data: string },
   count: number,
-  { now = Date.now() } = {},
+  { now = Date.now(), workspaceId = 'main' } = {},
 ): Promise<string[]> {
   const folder = join(data, 'media')
   await mkdir(folder, { recursive: true })
@@ -66,7 +66,7 @@ export async function saveCapturedPosts(
       },
       { source: 'chrome' },
     )
-    store.put('account', { ...account, workspaceId: 'main', workspaceIds: ['main'] })
+    store.put('account', { ...account, workspaceId, workspaceIds: [workspaceId] })
   }
   return Array.from({ length: count }, (_, place) => {
     const id = idOf(now - (1 + (place % 60)) * dayMs, place)
@@ -90,8 +90,8 @@ export async function saveCapturedPosts(
     )
     store.put('post', {
       ...post,
-      workspaceId: 'main',
-      workspaceIds: ['main'],
+      workspaceId,
+      workspaceIds: [workspaceId],
       slideCount: slides,
       files: Array.from({ length: slides }, (_, slide) => ({
         index: slide + 1,

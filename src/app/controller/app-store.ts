@@ -83,8 +83,6 @@ function initialState(workspaceId: string): AppState {
     keyword: view.keyword ?? '',
     filters: { ...DEFAULT_FILTERS, ...view.filters },
     creatorSearch: '',
-    creatorStatus: 'all',
-    creatorSort: 'views',
     dialog: { kind: 'none' },
     draft,
     autosave: { saving: false, failed: false },

@@ -81,8 +81,6 @@ export interface ResearchState {
   keyword: string
   filters: ResearchFilters
   creatorSearch: string
-  creatorStatus: string
-  creatorSort: 'views' | 'handle'
 }
 
 export type AppDialog =
@@ -292,9 +290,7 @@ export interface TextCommands {
 
 export interface ResearchCommands {
   startDiscovery(keyword?: string): Promise<void>
-  cancelResearch(): Promise<void>
   captureOriginals(post: ReferencePost): Promise<void>
-  analyzePost(post: ReferencePost): Promise<void>
   inspectPost(post: ReferencePost): Promise<void>
   setPostFormat(post: ReferencePost, format: string): Promise<void>
   connectResearchBrowser(): Promise<void>

@@ -3,10 +3,8 @@ import { discoverHandoffFor, putDiscoverHandoff } from '../../clients/discover-h
 import { apiRequest } from '../../clients/json-request.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import type { AppController, ResearchCommands } from './app-types.ts'
-
-const OPEN_SEARCH_STATES: unknown[] = ['pending', 'running', 'paused']
 
 export function createResearchCommands(app: AppController): ResearchCommands {
   const { commands } = app
@@ -44,27 +42,12 @@ export function createResearchCommands(app: AppController): ResearchCommands {
         if (!brandState?.bridge?.connected && !bridge) await connectResearchBrowser()
       }),
 
-    cancelResearch: () =>
-      commands.run(async () => {
-        const job = currentResearch(app.get().brandState?.jobs)
-        if (!job) return
-        await post(`jobs/${encodeURIComponent(String(job.id))}/cancel`)
-        await commands.refresh()
-      }),
-
     captureOriginals: (source) =>
       commands.run(async () => {
         const keyword = app.get().keyword || source.handle
         await post('jobs', { keyword, target: 1, postUrls: [source.url] })
         await commands.refresh()
         commands.notify('Deine Originalbilder werden in Chrome geladen.')
-      }),
-
-    analyzePost: (source) =>
-      commands.run(async () => {
-        showPost(await post<ReferencePost>(`${postPath(source)}/analyze`))
-        await commands.refresh()
-        commands.notify('Der Look deiner Slideshow ist jetzt bereit.')
       }),
 
     setPostFormat: (source, format) =>
@@ -105,9 +88,4 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       return true
     },
   }
-}
-
-/** The search that runs or waits, as the Discover page shows it. */
-export function currentResearch(jobs: readonly unknown[] = []): JsonRecord | null {
-  return jobs.filter(isRecord).find(({ status }) => OPEN_SEARCH_STATES.includes(status)) ?? null
 }

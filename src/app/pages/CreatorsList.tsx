@@ -28,8 +28,6 @@ export function CreatorsList({ app }: { app: AppController }) {
   const accounts = useBrandPart(app, 'accounts')
   const filters = useAppState(app, (state) => state.filters)
   const search = useDeferredValue(useAppState(app, (state) => state.creatorSearch))
-  const status = useAppState(app, (state) => state.creatorStatus)
-  const sort = useAppState(app, (state) => state.creatorSort)
   if (!accounts) return <SkeletonDecks label={t('Konten werden geladen …')} />
 
   const wanted = search.trim().toLowerCase()
@@ -37,12 +35,7 @@ export function CreatorsList({ app }: { app: AppController }) {
     .filter(({ handle, displayName, niche }) =>
       [handle, displayName, niche].map(textForm).join(' ').toLowerCase().includes(wanted),
     )
-    .filter((account) => status === 'all' || verdict(account, filters).status === status)
-    .sort((a, b) =>
-      sort === 'views'
-        ? (countOf(b.views) ?? -1) - (countOf(a.views) ?? -1)
-        : textForm(a.handle).localeCompare(textForm(b.handle)),
-    )
+    .sort((a, b) => (countOf(b.views) ?? -1) - (countOf(a.views) ?? -1))
   if (shown.length === 0) {
     const hasAny = accounts.length > 0
     return (
@@ -55,9 +48,7 @@ export function CreatorsList({ app }: { app: AppController }) {
         )}
         action={
           hasAny && (
-            <Button onClick={() => app.update({ creatorSearch: '', creatorStatus: 'all' })}>
-              {t('Filter zurücksetzen')}
-            </Button>
+            <Button onClick={() => app.update({ creatorSearch: '' })}>{t('Filter zurücksetzen')}</Button>
           )
         }
       />

@@ -84,7 +84,11 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
             tabs.select(id)
             research.apply(tabs.tabs.find((tab) => tab.id === id)?.query ?? '', null)
           }}
-          onClose={tabs.close}
+          onClose={(id) => {
+            tabs.close(id)
+            const next = tabs.tabs.find((tab) => tab.id !== id)
+            if (id === searchJobId) research.apply(next?.query ?? keyword, null)
+          }}
         />
       )}
       {showsJob && job && (research.hasJobTab || job.jobKind !== 'research') && (

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { requestId } from '../../clients/workspace-scope.ts'
 import {
   loadDiscoveryPresets,
@@ -35,6 +35,10 @@ export function useSavedSearches(
   const [name, setName] = useState('')
   const [status, setStatus] = useState(noStatus)
   const [problem, setProblem] = useState('')
+  const { submitting } = research.task
+  useEffect(() => {
+    if (submitting) setStatus(noStatus)
+  }, [submitting])
 
   /** Begins with what is stored now: another window may have saved meanwhile. */
   function alter(change: (presets: SavedSearch[]) => SavedSearch[], failure: string): boolean {

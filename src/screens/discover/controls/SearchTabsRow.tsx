@@ -27,7 +27,6 @@ export function SearchTabsRow({
   const focusable = activeId || tabs[0]?.id
   return (
     <div className="search-tabs">
-      {/* The close buttons stand beside the tabs, for a tab list holds nothing but tabs. */}
       <div className="search-tabs-list" role="tablist" aria-label={t('Deine Suchen')} onKeyDown={turnTabs}>
         {tabs.map(({ id, query }) => (
           <span
