@@ -216,8 +216,6 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onResult={commands.showPublicationResult}
           onNavigate={commands.changePage}
           onMakeMore={(origin) => void commands.makeMore(origin)}
-          onUseTemplate={commands.useTemplate}
-          onDiscover={commands.discoverLikeWinner}
         />
       )
     case 'settings':

@@ -1,5 +1,6 @@
 import { ArrowRight, Bookmark, ChevronDown, Ellipsis, Plus, RefreshCw, Sparkles } from 'lucide'
 import { useState } from 'react'
+import { Sparkline } from '../../features/results/Sparkline.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar, ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
@@ -69,6 +70,9 @@ export function MoreControls() {
       </DevPart>
       <DevPart title="Segmented, switch and consent with text">
         <Consent />
+      </DevPart>
+      <DevPart title="Growth of a post">
+        <Sparkline label="Views" series={growth} />
       </DevPart>
       <DevPart title="Chips">
         <div className="dev-row">
@@ -247,6 +251,11 @@ function Consent() {
     </>
   )
 }
+
+const growth = [900, 2400, 4100, 4300, 6800, 7000].map((views, index) => ({
+  at: `2026-10-2${index}T12:00:00Z`,
+  views,
+}))
 
 function Decks() {
   const open = () => {}

@@ -133,9 +133,6 @@ export interface ResultsViewProps {
   onResult: OpenPublication
   onNavigate: Navigate
   onMakeMore: (origin: MakeMoreOrigin) => void
-  onUseTemplate: (template: TemplateReference) => void
-  /** False when the post offers no topic to search for. */
-  onDiscover: (result: JsonRecord) => boolean
 }
 
 export interface SettingsPageProps {

@@ -1,5 +1,14 @@
 import './ViewsChart.css'
-import { type JSX, type KeyboardEvent, type PointerEvent, useEffect, useId, useRef, useState } from 'react'
+import {
+  type JSX,
+  type KeyboardEvent,
+  type MouseEvent,
+  type PointerEvent,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import {
@@ -65,12 +74,27 @@ export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChar
     if (point?.post.publicationId) onOpen(point.post.publicationId)
   }
 
-  function pointed(event: PointerEvent<SVGSVGElement>): void {
-    const { left, top } = event.currentTarget.getBoundingClientRect()
-    const distances = points.map(({ x, y }) => Math.hypot(x - event.clientX + left, y - event.clientY + top))
+  /** The post near the pointer, if any. */
+  function pointAt({ currentTarget, clientX, clientY }: MouseEvent<SVGSVGElement>): number | undefined {
+    const { left, top } = currentTarget.getBoundingClientRect()
+    const distances = points.map(({ x, y }) => Math.hypot(x - clientX + left, y - clientY + top))
     const nearest = distances.indexOf(Math.min(...distances))
-    if (distances[nearest]! > REACH) hide()
-    else if (!chosen?.shown || chosen.index !== nearest) show(nearest)
+    return distances[nearest]! <= REACH ? nearest : undefined
+  }
+
+  function pointed(event: PointerEvent<SVGSVGElement>): void {
+    if (event.pointerType === 'touch') return
+    const index = pointAt(event)
+    if (index === undefined) hide()
+    else if (!chosen?.shown || chosen.index !== index) show(index)
+  }
+
+  /** A finger can't hover: its first tap tells, its second opens. */
+  function clicked(event: MouseEvent<SVGSVGElement>): void {
+    const index = pointAt(event)
+    if (index === undefined) return
+    if (chosen?.index === index) open(points[index])
+    else show(index)
   }
 
   function pressed(event: KeyboardEvent<SVGSVGElement>): void {
@@ -104,7 +128,7 @@ export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChar
           aria-label={name}
           onPointerMove={pointed}
           onPointerLeave={hide}
-          onClick={() => open(shown)}
+          onClick={clicked}
           onKeyDown={pressed}
         >
           {ticks.map(({ value, y }) => (

@@ -58,7 +58,8 @@ export function useResults() {
     try {
       if (!take(await readResults(), asked)) return
       setNowMs(Date.now())
-      setError('')
+      // It said that there are no results.
+      if (!state) setError('')
     } catch (failure) {
       if (isOpen.current && !state) {
         setError(messageOf(failure) || t('Ergebnisse konnten nicht geladen werden.'))
