@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { timelineFrames } from '../../src/models/video/video-timeline.ts'
-import { buildAudioGraph, type FilmSound, type LoudnessPlan, planLoudness } from './film-sound.ts'
+import { type FilmSound, type LoudnessPlan, writeFilmSound } from './film-sound.ts'
 import { ffmpegPath, type RunTool, runTool } from './media-tools.ts'
 import {
   BIT_EXACT,
@@ -84,20 +84,25 @@ export async function renderExport({
     mix,
   }
   const chosen = encoder === 'auto' ? await detectEncoder({ bin: ffmpeg, run: givenRun }) : encoder
-  const used = await renderPictures(chosen).catch((error) => {
-    signal?.throwIfAborted()
-    if (chosen === 'libx264') throw error
-    // All parts of a film need the same encoder.
-    return renderPictures('libx264')
-  })
-  const loudness = await planLoudness(sound, { ffmpeg, run })
+  const soundPath = join(dir, 'sound.m4a')
+  const [used, loudness] = await bothEnded(
+    renderPictures(chosen).catch((error) => {
+      signal?.throwIfAborted()
+      if (chosen === 'libx264') throw error
+      // All parts of a film need the same encoder.
+      return renderPictures('libx264')
+    }),
+    writeFilmSound(sound, soundPath, { ffmpeg, run }),
+  )
   await writeFile(join(dir, 'parts.txt'), partsList(passes))
   const pending = join(dir, 'video.pending.mp4')
-  await run(ffmpeg, buildMuxArgs({ dir, sound, gainDb: loudness.gainDb, output: pending }))
+  await run(ffmpeg, buildMuxArgs({ parts: join(dir, 'parts.txt'), sound: soundPath, output: pending }))
   const videoPath = join(dir, 'video.mp4')
   await rename(pending, videoPath)
   if (plan.srt) await writeFile(join(dir, 'captions.srt'), plan.srt, { mode: 0o600 })
-  for (const index of passes.keys()) await rm(join(dir, partName(index)), { force: true })
+  for (const file of [soundPath, ...passes.map((_pass, index) => join(dir, partName(index)))]) {
+    await rm(file, { force: true })
+  }
   onProgress({ phase: 'done', completed: total, total })
   return {
     videoPath,
@@ -150,23 +155,25 @@ async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]
   return passes
 }
 
+/** Nothing of the one still runs when the other has failed. */
+async function bothEnded<A, B>(first: Promise<A>, second: Promise<B>): Promise<[A, B]> {
+  await Promise.allSettled([first, second])
+  return Promise.all([first, second])
+}
+
 interface MuxOptions {
-  dir: string
-  sound: FilmSound
-  gainDb: number
+  /** List of the passes. */
+  parts: string
+  sound: string
   output: string
 }
 
-/** Joins the parts as they are and puts the sound beside them. */
-export function buildMuxArgs({ dir, sound, gainDb, output }: MuxOptions): string[] {
-  const { inputs, graph } = buildAudioGraph(sound, { firstInput: 1, gainDb })
+/** Joins the passes and puts the sound beside them, all as it is. */
+export function buildMuxArgs({ parts, sound, output }: MuxOptions): string[] {
   return [
     ...QUIETLY,
-    ...['-f', 'concat', '-safe', '0', '-i', join(dir, 'parts.txt')],
-    ...inputs,
-    ...['-filter_complex', graph, '-map', '0:v:0', '-map', '[a]', '-c:v', 'copy'],
-    ...['-c:a', 'aac', '-b:a', '192k', '-ar', '48000', '-ac', '2'],
-    ...['-t', (sound.durationMs / 1000).toFixed(3), '-movflags', '+faststart'],
+    ...['-f', 'concat', '-safe', '0', '-i', parts, '-i', sound],
+    ...['-map', '0:v:0', '-map', '1:a:0', '-c', 'copy', '-movflags', '+faststart'],
     ...BIT_EXACT,
     output,
   ]
