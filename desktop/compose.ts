@@ -3,6 +3,7 @@ import type { Storage } from './files/storage.ts'
 import { createPinterestPicker } from './pinterest/pinterest-picker.ts'
 import type { MainWindow, Program } from './program.ts'
 import { createPublishing } from './publisher/index.ts'
+import { createResearch } from './research/research-engine.ts'
 import { createResearchSession } from './research/research-session.ts'
 import { createStudioMetrics } from './results/index.ts'
 
@@ -24,5 +25,6 @@ export async function composeParts(context: PartsContext): Promise<void> {
   Object.assign(parts, accounts, createPublishing(context, accounts.accounts))
   parts.studioMetrics = createStudioMetrics(context)
   parts.selectResearchSession = createResearchSession(context)
+  parts.research = createResearch(context)
   parts.pictures = createPinterestPicker({ owner: main.window, partition: main.stack.researchPartition })
 }

@@ -3,7 +3,7 @@ import { createBridgeClient } from './worker/bridge-client.ts'
 import { createPageReader } from './worker/page-reader.ts'
 import { createResearchRun } from './worker/research-run.ts'
 import { createSchedule } from './worker/schedule.ts'
-import { createSleep, createWorkerSession } from './worker/worker-session.ts'
+import { createTiming, createWorkerSession } from './worker/worker-session.ts'
 
 /** The service on its own, and the one that the desktop program starts. */
 const SERVICE_ADDRESSES = ['http://127.0.0.1:4318', 'http://127.0.0.1:4328']
@@ -11,21 +11,22 @@ const SERVICE_ADDRESSES = ['http://127.0.0.1:4318', 'http://127.0.0.1:4328']
 const SIGN_OF_LIFE_MS = 20_000
 
 const surroundings = globalThis as typeof globalThis & WorkerGlobals
-const given = surroundings.VAZUVED_RESEARCH_HOST
 const host: WorkerHost = {
   serviceAddresses: SERVICE_ADDRESSES,
   workerId: crypto.randomUUID(),
   transport: 'chrome',
   pace: 1,
+  patience: 1,
   prepareResearchSession: async () => {},
-  ...given,
+  ...surroundings.VAZUVED_RESEARCH_HOST,
 }
+surroundings.VAZUVED_RESEARCH_HOST = host
 const browser = surroundings.chrome
 const session = createWorkerSession()
-const sleep = createSleep(host.pace)
-const bridge = createBridgeClient({ browser, host, session, sleep })
-const reader = createPageReader({ browser, bridge, session, sleep })
-const research = createResearchRun({ browser, host, bridge, reader, session, sleep })
+const timing = createTiming(host)
+const bridge = createBridgeClient({ browser, host, session, timing })
+const reader = createPageReader({ browser, bridge, session, timing })
+const research = createResearchRun({ browser, host, bridge, reader, session, timing })
 
 if (host.transport === 'desktop') {
   // The desktop program keeps the connection itself, and says when a search may begin.

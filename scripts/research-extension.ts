@@ -18,6 +18,7 @@ export async function bundleExtension(folder = join(root, 'dist/extension')): Pr
       input: join(root, `extension/${name}.ts`),
       platform: 'browser',
       plugins: [englishOfTheExtension()],
+      checks: { pluginTimings: false },
     })
     // Parts of the worker run inside pages by their source, so that stays as it was written.
     const format = name === 'page' ? 'es' : 'iife'

@@ -16,7 +16,7 @@ import {
   type WorkerIdentity,
 } from '../../src/models/research/bridge-protocol.ts'
 import type { WorkerBrowser, WorkerHost } from '../../src/models/research/worker-host.ts'
-import type { Sleep, WorkerSession } from './worker-session.ts'
+import type { Timing, WorkerSession } from './worker-session.ts'
 
 const BRIDGE_RETRY_LIMIT = 3
 
@@ -52,7 +52,7 @@ interface BridgeClientOptions {
   browser: Pick<WorkerBrowser, 'storage'>
   host: Pick<WorkerHost, 'serviceAddresses' | 'workerId' | 'transport'>
   session: WorkerSession
-  sleep: Sleep
+  timing: Timing
   fetchImpl?: typeof fetch
 }
 
@@ -67,7 +67,7 @@ export function createBridgeClient({
   browser,
   host,
   session,
-  sleep,
+  timing: { sleep },
   fetchImpl = (input, init) => fetch(input, init),
 }: BridgeClientOptions): BridgeClient {
   const storage = browser.storage.local

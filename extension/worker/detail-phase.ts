@@ -189,7 +189,7 @@ export async function captureDetails(run: Run): Promise<void> {
     await reader.navigate(tab, url, mode === 'full' ? 1500 : 900)
     let capture = await captureOpenPost(run, url, mode)
     if (!capture.posts[0]?.slides.length) {
-      await run.sleep(900)
+      await run.timing.sleep(900)
       capture = await captureOpenPost(run, url, mode)
     }
     const [post] = capture.posts

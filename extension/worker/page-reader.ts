@@ -6,7 +6,7 @@ import {
   postIdentity,
 } from '../../src/models/research/metrics.ts'
 import { classifyRelevance } from '../../src/models/research/relevance.ts'
-import type { WorkerBrowser } from '../../src/models/research/worker-host.ts'
+import type { WorkerBrowser, WorkerTab } from '../../src/models/research/worker-host.ts'
 import type { BridgeClient } from './bridge-client.ts'
 import {
   type BlockedPage,
@@ -19,7 +19,7 @@ import {
   type ScrollOutcome,
   scrollResearchResults,
 } from './page-programs.ts'
-import { humanPause, type Sleep, type WorkerSession } from './worker-session.ts'
+import { humanPause, type Timing, type WorkerSession } from './worker-session.ts'
 
 export const TIKTOK_ORIGIN = 'https://www.tiktok.com'
 
@@ -32,6 +32,13 @@ export class PageCapReached extends Error {
   readonly code = 'page-cap'
   constructor() {
     super('Seitenlimit erreicht.')
+  }
+}
+
+/** The person has closed the research tab, or its page never came. */
+export class TabGone extends Error {
+  constructor(cause: unknown) {
+    super('TikTok-Tab nicht mehr verfügbar.', { cause })
   }
 }
 
@@ -66,20 +73,29 @@ interface PageReaderOptions {
   browser: WorkerBrowser
   bridge: Pick<BridgeClient, 'capture'>
   session: WorkerSession
-  sleep: Sleep
+  timing: Timing
 }
 
 /** Opens, waits for, scrolls and reads the platform's pages, and hands the service what they show. */
-export function createPageReader({ browser, bridge, session, sleep }: PageReaderOptions) {
+export function createPageReader({ browser, bridge, session, timing }: PageReaderOptions) {
+  const { sleep, looks } = timing
+  const tabOf = (tab: number): Promise<WorkerTab> =>
+    browser.tabs.get(tab).catch((error) => {
+      throw new TabGone(error)
+    })
+
   async function runIn<Result>(
     tab: number,
     func: (...args: never[]) => Result,
     args: unknown[] = [],
   ): Promise<Result> {
-    const [answer] = await browser.scripting.executeScript({ target: { tabId: tab }, func, args })
-    if (answer?.result === undefined || answer.result === null) {
-      throw new Error('Seite konnte nicht gelesen werden.')
-    }
+    const unreadable = (cause?: unknown) => new Error('Seite konnte nicht gelesen werden.', { cause })
+    const [answer] = await browser.scripting
+      .executeScript({ target: { tabId: tab }, func, args })
+      .catch((error) => {
+        throw unreadable(error)
+      })
+    if (answer?.result === undefined || answer.result === null) throw unreadable()
     return answer.result as Result
   }
 
@@ -91,14 +107,14 @@ export function createPageReader({ browser, bridge, session, sleep }: PageReader
     detail = false,
     phase: 'detail' | 'search' | 'profile' = detail ? 'detail' : 'search',
   ): Promise<RenderedPage> {
-    const { url = '' } = await browser.tabs.get(tab)
+    const { url = '' } = await tabOf(tab)
     if (/\/login(?:[/?#]|$)/.test(url)) {
       return { blocked: true, reason: 'TikTok-Login nötig. Bitte selbst im sichtbaren Tab anmelden.' }
     }
     let previous = ''
     let last: PageReading | undefined
     let failure: unknown
-    for (let look = 0; look < MOST_READINGS; look++) {
+    for (let look = 0; look < looks(MOST_READINGS); look++) {
       if (look > 0) await sleep(400)
       try {
         last = await read(tab)
@@ -140,10 +156,17 @@ export function createPageReader({ browser, bridge, session, sleep }: PageReader
   const scroll = (tab: number, distance: number): Promise<ScrollOutcome> =>
     runIn(tab, scrollResearchResults, [distance])
 
+  /** A wall that a person has meanwhile dealt with stands there until the page is loaded again. */
+  async function shows(tab: number, url: string): Promise<boolean> {
+    const { url: current = '', pendingUrl } = await tabOf(tab)
+    if (pendingUrl) return samePage(pendingUrl, url)
+    return samePage(current, url) && !(await read(tab).catch(() => ({ blocked: true }))).blocked
+  }
+
   async function loaded(tab: number): Promise<void> {
-    for (let look = 0; look < MOST_LOAD_LOOKS; look++) {
+    for (let look = 0; look < looks(MOST_LOAD_LOOKS); look++) {
       if (look > 0) await sleep(700)
-      const { status, pendingUrl } = await browser.tabs.get(tab)
+      const { status, pendingUrl } = await tabOf(tab)
       if (status === 'complete' && !pendingUrl) return
     }
     throw new Error('TikTok-Seite lädt zu lange.')
@@ -159,8 +182,7 @@ export function createPageReader({ browser, bridge, session, sleep }: PageReader
     if (session.pageVisits >= session.pageCap) throw new PageCapReached()
     session.pageVisits++
     session.expectedPages.set(tab, url)
-    const { url: current = '' } = await browser.tabs.get(tab)
-    if (!samePage(current, url)) await browser.tabs.update(tab, { url })
+    if (!(await shows(tab, url))) await browser.tabs.update(tab, { url })
     await loaded(tab)
     if (pause) await sleep(humanPause(waitMs))
   }
@@ -173,7 +195,7 @@ export function createPageReader({ browser, bridge, session, sleep }: PageReader
     onlyUrls?: readonly string[],
     { baseline = false }: CaptureOptions = {},
   ): Promise<BlockedPage | Capture> {
-    const { url = '' } = await browser.tabs.get(tab)
+    const { url = '' } = await tabOf(tab)
     if (!URL.canParse(url)) return { blocked: true, reason: 'TikTok-Tab nicht mehr verfügbar.' }
     const { origin, pathname } = new URL(url)
     if (origin !== TIKTOK_ORIGIN || !/^\/search(?:\/|$)|^\/@[\w.]+(?:\/|$)/.test(pathname)) {

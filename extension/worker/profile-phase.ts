@@ -139,7 +139,8 @@ async function knownProfile(
 }
 
 async function readProfile(run: Run, handle: string, wanted: readonly Candidate[]): Promise<Visit> {
-  const { job, kind, state, tab, reader, sleep } = run
+  const { job, kind, state, tab, reader } = run
+  const { sleep } = run.timing
   await reader.navigate(tab, `${TIKTOK_ORIGIN}/@${handle}`, 900)
   const visit: Visit = { readings: new Map(), posts: [] }
   const isTopic = kind === 'research'
@@ -200,7 +201,7 @@ async function readProfile(run: Run, handle: string, wanted: readonly Candidate[
 }
 
 async function noteFailure(run: Run, handle: string, profileState?: ProfileState): Promise<void> {
-  const { kind, state, sleep } = run
+  const { kind, state, timing } = run
   const { stop, backoffMs, text } = profileFailureStep(state, handle, profileState)
   if (kind !== 'research') {
     await run.handOver(
@@ -217,7 +218,7 @@ async function noteFailure(run: Run, handle: string, profileState?: ProfileState
     current: Math.min(state.handles.length, state.profileIndex + 1),
     total: state.handles.length,
   })
-  if (backoffMs > 0) await sleep(humanPause(backoffMs))
+  if (backoffMs > 0) await timing.sleep(humanPause(backoffMs))
 }
 
 interface FailureStep {
@@ -278,7 +279,7 @@ export function expandProfileCandidates(
 ): Candidate[] {
   const ids = new Set([...excludedIds, ...existing.map((post) => postIdOf(post.url))])
   const added: Candidate[] = []
-  const measured = posts.filter(hasGridViews).toSorted((a, b) => (viewsOf(b) ?? -1) - (viewsOf(a) ?? -1))
+  const measured = posts.filter(hasObservedViews).toSorted((a, b) => (viewsOf(b) ?? -1) - (viewsOf(a) ?? -1))
   for (const post of measured) {
     if (added.length >= MOST_NEW_OF_ONE_PROFILE) break
     if (existing.length + added.length >= RESEARCH_RESULT_TARGET) break
@@ -306,12 +307,13 @@ export function expandProfileCandidates(
   return added
 }
 
-function hasGridViews(post: JsonRecord): boolean {
+/** Counted on the profile itself, or by the platform's own answer. */
+function hasObservedViews(post: JsonRecord): boolean {
   const raw = recordOf(post.raw)
   const observedAt = raw.viewObservedAt ?? raw.viewsObservedAt ?? raw.metricObservedAt
   return (
     post.type === 'photo' &&
-    raw.viewMetricKind === 'profile-grid' &&
+    ['profile-grid', 'tiktok-data'].includes(textForm(raw.viewMetricKind)) &&
     !Number.isNaN(Date.parse(textForm(observedAt))) &&
     viewsOf(post) !== null
   )

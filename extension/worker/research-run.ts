@@ -11,11 +11,11 @@ import {
   qualityStopState,
   selectDetails,
 } from './detail-phase.ts'
-import { PageCapReached, type PageReader } from './page-reader.ts'
+import { PageCapReached, type PageReader, TabGone } from './page-reader.ts'
 import { visitProfiles } from './profile-phase.ts'
 import { type JobKind, kindOf, pageCapFor, persistState, type RunState, restoreState } from './run-state.ts'
 import { search, searchAddress } from './search-phase.ts'
-import { errorText, type Sleep, type WorkerSession } from './worker-session.ts'
+import { errorText, type Timing, type WorkerSession } from './worker-session.ts'
 
 type Report = Omit<Partial<ProgressReport>, 'id' | 'status' | 'message' | 'pages' | 'pageCap'>
 
@@ -29,7 +29,7 @@ export interface Run {
   reader: PageReader
   bridge: BridgeClient
   browser: WorkerBrowser
-  sleep: Sleep
+  timing: Timing
   persist(): Promise<void>
   report(message: string, detail: Report, status?: ProgressReport['status']): Promise<void>
   /** Ends the run when a creation needs the browser or the search was cancelled. */
@@ -43,6 +43,8 @@ export interface Run {
 /** A run that has come to one of its ordinary ends. */
 class RunEnded extends Error {}
 
+const STOPPED = 'Recherche gestoppt.'
+
 export function handoffKind(reason: string): 'captcha' | 'login' | 'check' {
   const text = reason.toLowerCase()
   if (/sicherheitsprüfung|captcha|verify|schieberegler|slider/.test(text)) return 'captcha'
@@ -55,7 +57,7 @@ interface ResearchRunOptions {
   bridge: BridgeClient
   reader: PageReader
   session: WorkerSession
-  sleep: Sleep
+  timing: Timing
 }
 
 export interface ResearchRun {
@@ -86,18 +88,22 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     session.activeClaim = job.id
     session.pageCap = pageCapFor(job)
     session.pageVisits = clamp(Number(job.pages) || 0, 0, session.pageCap)
+    let state: RunState | undefined
     try {
       await host.prepareResearchSession(job)
-      const state = await restoreState(browser, job)
+      state = await restoreState(browser, job)
       const tab = await researchTab(job, state)
       return await workThrough(phaseTools(job, state, tab))
     } catch (error) {
       if (error instanceof RunEnded) return error.message
+      if (error instanceof TabGone && state) return pause(job, state, error.message)
       if (error instanceof PageCapReached) {
         const message = 'Seitenlimit erreicht. Gefundene Treffer sind gespeichert.'
         await report(job, 'done', message, { pageCapReached: true }).catch(() => {})
         return error.message
       }
+      // What is still on its way when a person stops the search gets refused.
+      if (await isCancelled(job).catch(() => false)) return STOPPED
       const isInterrupted = error instanceof BridgeInterrupted
       await report(job, 'error', errorText(error), {
         measured: 0,
@@ -118,6 +124,17 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     await bridge.message(message)
   }
 
+  const isCancelled = async ({ id }: ResearchJob) => (await bridge.job(id)).job?.status === 'cancelled'
+
+  const positionOf = (state: RunState) => state.detailIndex || state.profileIndex || 0
+
+  /** Until a person has helped. */
+  async function pause(job: ResearchJob, state: RunState, reason: string): Promise<string> {
+    await persistState(browser, state)
+    await report(job, 'paused', reason, { measured: positionOf(state), pauseReason: handoffKind(reason) })
+    return reason
+  }
+
   /** The tab that the search used before, else a new one. */
   async function researchTab(job: ResearchJob, state: RunState): Promise<number> {
     if (state.tabId !== null) {
@@ -132,9 +149,8 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
   }
 
   function phaseTools(job: ResearchJob, state: RunState, tab: number): Run {
-    const { reader, sleep } = options
+    const { reader, timing } = options
     const persist = () => persistState(browser, state)
-    const position = () => state.detailIndex || state.profileIndex || 0
     return {
       job,
       kind: kindOf(job),
@@ -143,7 +159,7 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
       reader,
       bridge,
       browser,
-      sleep,
+      timing,
       persist,
       report: (message, detail, status = 'running') => report(job, status, message, detail),
 
@@ -155,20 +171,20 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
             message ||
             'Die Recherche wartet auf die laufende Slideshow-Erstellung. Gesicherte Treffer und der aktuelle Cursor bleiben erhalten.'
           // The service knows the pages of a search that steps aside.
-          await bridge.progress({ id: job.id, status: 'priority-wait', message: text, measured: position() })
+          await bridge.progress({
+            id: job.id,
+            status: 'priority-wait',
+            message: text,
+            measured: positionOf(state),
+          })
           await bridge.message(text)
           throw new RunEnded('Recherche wartet auf die Slideshow-Erstellung.')
         }
-        if (!cancellation) return
-        const { job: current } = await bridge.job(job.id)
-        if (current?.status === 'cancelled') throw new RunEnded('Recherche gestoppt.')
+        if (cancellation && (await isCancelled(job))) throw new RunEnded(STOPPED)
       },
 
       async handOver(reason) {
-        await persist()
-        const pauseReason = handoffKind(reason)
-        await report(job, 'paused', reason, { measured: position(), pauseReason })
-        throw new RunEnded(reason)
+        throw new RunEnded(await pause(job, state, reason))
       },
 
       async complete(message, detail, text = message) {
@@ -184,7 +200,8 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     async runPending() {
       if (session.busy) return null
       const { pending, userInitiated } = await bridge.pending()
-      return pending === true && userInitiated === true ? run() : null
+      // Another call may have begun meanwhile.
+      return pending === true && userInitiated === true && !session.busy ? run() : null
     },
   }
 }

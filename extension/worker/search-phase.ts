@@ -97,7 +97,8 @@ export async function search(run: Run): Promise<void> {
 }
 
 async function searchFor(run: Run, query: string): Promise<void> {
-  const { state, tab, reader, sleep } = run
+  const { state, tab, reader } = run
+  const { sleep } = run.timing
   await run.checkpoint({ cancellation: false })
   let data = searchDataState(run, query)
   await reader.navigate(tab, searchAddress(query), 0, { pause: false })
@@ -186,11 +187,12 @@ async function waitForSearchData(
   limitMs: number,
 ): Promise<SearchDataState | null> {
   if (!run.browser.researchData) return null
-  for (let waitedMs = 0; ; waitedMs += 200) {
+  const { sleep, looks } = run.timing
+  for (let look = looks(limitMs / 200); ; look--) {
     const state = searchDataState(run, query)
     if (state && state.version > since) return state
-    if (waitedMs >= limitMs) return null
-    await run.sleep(200)
+    if (look <= 0) return null
+    await sleep(200)
   }
 }
 

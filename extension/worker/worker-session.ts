@@ -1,3 +1,5 @@
+import type { WorkerHost } from '../../src/models/research/worker-host.ts'
+
 /** What one worker is doing. Bridge, page reader and run share it. */
 export interface WorkerSession {
   busy: boolean
@@ -20,12 +22,16 @@ export function createWorkerSession(): WorkerSession {
   }
 }
 
-export type Sleep = (ms: number) => Promise<void>
+export interface Timing {
+  sleep(ms: number): Promise<void>
+  /** How many looks, with a sleep between them, something is worth before it is given up. */
+  looks(count: number): number
+}
 
-export const createSleep =
-  (pace: number): Sleep =>
-  (ms) =>
-    new Promise((resolve) => setTimeout(resolve, ms * pace))
+export const createTiming = (host: Pick<WorkerHost, 'pace' | 'patience'>): Timing => ({
+  sleep: (ms) => new Promise((resolve) => setTimeout(resolve, ms * host.pace)),
+  looks: (count) => Math.ceil((count * host.patience) / host.pace),
+})
 
 const SHORTEST_PAUSE_MS = 800
 

@@ -48,6 +48,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
     files: [
       'package.json',
       'dist/app/**',
+      'dist/extension/**',
       'resources/**',
       ...unpacked.map((name) => `!node_modules/${name}/**`),
       // It finds subjects in photos on Macs that can't do so themselves, and needs one of its many builds.

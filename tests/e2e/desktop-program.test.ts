@@ -53,6 +53,16 @@ async function servicePid(): Promise<number> {
   return JSON.parse(note).pid
 }
 
+test('the program is its own research worker, and has nothing to do before somebody searches', async () => {
+  const worker = () =>
+    inPage(`fetch('/api/state').then((reply) => reply.json()).then(({ bridge }) => bridge)`)
+  await expect.poll(worker, { timeout: 15_000 }).toMatchObject({ connected: true, transport: 'desktop' })
+  expect(await inPage('vazuvedDesktop.runPendingResearch()')).toEqual({
+    started: false,
+    reason: 'explicit-kick',
+  })
+})
+
 test('a service that is killed from outside comes back by itself, and so does an interface reloaded without it', async () => {
   const pid = await servicePid()
   process.kill(pid, 'SIGKILL')

@@ -15,14 +15,18 @@ export interface PageAnswer {
   cookie?: string
   /** The connection breaks instead. */
   breaksOff?: true
+  /** Anything but a page. */
+  type?: string
+  body?: string | Buffer
 }
 
 /** A promise that never settles is a page that never loads. */
-type Answer = string | PageAnswer | undefined | Promise<never>
+type Answer = string | PageAnswer | undefined | Promise<string | PageAnswer | undefined>
 
 export interface PlatformPages {
   /** For Chromium: the platforms' true addresses lead here, and every other name leads nowhere. */
   switches: string[]
+  port: number
   /** What was asked for, as `host/path`. */
   requests: string[]
   close(): void
@@ -40,14 +44,15 @@ export async function startPlatformPages(
     const page = await answer(host, url, headers.cookie ?? '')
     response.setHeader('content-type', 'text/html; charset=utf-8')
     if (typeof page === 'object') {
-      const { location, cookie, breaksOff } = page
+      const { location, cookie, breaksOff, type, body } = page
       if (breaksOff) {
         response.destroy()
         return
       }
       if (cookie) response.setHeader('set-cookie', cookie)
       if (location) response.setHeader('location', location)
-      response.writeHead(location ? 302 : 200).end()
+      if (type) response.setHeader('content-type', type)
+      response.writeHead(location ? 302 : 200).end(body)
       return
     }
     response.writeHead(page === undefined ? 404 : 200)
@@ -63,6 +68,7 @@ export async function startPlatformPages(
   ]
   return {
     switches: ['--ignore-certificate-errors', `--host-resolver-rules=${rules.join(',')}`],
+    port,
     requests,
     close() {
       server.closeAllConnections()

@@ -9,6 +9,11 @@ export function roundTo(value: number, decimals: number): number {
   return Math.round(value * factor) / factor + 0
 }
 
+/** Without the noise of binary fractions: 16.1 times 1000 is 16100. */
+export function multiplyDecimal(value: number, factor: number): number {
+  return Number((value * factor).toPrecision(15))
+}
+
 /** A numeric string is no number here. */
 export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value)

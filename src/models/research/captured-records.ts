@@ -1,6 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
+import { multiplyDecimal } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
@@ -65,7 +66,7 @@ export function number(value: unknown): number | null {
   if (!figure) return null
   const isGrouped = !suffix && /^\d{1,3}(?:[.,]\d{3})+$/.test(figure)
   const count = Number(isGrouped ? figure.replace(/[.,]/g, '') : figure.replace(',', '.'))
-  return Number.isFinite(count) ? count * (multipliers[suffix ?? ''] ?? 1) : null
+  return Number.isFinite(count) ? multiplyDecimal(count, multipliers[suffix ?? ''] ?? 1) : null
 }
 
 interface CaptureOptions {

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
-import { isFiniteNumber } from '../core/numbers.ts'
+import { isFiniteNumber, multiplyDecimal } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 
@@ -28,7 +28,7 @@ export function parseMetric(value: unknown): number | null {
   const [, digits, letter, word] = /^([\d.,]+)(?:([kmb])|(tsd|mio|mrd)\.?)?$/.exec(text) ?? []
   if (!digits) return null
   const suffix = letter ?? word ?? ''
-  const count = Number(plainDecimal(digits, suffix !== '')) * (multipliers[suffix] ?? 1)
+  const count = multiplyDecimal(Number(plainDecimal(digits, suffix !== '')), multipliers[suffix] ?? 1)
   return Number.isFinite(count) ? count : null
 }
 

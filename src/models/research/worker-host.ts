@@ -56,6 +56,8 @@ export interface WorkerHost {
   transport: 'desktop' | 'chrome'
   /** The share of every wait that is really waited: 1 is a person's pace. */
   pace: number
+  /** The share of the time after which a page that doesn't come is given up. */
+  patience: number
   /** Signs in as the brand of the search before its first page. */
   prepareResearchSession(job: ResearchJob): Promise<unknown>
 }

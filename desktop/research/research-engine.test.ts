@@ -1,0 +1,95 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { bundleExtension } from '../../scripts/research-extension.ts'
+import { openStandin } from '../../tests/support/open-standin.ts'
+import { aLibraryPost } from '../../tests/support/platforms/tiktok-library.ts'
+import { type ResearchWorld, startResearchWorld } from '../../tests/support/research-world.ts'
+import { createStorage } from '../files/storage.ts'
+import type { ResearchEngine } from '../parts.ts'
+import { program } from '../standin/program.ts'
+import { forgiveOvertaken, loadUntilDomReady } from '../window/page-tools.ts'
+import { createResearchView } from '../window/research-view.ts'
+import { makeLocalFetch } from './local-fetch.ts'
+import { type EngineStatus, makeExtensionEngine } from './research-engine.ts'
+
+openStandin()
+
+const posts = [
+  ...Array.from({ length: 14 }, (_, index) => aLibraryPost(index + 1)),
+  aLibraryPost(30, { handle: 'kitchen', caption: 'Cooking tips #kitchen' }),
+]
+
+let world: ResearchWorld
+let folder: string
+let engine: ResearchEngine
+let mayRun = true
+const statuses: EngineStatus[] = []
+const opened = vi.fn<(address: string) => void>()
+
+beforeAll(async () => {
+  world = await startResearchWorld(posts)
+  program.switches.push(...world.pages.switches)
+  folder = await mkdtemp(join(tmpdir(), 'radarez-engine-'))
+  const research = createResearchView({
+    partition: 'persist:research',
+    setBounds: (view) => view.setBounds({ x: 0, y: 0, width: 1200, height: 800 }),
+    bringToFront() {},
+    setError() {},
+    returnFocus() {},
+  })
+  const { url } = world.service
+  engine = makeExtensionEngine({
+    workerFile: join(await bundleExtension(join(folder, 'extension')), 'worker.js'),
+    localOrigin: url,
+    view: research.view,
+    load: (address) => loadUntilDomReady(research.view, address, research.load).catch(forgiveOvertaken),
+    storage: createStorage(join(folder, 'storage.json')),
+    localFetch: makeLocalFetch(url),
+    onStatus: (status) => statuses.push(status),
+    onNavigate: opened,
+    prepareSession: async () => undefined,
+    canRun: () => mayRun,
+    timing: { pace: 0.05 },
+  })
+})
+afterAll(async () => {
+  await world?.stop()
+  await rm(folder, { recursive: true, force: true })
+})
+
+test("the program's own worker takes the numbers from what the platform answers, and visits nobody for them", async () => {
+  expect(await engine.heartbeat()).toBe(false)
+  await engine.connect()
+  expect(statuses).toEqual([{ connected: true }])
+  expect(await engine.runUserInitiated()).toBe(false)
+
+  const id = await world.search({ keyword: 'fasting', minViews: 120_000 })
+  mayRun = false
+  expect(await engine.runUserInitiated()).toBe(false)
+  mayRun = true
+  const run = engine.runUserInitiated()
+  expect(engine.isBusy()).toBe(true)
+  expect(await engine.runUserInitiated()).toBe(false)
+  expect(await run).toBe('Recherche fertig. Die stärksten neuen Treffer stehen in Radarez.')
+  expect(engine.isBusy()).toBe(false)
+
+  const found = await world.found(id)
+  expect(found).toHaveLength(14)
+  for (const post of found) {
+    const { slides, ...numbers } = posts.find((known) => known.id === post.id)!
+    expect(post).toMatchObject({ ...numbers, slideCount: slides })
+  }
+  const visited = opened.mock.calls.map(([address]) => new URL(address).pathname)
+  expect(new Set(visited)).toEqual(new Set(['/search/photo']))
+  expect((await world.job(id)).events.at(-1)?.text).toContain('3 mit Vorschau, 3 Top-Kandidaten')
+})
+
+test('a sign-in page brings the research view to its person', async () => {
+  world.tiktok.treatments.set('/search', 'sign-in-page')
+  await world.search({ keyword: 'cooking' })
+  statuses.length = 0
+  expect(await engine.runUserInitiated()).toContain('TikTok-Login nötig')
+  expect(statuses).toMatchObject([{ researchBlocked: true, requiresVisibleBrowser: true }])
+})

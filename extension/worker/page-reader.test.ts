@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import type { WorkerTab } from '../../src/models/research/worker-host.ts'
+import type { ReadPost } from './page-programs.ts'
+import { baselineSampleFrom, createPageReader, PageCapReached, samePage } from './page-reader.ts'
+import { createWorkerSession, humanPause } from './worker-session.ts'
+
+const site = 'https://www.tiktok.com'
+
+test('pages are opened at the pace of a person, and never more than the search may visit', async () => {
+  const waits: number[] = []
+  const opened: string[] = []
+  const tab: WorkerTab = { id: 1, url: '', status: 'complete' }
+  const session = { ...createWorkerSession(), pageVisits: 3, pageCap: 6 }
+  const reader = createPageReader({
+    browser: {
+      tabs: {
+        get: async () => tab,
+        update: async (_id: number, { url }: { url: string }) => {
+          opened.push(url)
+          return Object.assign(tab, { url })
+        },
+      },
+      scripting: { executeScript: async () => [{ result: { posts: [] } }] },
+    } as never,
+    bridge: {} as never,
+    session,
+    timing: { sleep: async (ms) => void waits.push(ms), looks: (count) => count },
+  })
+  await reader.navigate(1, `${site}/@a`)
+  // The page is there already, and is a visit all the same.
+  await reader.navigate(1, `${site}/@a/`)
+  await reader.navigate(1, `${site}/@a/photo/1`, 1500)
+  await expect(reader.navigate(1, `${site}/@b`)).rejects.toThrow(PageCapReached)
+  expect(opened).toEqual([`${site}/@a`, `${site}/@a/photo/1`])
+  expect(waits).toHaveLength(3)
+  for (const [index, wanted] of [900, 900, 1500].entries()) {
+    expect(waits[index]).toBeGreaterThanOrEqual(wanted * 0.9)
+    expect(waits[index]).toBeLessThanOrEqual(wanted * 1.5)
+  }
+})
+
+test.each([
+  [0, 720, 1200],
+  [800, 720, 1200],
+  [1500, 1350, 2250],
+])('a pause of %i ms lasts %i to %i ms', (wanted, shortest, longest) => {
+  expect([humanPause(wanted, () => 0), humanPause(wanted, () => 1)]).toEqual([shortest, longest])
+})
+
+test.each([
+  [`${site}/search/photo?q=a&lang=de`, `${site}/search/photo/?q=a`, true],
+  [`${site}/search/photo?q=a`, `${site}/search/photo?q=b`, false],
+  [`${site}/@a`, `${site}/@A`, false],
+  ['', `${site}/@a`, false],
+])('%s and %s are the same page: %s', (a, b, isSame) => {
+  expect(samePage(a, b)).toBe(isSame)
+})
+
+test('the sample of a profile keeps its order and says what is pinned and what is unknown', () => {
+  const post = (id: number, views: string | null, raw = {}): ReadPost => ({
+    url: `${site}/@a/photo/${id}`,
+    caption: '',
+    type: 'photo',
+    views,
+    slides: [],
+    raw,
+  })
+  const posts = [post(3, '1.2K', { pinned: true }), post(9, null), post(3, '7'), post(1, '12,5 Tsd.')]
+  expect(baselineSampleFrom(posts)).toEqual([
+    { id: '3', views: 1200, pinned: true },
+    { id: '9', views: null },
+    { id: '1', views: 12_500 },
+  ])
+})

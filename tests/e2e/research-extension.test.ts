@@ -1,0 +1,105 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { aLibraryPost } from '../support/platforms/tiktok-library.ts'
+import {
+  openResearchBrowser,
+  type ResearchBrowser,
+  type ResearchWorld,
+  startResearchWorld,
+} from '../support/research-world.ts'
+
+/** More than one screen of one creator's posts, and a few of another's. */
+const posts = [
+  ...Array.from({ length: 14 }, (_, index) => aLibraryPost(index + 1, { handle: 'slow.mornings' })),
+  ...[21, 22, 23].map((number) => aLibraryPost(number, { handle: 'early_bird' })),
+  aLibraryPost(31, { handle: 'kitchen', caption: 'Cooking tips #kitchen' }),
+  aLibraryPost(32, { handle: 'early_bird', slides: 0 }),
+]
+
+let world: ResearchWorld
+let browser: ResearchBrowser
+beforeAll(async () => {
+  world = await startResearchWorld(posts)
+  browser = await openResearchBrowser(world)
+})
+afterAll(async () => {
+  await browser?.close()
+  await world?.stop()
+})
+
+test('a search reads endless lists, profiles and posts, and every number is right', async () => {
+  const { page } = browser
+  const id = await world.search({ keyword: 'fasting', minViews: 220_000 })
+  await page.getByLabel('Pairing code').fill(await world.pairingCode())
+  await page.getByRole('button', { name: 'Connect' }).click()
+  await page.getByRole('button', { name: 'Start research' }).waitFor()
+
+  const job = await world.reaches(id, 'done')
+  expect(job.events.at(-1)?.text).toBe(
+    '2 neue Slideshow-Ideen mit beobachteten Profil-Views zuerst. 2 mit Vorschau, 2 Top-Kandidaten mit mehreren Originalbildern gesichert. Views bekannt: 17; ab 50.000: 13; ab 1 Mio.: 0.',
+  )
+  const found = await world.found(id)
+  const expected = posts.filter((post) => post.slides > 0 && post.handle !== 'kitchen')
+  expect(Object.fromEntries(found.map((post) => [post.id, post.views]))).toEqual(
+    Object.fromEntries(expected.map((post) => [post.id, post.views])),
+  )
+  const { slides, ...strongest } = posts.find((post) => post.views === 232_300)!
+  expect(found[0]).toMatchObject({ ...strongest, slideCount: slides })
+  const nothingLeft = async () => {
+    await begin()
+    return page.getByRole('status').innerText()
+  }
+  await expect.poll(nothingLeft).toBe('No open job. Start a research in the app.')
+})
+
+/** The button waits until the worker has put the last search away. */
+async function begin(): Promise<void> {
+  // The worker has its own tab in front.
+  await browser.page.bringToFront()
+  await browser.page.getByRole('button', { name: 'Start research' }).click()
+}
+
+/** Leaves nothing to search for but itself. */
+const oneQuery = 'pov tips before quote day myth meme'
+const walls = [
+  { wall: 'captcha', pauseReason: 'captcha', says: 'TikTok fordert eine Sicherheitsprüfung.' },
+  { wall: 'login', pauseReason: 'login', says: 'TikTok-Login nötig.' },
+  { wall: 'sign-in-page', pauseReason: 'login', says: 'TikTok-Login nötig.' },
+  { wall: 'denied', pauseReason: 'check', says: 'Bitte etwa 30 Minuten warten' },
+  { wall: 'changed', pauseReason: 'check', says: 'keine verwertbaren Foto-Karten' },
+] as const
+test.each(walls)('a search that meets "$wall" waits for its person and says why', async (met) => {
+  world.tiktok.treatments.set('/search', met.wall)
+  // What isn't there needn't be waited for.
+  await browser.setHost({ patience: 0.1 })
+  const id = await world.search({ keyword: oneQuery })
+  await begin()
+  const { pauseReason, canResume, events } = await world.reaches(id, 'paused')
+  expect({ pauseReason, canResume }).toEqual({ pauseReason: met.pauseReason, canResume: true })
+  expect(events.at(-1)?.text).toContain(met.says)
+  await world.steer(id, 'cancel')
+})
+
+test('a page that never loads ends the search', async () => {
+  world.tiktok.treatments.set('/search', 'silent')
+  const id = await world.search({ keyword: oneQuery })
+  await begin()
+  const { events } = await world.reaches(id, 'error')
+  expect(events.at(-1)?.text).toBe('TikTok-Seite lädt zu lange.')
+  world.tiktok.treatments.clear()
+})
+
+test('once a person has helped, the search goes on where it stopped', async () => {
+  await browser.setHost({ patience: 1 })
+  world.tiktok.treatments.set('/@', 'captcha')
+  const id = await world.search({ keyword: 'pov tips before quote day myth kitchen', minViews: 1 })
+  await begin()
+  const { pages } = await world.reaches(id, 'paused')
+  world.tiktok.treatments.clear()
+  world.pages.requests.length = 0
+  await world.steer(id, 'resume')
+  await begin()
+  const job = await world.reaches(id, 'done')
+  expect(job.pages).toBeGreaterThan(pages)
+  expect(world.pages.requests.filter((address) => address.includes('/search/'))).toEqual([])
+  expect(await world.found(id)).toMatchObject([{ handle: 'kitchen', views: 313_100 }])
+})
