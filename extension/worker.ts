@@ -1,5 +1,7 @@
+import '../src/models/research/research-quality.ts'
 import type { WorkerGlobals, WorkerHost } from '../src/models/research/worker-host.ts'
 import { createBridgeClient } from './worker/bridge-client.ts'
+import { completedStrongCount, qualityStopState } from './worker/detail-phase.ts'
 import { createPageReader } from './worker/page-reader.ts'
 import { createResearchRun } from './worker/research-run.ts'
 import { createSchedule } from './worker/schedule.ts'
@@ -21,6 +23,7 @@ const host: WorkerHost = {
   ...surroundings.VAZUVED_RESEARCH_HOST,
 }
 surroundings.VAZUVED_RESEARCH_HOST = host
+Object.assign(surroundings, { VazuvedResearchSearchQuality: { completedStrongCount, qualityStopState } })
 const browser = surroundings.chrome
 const session = createWorkerSession()
 const timing = createTiming(host)

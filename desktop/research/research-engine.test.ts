@@ -86,6 +86,27 @@ test("the program's own worker takes the numbers from what the platform answers,
   expect((await world.job(id)).events.at(-1)?.text).toContain('3 mit Vorschau, 3 Top-Kandidaten')
 })
 
+test('a pasted link brings one post and its creator; a creation gets every slide', async () => {
+  const [pasted, template] = [posts[2]!, posts[3]!]
+  const linkTo = ({ handle, id }: typeof pasted) => `https://tiktok.com/@${handle}/photo/${id}?is_copy_url=1`
+  const ask = (path: string, body?: object) => world.service.request(path, { body, locale: 'de' })
+  const files = async ({ id }: typeof pasted) => (await ask(`/api/posts/${id}`)).body.files.length
+
+  const link = await ask('/api/research/link', { url: linkTo(pasted) })
+  opened.mockClear()
+  expect(await engine.runUserInitiated()).toContain('Recherche fertig')
+  expect(await world.job(link.body.job.id)).toMatchObject({ status: 'done', jobKind: 'link', pages: 2 })
+  expect(opened.mock.calls.map(([address]) => new URL(address).pathname)).toEqual([
+    '/search/photo',
+    `/@${pasted.handle}`,
+    `/@${pasted.handle}/photo/${pasted.id}`,
+  ])
+
+  await ask('/api/jobs', { keyword: 'fasting', postUrls: [linkTo(template)], target: 1 })
+  expect(await engine.runUserInitiated()).toContain('Recherche fertig')
+  expect(await files(template)).toBe(template.slides)
+})
+
 test('a sign-in page brings the research view to its person', async () => {
   world.tiktok.treatments.set('/search', 'sign-in-page')
   await world.search({ keyword: 'cooking' })

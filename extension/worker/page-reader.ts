@@ -35,6 +35,11 @@ export class PageCapReached extends Error {
   }
 }
 
+/** In words for the person who waits for the search; the cause is for its developers. */
+export function failLoad(cause?: unknown): never {
+  throw new Error('TikTok-Seite lädt zu lange.', { cause })
+}
+
 /** The person has closed the research tab, or its page never came. */
 export class TabGone extends Error {
   constructor(cause: unknown) {
@@ -169,7 +174,7 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
       const { status, pendingUrl } = await tabOf(tab)
       if (status === 'complete' && !pendingUrl) return
     }
-    throw new Error('TikTok-Seite lädt zu lange.')
+    failLoad()
   }
 
   /** Every page that a search visits is opened here, so that none escapes its limit. */
@@ -182,7 +187,7 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     if (session.pageVisits >= session.pageCap) throw new PageCapReached()
     session.pageVisits++
     session.expectedPages.set(tab, url)
-    if (!(await shows(tab, url))) await browser.tabs.update(tab, { url })
+    if (!(await shows(tab, url))) await browser.tabs.update(tab, { url }).catch(failLoad)
     await loaded(tab)
     if (pause) await sleep(humanPause(waitMs))
   }

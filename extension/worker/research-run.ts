@@ -11,9 +11,17 @@ import {
   qualityStopState,
   selectDetails,
 } from './detail-phase.ts'
-import { PageCapReached, type PageReader, TabGone } from './page-reader.ts'
+import { failLoad, PageCapReached, type PageReader, TabGone } from './page-reader.ts'
 import { visitProfiles } from './profile-phase.ts'
-import { type JobKind, kindOf, pageCapFor, persistState, type RunState, restoreState } from './run-state.ts'
+import {
+  type JobKind,
+  kindOf,
+  newState,
+  pageCapFor,
+  persistState,
+  type RunState,
+  restoreState,
+} from './run-state.ts'
 import { search, searchAddress } from './search-phase.ts'
 import { errorText, type Timing, type WorkerSession } from './worker-session.ts'
 
@@ -141,8 +149,9 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
       const known = await browser.tabs.get(state.tabId).catch(() => undefined)
       if (known) return state.tabId
     }
-    const { id } = await browser.tabs.create({ url: searchAddress(job.keyword), active: true })
-    if (id === undefined) throw new Error('TikTok-Tab nicht mehr verfügbar.')
+    const address = searchAddress(job.keyword)
+    const { id } = await browser.tabs.create({ url: address, active: true }).catch(failLoad)
+    if (id === undefined) return failLoad()
     state.tabId = id
     await persistState(browser, state)
     return id
@@ -189,6 +198,8 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
 
       async complete(message, detail, text = message) {
         await report(job, 'done', message, detail)
+        // What was found is with the service; should the search ever be wanted again, it begins anew.
+        await persistState(browser, newState(job))
         await browser.storage.local.remove(['run'])
         throw new RunEnded(text)
       },

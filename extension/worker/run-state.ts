@@ -97,32 +97,31 @@ export function researchPlanFor(
   }
 }
 
+export const newState = (job: ResearchJob): RunState => ({
+  version: STATE_VERSION,
+  id: job.id,
+  phase: 'search',
+  tabId: null,
+  ...researchPlanFor(job.keyword),
+  queryIndex: 0,
+  candidates: [],
+  handles: [],
+  profileIndex: 0,
+  detailUrls: [],
+  detailIndex: 0,
+  detailResults: [],
+})
+
 /** Where an earlier worker stopped, else the beginning. */
 export async function restoreState({ storage }: WorkerBrowser, job: ResearchJob): Promise<RunState> {
   const { run, runs } = await storage.local.get(['run', 'runs'])
   const stored = recordOf(runs)[job.id] ?? run
-  const plan = researchPlanFor(job.keyword)
-  if (!isRecord(stored) || stored.id !== job.id || stored.version !== STATE_VERSION) {
-    return {
-      version: STATE_VERSION,
-      id: job.id,
-      phase: 'search',
-      tabId: null,
-      ...plan,
-      queryIndex: 0,
-      candidates: [],
-      handles: [],
-      profileIndex: 0,
-      detailUrls: [],
-      detailIndex: 0,
-      detailResults: [],
-    }
-  }
+  if (!isRecord(stored) || stored.id !== job.id || stored.version !== STATE_VERSION) return newState(job)
   // Only `persistState` writes it, and the version says in which form.
   const state = stored as unknown as RunState
   return {
     ...state,
-    ...(state.queries?.length ? {} : plan),
+    ...(state.queries?.length ? {} : researchPlanFor(job.keyword)),
     // An older name.
     phase: (state.phase as string) === 'previews' ? 'profiles' : state.phase,
   }

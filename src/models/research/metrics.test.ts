@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  canonicalPostKey,
   compareCandidates,
   createCreatorExclusion,
   dedupeCandidates,
@@ -46,6 +47,7 @@ test('the links of one post are one post, pasted without www and renamed creator
     'https://tiktok.com/@name/photo/7/',
   ]
   expect(new Set(links.map(postIdentity))).toEqual(new Set([`${site}/post/7`]))
+  expect(canonicalPostKey(links[2])).toBe(`${site}/@name/photo/7`)
   expect(postIdentity(`${site}/@name/photo/8`)).not.toBe(`${site}/post/7`)
 })
 

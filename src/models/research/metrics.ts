@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { isFiniteNumber, multiplyDecimal } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
-import { parseWebAddress } from '../core/web-address.ts'
+import { parseWebAddress, type WebAddress } from '../core/web-address.ts'
 
 export const METRIC_NAMES = ['views', 'likes', 'shares', 'comments', 'saves'] as const
 export type MetricName = (typeof METRIC_NAMES)[number]
@@ -73,12 +73,15 @@ export function compareCandidates(a: JsonRecord, b: JsonRecord): number {
 
 const POST_PATH = /^\/@([^/]+)\/(photo|video)\/(\d+)/
 
+/** A pasted link often lacks the "www." that the page it leads to has. */
+const siteOf = ({ origin }: WebAddress): string => origin.replace('//tiktok.com', '//www.tiktok.com')
+
 export function canonicalPostKey(value: unknown): string {
   const text = textForm(value)
   const address = parseWebAddress(text)
   if (!address) return text.replace(/[?#].*$/s, '').replace(/\/$/, '')
   const [, handle, kind, id] = POST_PATH.exec(address.pathname) ?? []
-  if (handle) return `${address.origin}/@${handle.toLowerCase()}/${kind}/${id}`
+  if (handle) return `${siteOf(address)}/@${handle.toLowerCase()}/${kind}/${id}`
   return `${address.origin}${address.pathname.replace(/\/$/, '')}`
 }
 
@@ -87,8 +90,7 @@ export function postIdentity(value: unknown): string {
   const address = parseWebAddress(textForm(value))
   const id = address && POST_PATH.exec(address.pathname)?.[3]
   if (!id) return canonicalPostKey(value)
-  // A pasted link often lacks the "www." that the page it leads to has.
-  return `${address.origin.replace('//tiktok.com', '//www.tiktok.com')}/post/${id}`
+  return `${siteOf(address)}/post/${id}`
 }
 
 function observedMs(post: JsonRecord, name: MetricName): number {
