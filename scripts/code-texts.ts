@@ -12,6 +12,9 @@ export type CodeText = {
   usedBy?: 't' | 'AppError' | 'page' | 'label'
 }
 
+/** "z. B. 5" has words, too. */
+const isWorded = (pieces: string[]) => /\p{L}(?:\p{L}|\. \p{L})/u.test(pieces.join(''))
+
 function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
   if (node?.type === 'Literal' && typeof node.value === 'string') return [node.value]
   if (node?.type === 'TemplateLiteral') return node.quasis.map(({ value }) => value.cooked ?? '')
@@ -25,7 +28,7 @@ function textsOfFile(file: string, code: string): CodeText[] {
   const bilingual: ESTree.ObjectExpression[] = []
   const add = (node: ESTree.Node | undefined, usedBy?: CodeText['usedBy']) => {
     const pieces = node?.type === 'JSXText' ? [node.value.trim()] : piecesOf(node)
-    if (!node || !pieces || !/\p{L}{2}/u.test(pieces.join('')) || found.has(node.start)) return
+    if (!node || !pieces || !isWorded(pieces) || found.has(node.start)) return
     found.set(node.start, {
       place: `${file}:${code.slice(0, node.start).split('\n').length}`,
       pieces,
