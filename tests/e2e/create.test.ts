@@ -14,7 +14,9 @@ test('an approved storyboard is built as it reads, though the service dies and t
   const { url, data } = service
   const { page } = await openPage(url, { locale: 'de', width: 900, height: 600 })
 
-  await page.getByRole('textbox', { name: 'Deine Idee' }).fill('Fünf ruhige Gewohnheiten am Morgen')
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Fünf ruhige Gewohnheiten am Morgen')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Storyboard planen' }).click()
   await page

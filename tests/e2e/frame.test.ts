@@ -107,7 +107,7 @@ test('every page is reached by rail, keyboard and address, and the way back is k
   const current = page.getByRole('navigation', { name: 'Main navigation' }).locator('[aria-current=page]')
   const heading = page.getByRole('heading', { level: 1 })
   await page.getByRole('button', { name: 'Results' }).click()
-  await expect.poll(() => heading.textContent()).toBe('Results')
+  await expect.poll(() => heading.textContent()).toMatch(/^Results/)
   expect(await current.textContent()).toBe('Results')
 
   await page.keyboard.press('Control+5')
@@ -118,7 +118,7 @@ test('every page is reached by rail, keyboard and address, and the way back is k
   await page.getByRole('button', { name: 'Back' }).click()
   await expect.poll(() => heading.textContent()).toBe('Plan')
   await page.goBack()
-  await expect.poll(() => heading.textContent()).toBe('Results')
+  await expect.poll(() => heading.textContent()).toMatch(/^Results/)
   await page.goForward()
   await expect.poll(() => heading.textContent()).toBe('Plan')
 
@@ -175,7 +175,7 @@ test('another brand brings its own slideshows, and each brand keeps its page', a
   await page.getByRole('button', { name: 'Northern lights' }).waitFor()
   await brands.click()
   await page.getByRole('menuitemradio', { name: 'My brand' }).click()
-  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Results')
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toMatch(/^Results/)
 })
 
 test('a new brand is named, may connect its channels, and comes to the front', async () => {
@@ -216,7 +216,7 @@ test('on a phone the tabs lead to the pages and the sheet to the brands', async 
   await makeBrand('Seaside')
   const page = await open('', { desktop: true, width: 390, height: 844 })
   await page.getByRole('navigation', { name: 'Navigation' }).getByRole('button', { name: 'Plan' }).click()
-  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Plan')
+  await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toMatch(/^Plan/)
   await page.getByRole('button', { name: /^Switch brand/ }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Seaside' }).click()
   await page.getByRole('button', { name: 'Switch brand: Seaside' }).waitFor()

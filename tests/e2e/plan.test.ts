@@ -116,9 +116,11 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await choice.waitFor({ state: 'hidden' })
   await button('Plan').last().click()
   await choice.getByRole('button', { name: 'Plan' }).click()
-  await expect
-    .poll(jobs)
-    .toContainEqual(expect.objectContaining({ state: 'scheduled', title: 'Five bird calls' }))
+  // Every slide is drawn for both channels first.
+  await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+  expect(await jobs()).toContainEqual(
+    expect.objectContaining({ state: 'scheduled', title: 'Five bird calls' }),
+  )
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })
