@@ -1,0 +1,157 @@
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import sharp from 'sharp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ffmpegPath } from '../../server/video/media-tools.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const SMALL = { width: 270, height: 480 }
+
+const slides = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f'].map((background, index) => ({
+  title: `Gewohnheit ${index + 1}`,
+  body: 'Ein Glas Wasser, bevor der Tag anfängt.',
+  design: { background, ink: '#ffffff', layout: 'centered' },
+}))
+
+async function openStudio(page: Page): Promise<void> {
+  await page.goto(`${service.url}/#library`)
+  await page
+    .getByRole('button', { name: /Ruhiger Morgen/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await page.getByRole('img', { name: 'Video-Vorschau' }).waitFor()
+  await expect.poll(() => page.getByText(/^Vorschau|^Musik wird noch/).count(), { timeout: 60_000 }).toBe(0)
+}
+
+/** The preview's picture at a frame of the video. */
+async function previewAt(page: Page, frame: number): Promise<Buffer> {
+  const picture = await page.getByRole('slider', { name: 'Abspielposition' }).evaluate(
+    async (slider, ms) => {
+      const field = slider as HTMLInputElement
+      field.step = '1'
+      // React hears of a change only through the element's own setter.
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, String(ms))
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+      await new Promise(requestAnimationFrame)
+      return document.querySelector<HTMLCanvasElement>('.video-preview canvas')?.toDataURL()
+    },
+    Math.round((frame * 1000) / 30),
+  )
+  return sharp(Buffer.from(picture?.split(',')[1] ?? '', 'base64'))
+    .resize(SMALL.width, SMALL.height, { fit: 'fill' })
+    .removeAlpha()
+    .raw()
+    .toBuffer()
+}
+
+function filmFrames(film: string): Buffer[] {
+  const { width, height } = SMALL
+  const small = `scale=${width}:${height}:flags=area:in_color_matrix=bt709:in_range=tv,format=rgb24`
+  const { stdout } = spawnSync(
+    ffmpegPath(),
+    ['-v', 'error', '-i', film, '-vf', small, '-f', 'rawvideo', '-'],
+    {
+      maxBuffer: 2 ** 31,
+    },
+  )
+  const size = width * height * 3
+  return Array.from({ length: stdout.length / size }, (_, frame) =>
+    stdout.subarray(frame * size, (frame + 1) * size),
+  )
+}
+
+/** How far two pictures lie apart on average, of 255. */
+function distance(a: Buffer, b: Buffer): number {
+  let sum = 0
+  for (let at = 0; at < a.length; at++) sum += Math.abs(a[at]! - (b[at] ?? 0))
+  return sum / a.length
+}
+
+test('a slideshow becomes a video, edited by mouse and keyboard, and its file shows what the preview showed', async () => {
+  await service.request('/api/drafts', { body: { title: 'Ruhiger Morgen', brand: 'Mein Laden', slides } })
+  const { page, complaints } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const clips = page.getByRole('list', { name: 'Slides' }).getByRole('listitem')
+  await openStudio(page)
+
+  await button('Hereingleiten').click()
+  await button('Wörter').click()
+  await page.getByRole('tab', { name: 'Untertitel' }).click()
+  await button('Untertitel aus Slide-Text').click()
+  await button('Karaoke').first().click()
+
+  // The second slide gets longer, then loses its second half.
+  const end = await page.getByRole('slider', { name: 'Dauer von Slide 2' }).boundingBox()
+  if (!end) throw new Error('The second slide has no end.')
+  await page.mouse.move(end.x + end.width / 2, end.y + 10)
+  await page.mouse.down()
+  await page.mouse.move(end.x + 90, end.y + 10, { steps: 5 })
+  await page.mouse.up()
+  const secondLength = async () =>
+    Number(
+      await page.getByRole('slider', { name: 'Dauer von Slide 2' }).first().getAttribute('aria-valuenow'),
+    )
+  expect(await secondLength()).toBeGreaterThan(3500)
+  await page.keyboard.press('Home')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await page.getByRole('slider', { name: 'Abspielposition' }).evaluate((slider) => {
+    ;(slider as HTMLInputElement).stepDown(45)
+    slider.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  await clips.nth(1).click({ position: { x: 40, y: 10 } })
+  await page.keyboard.press('Control+b')
+  await expect.poll(() => clips.count()).toBe(5)
+  await clips.nth(2).click({ position: { x: 12, y: 10 } })
+  await page.keyboard.press('Delete')
+  await expect.poll(() => clips.count()).toBe(4)
+
+  await page.getByRole('tab', { name: 'Musik' }).click()
+  const tracks = page.getByRole('region', { name: 'Musik' }).getByRole('listitem')
+  await tracks.nth(1).getByRole('button').last().click()
+  await button('An Beat anpassen').click()
+
+  await button('Abspielen').click()
+  await expect
+    .poll(() => page.getByRole('slider', { name: 'Abspielposition' }).inputValue().then(Number))
+    .toBeGreaterThan(300)
+  await button('Pause').click()
+
+  const shown = new Map<number, Buffer>()
+  for (const frame of [4, 12, 40, 80, 90, 100, 130, 160, 200, 240])
+    shown.set(frame, await previewAt(page, frame))
+  await button('Video exportieren').click()
+  await button('Export starten').click()
+  await page.getByText('Video fertig').waitFor({ timeout: 180_000 })
+  const download = page.waitForEvent('download')
+  await page.getByRole('link', { name: 'Video sichern' }).click()
+  const film = join(service.data, 'film.mp4')
+  await (await download).saveAs(film)
+  const frames = filmFrames(film)
+  for (const [frame, picture] of shown) {
+    expect(distance(picture, frames[frame]!), `frame ${frame}`).toBeLessThan(6)
+  }
+  // Another frame would not pass for it.
+  expect(distance(shown.get(4)!, frames[160]!)).toBeGreaterThan(20)
+
+  await page.keyboard.press('Escape')
+  const length = await page.getByText(/^\/ 0:/).innerText()
+  await page.getByRole('region', { name: 'Video-Studio' }).getByText('Gespeichert').waitFor()
+  await page.reload()
+  await openStudio(page)
+  expect(await page.getByText(/^\/ 0:/).innerText()).toBe(length)
+  expect(complaints).toEqual([])
+}, 300_000)
