@@ -24,6 +24,14 @@ const slides = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f'].map((background, ind
   design: { background, ink: '#ffffff', layout: 'centered' },
 }))
 
+const studioOf = (page: Page) => page.getByRole('region', { name: 'Video-Studio' })
+
+async function isReady(page: Page): Promise<void> {
+  const waits = studioOf(page).getByText(/^Vorschau|^Musik wird noch/)
+  await page.getByRole('img', { name: 'Video-Vorschau' }).waitFor()
+  await expect.poll(() => waits.count(), { timeout: 60_000 }).toBe(0)
+}
+
 async function openStudio(page: Page): Promise<void> {
   await page.goto(`${service.url}/#library`)
   await page
@@ -32,8 +40,7 @@ async function openStudio(page: Page): Promise<void> {
     .click()
   await page.getByRole('button', { name: 'Exportieren' }).click()
   await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
-  await page.getByRole('img', { name: 'Video-Vorschau' }).waitFor()
-  await expect.poll(() => page.getByText(/^Vorschau|^Musik wird noch/).count(), { timeout: 60_000 }).toBe(0)
+  await isReady(page)
 }
 
 /** The preview's picture at a frame of the video. */
@@ -149,9 +156,9 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
 
   await page.keyboard.press('Escape')
   const length = await page.getByText(/^\/ 0:/).innerText()
-  await page.getByRole('region', { name: 'Video-Studio' }).getByText('Gespeichert').waitFor()
+  await studioOf(page).getByText('Gespeichert').waitFor()
   await page.reload()
-  await openStudio(page)
+  await isReady(page)
   expect(await page.getByText(/^\/ 0:/).innerText()).toBe(length)
   expect(complaints).toEqual([])
 }, 300_000)

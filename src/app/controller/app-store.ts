@@ -10,7 +10,7 @@ import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
-import { startPage } from '../navigation/pages.ts'
+import { startPage, startsWithVideo } from '../navigation/pages.ts'
 import type { AppCommands, AppController, AppState, OpenDraft } from './app-types.ts'
 
 const DEFAULT_FILTERS: ResearchFilters = { minShare: 50, minViews: 50_000, windowDays: 0, target: 50 }
@@ -75,7 +75,7 @@ function initialState(workspaceId: string): AppState {
     page: startPage(workspaceId),
     publicationId: null,
     returnPage: 'workspace',
-    videoOpen: false,
+    videoOpen: startsWithVideo(workspaceId),
     brandSheetOpen: false,
     scrollTo: 0,
     error: '',

@@ -66,6 +66,11 @@ export function normalizePage(name: unknown): PageId {
   return isPageId(name) ? name : 'workspace'
 }
 
+/** A window that is loaded again goes on with the video. */
+export function startsWithVideo(workspaceId: string): boolean {
+  return workspaceId === LEGACY_WORKSPACE_ID && routeOf(location.hash) === 'video'
+}
+
 /** Where a brand opens: its last page in this window; the first brand also follows the address. */
 export function startPage(workspaceId: string): PageId {
   const remembered = readWorkspaceView(workspaceId).page
