@@ -18,6 +18,12 @@ export interface BrandState extends BrandParts, JsonRecord {
   drafts: DraftCard[]
   /** What the service could not read any more when it last rescued a damaged library; null when it never had to. */
   repair: LibraryRepair | null
+  deployment?: { mode?: string }
+}
+
+/** Whether the service only shows a copy of the library: nothing can be saved there. */
+export function isSnapshot(state: BrandState | null): boolean {
+  return state?.deployment?.mode === 'snapshot'
 }
 
 export interface LibraryRepair {

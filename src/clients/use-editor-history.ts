@@ -17,9 +17,13 @@ interface HistoryView<Meta> {
 
 export interface EditorHistoryBinding<Meta>
   extends HistoryView<Meta>,
-    Pick<EditorHistory<Meta>, 'beginGesture' | 'endGesture' | 'cancelGesture'> {
+    Pick<EditorHistory<Meta>, 'beginGesture' | 'endGesture' | 'cancelGesture' | 'beside'> {
   undo: () => void
   redo: () => void
+  /** One step back or on, which the callback shows in place of the editor's own. */
+  retrace: (by: -1 | 1, onRestore: RestoreCallback<Meta>) => void
+  /** The next state has what a program adds to the last one: it is no step of the user's. */
+  joinNext: () => void
 }
 
 export interface EditorHistoryInput<Meta> extends EditorSnapshot, EditorHistoryOptions<Meta> {
@@ -43,6 +47,7 @@ export function useEditorHistory<Meta = string>({
   const [history] = useState(() => createEditorHistory<Meta>(options))
   const [view, setView] = useState(() => viewOf(history))
   const restore = useRef(onRestore)
+  const isJoined = useRef(false)
   const [commands] = useState(() => ({
     undo: () => {
       if (history.undo()) setView(viewOf(history))
@@ -50,9 +55,16 @@ export function useEditorHistory<Meta = string>({
     redo: () => {
       if (history.redo()) setView(viewOf(history))
     },
+    retrace: (by: -1 | 1, callback: RestoreCallback<Meta>) => {
+      if (by < 0 ? history.undo(callback) : history.redo(callback)) setView(viewOf(history))
+    },
+    joinNext: () => {
+      isJoined.current = true
+    },
     beginGesture: history.beginGesture,
     endGesture: history.endGesture,
     cancelGesture: history.cancelGesture,
+    beside: history.beside,
   }))
 
   useLayoutEffect(() => {
@@ -64,8 +76,9 @@ export function useEditorHistory<Meta = string>({
   }, [history])
   const seenJoins = useRef(joins)
   useEffect(() => {
-    if (joins !== seenJoins.current) history.join({ slides, theme, studioImage })
+    if (joins !== seenJoins.current || isJoined.current) history.join({ slides, theme, studioImage })
     seenJoins.current = joins
+    isJoined.current = false
     history.observe({ slides, theme, studioImage }, contextKey)
     // Also when nothing was recorded: with another draft the history starts anew.
     setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))

@@ -3,4 +3,8 @@ export default {
   'von {total}': 'of {total}',
   'Bild hier ablegen': 'Drop the image here',
   '{label} gestalten': 'Style {label}',
+  'Download': 'Download',
+  'TikTok · 9:16': 'TikTok · 9:16',
+  'Instagram · 4:5': 'Instagram · 4:5',
+  'YouTube · 9:16': 'YouTube · 9:16',
 }

@@ -84,6 +84,13 @@ export async function loadTypographyFonts(
   if (loads.some((load) => load.status === 'rejected')) areDeclared = false
 }
 
+/** Whether texts in these fonts are measured as they will be drawn. */
+export function areFontsReady(typographies: readonly Pick<Typography, 'family' | 'weight'>[]): boolean {
+  if (typeof document === 'undefined' || !document.fonts) return true
+  declareFonts()
+  return typographies.every(({ family, weight }) => isFontReady(weight, family))
+}
+
 let measuring: CanvasRenderingContext2D | null = null
 
 /** The page's one context for measuring text, which nothing is drawn on; `null` without a page. */

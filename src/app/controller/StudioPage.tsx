@@ -1,6 +1,7 @@
 import { Suspense, useState, useSyncExternalStore } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
+import { isSnapshot } from '../../clients/state-reader.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -82,13 +83,14 @@ function OpenEditor({ app }: { app: AppController }) {
   const autosave = useAppState(app, (state) => state.autosave)
   const busy = useAppState(app, (state) => state.busy)
   const videoOpen = useAppState(app, (state) => state.videoOpen)
+  const cloud = useAppState(app, (state) => isSnapshot(state.brandState))
   const vault = useBrandPart(app, 'vault') ?? NO_ASSETS
   const { submitting } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   const facts = useBrandFacts(app)
   const [setters] = useState(() => createDraftSetters(app))
 
   const { commands, autosaver } = app
-  const enabled = draft.slides.length > 0 && draft.step !== 'brief'
+  const enabled = draft.slides.length > 0 && draft.step !== 'brief' && !cloud
   if (draft.loading) return <PageLoading />
   return (
     <StudioEditor
@@ -96,6 +98,7 @@ function OpenEditor({ app }: { app: AppController }) {
       {...draft}
       {...setters}
       brand={{ ...facts, brand: draft.brand || facts.brand }}
+      cloud={cloud}
       dirty={dirty}
       busy={busy}
       vault={vault}
@@ -135,6 +138,7 @@ function OpenEditor({ app }: { app: AppController }) {
           <TranslationNotice
             {...draft.pendingTranslation}
             state={draft.translation}
+            disabled={cloud}
             onTranslate={() => void commands.translateDraft()}
           />
         )

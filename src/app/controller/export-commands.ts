@@ -1,5 +1,6 @@
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { isSnapshot } from '../../clients/state-reader.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
@@ -8,7 +9,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -35,7 +36,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (slides.length < 1 || slides.length > MAX_SLIDES) {
           throw new AppError('Zum Exportieren brauchst du 1 bis 35 Slides.')
         }
-        const saved = await commands.saveDraft()
+        const saved = isSnapshot(app.get().brandState) ? draftFields(app) : await commands.saveDraft()
         const archive = await zipArchive({
           ...(await drawSlides(app)),
           'caption.txt': caption,
@@ -93,6 +94,18 @@ export function createExportCommands(app: AppController): ExportCommands {
         }
         if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
         const data = await readAsDataUrl(file)
+        const place = (image: string) =>
+          changeDraft(app, editor, (draft) => {
+            const index = keys.follow(draft.slides).indexOf(wanted!)
+            const slide = draft.slides[index]
+            // An image that was set meanwhile is the newer wish.
+            return slide?.image === replaced ? { slides: draft.slides.with(index, { ...slide!, image }) } : {}
+          })
+        if (isSnapshot(app.get().brandState)) {
+          if (isLatest()) place(data)
+          commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
+          return
+        }
         const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
           'vault',
           { data, name: file.name },
@@ -100,14 +113,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         )
         placeAsset(app, asset)
         if (!isLatest()) return
-        changeDraft(app, editor, (draft) => {
-          const index = keys.follow(draft.slides).indexOf(wanted!)
-          const slide = draft.slides[index]
-          // An image that was set meanwhile is the newer wish.
-          return slide?.image === replaced
-            ? { slides: draft.slides.with(index, { ...slide!, image: asset.url }) }
-            : {}
-        })
+        place(asset.url)
         commands.notify('Bild in deiner Bildsammlung gespeichert.')
       } catch (error) {
         if (isLatest()) commands.fail(error)
@@ -143,6 +149,12 @@ export function createExportCommands(app: AppController): ExportCommands {
         })
       }),
   }
+}
+
+/** The draft as it is in the open editor. */
+function draftFields(app: AppController): JsonRecord {
+  const { base: _base, basedOn: _basedOn, unanswered: _unanswered, ...fields } = draftPayload(app.get())
+  return { ...fields, id: app.get().draft.draftId }
 }
 
 /** A damaged picture can begin like a good one. */

@@ -1,6 +1,7 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { isSnapshot } from '../../clients/state-reader.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
@@ -19,7 +20,8 @@ export function keepDraftSaved(app: AppController): () => void {
     const { brandState, draft } = app.get()
     const revision = openDraftSignature(app.get())
     autosaver.update({
-      enabled: brandState !== null && draft.slides.length > 0 && draft.step !== 'brief',
+      enabled:
+        brandState !== null && !isSnapshot(brandState) && draft.slides.length > 0 && draft.step !== 'brief',
       dirty: revision !== '' && revision !== draft.savedSignature,
       blocked: draft.exporting || draft.studioBusy,
       revision,

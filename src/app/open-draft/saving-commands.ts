@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { isSnapshot } from '../../clients/state-reader.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
@@ -78,6 +79,10 @@ export function createSavingCommands(app: AppController): SavingCommands {
     async flushOpenDraft() {
       const { editor } = app.get().draft
       const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
+      if (isSnapshot(app.get().brandState)) {
+        if (hasUnsavedEdits(app.get())) keepOpenDraft(app)
+        return true
+      }
       await stateBecomes(app, (state) => isLeft(state) || state.draft.uploading === 0, UPLOAD_WAIT_MS)
       let refusal = ''
       for (let attempt = 0; attempt < SAVES_BEFORE_LEAVING; attempt += 1) {

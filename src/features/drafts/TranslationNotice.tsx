@@ -8,11 +8,18 @@ interface TranslationNoticeProps {
   from?: string
   to: string
   state: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
+  disabled?: boolean
   onTranslate: () => void
 }
 
 /** Offers to translate a slideshow whose template is in another language. */
-export function TranslationNotice({ from = 'en', to, state, onTranslate }: TranslationNoticeProps) {
+export function TranslationNotice({
+  from = 'en',
+  to,
+  state,
+  disabled = false,
+  onTranslate,
+}: TranslationNoticeProps) {
   const { t, locale } = useLocale()
   const language = shownLanguageName(to, locale)
   if (state.status === 'running') {
@@ -27,7 +34,7 @@ export function TranslationNotice({ from = 'en', to, state, onTranslate }: Trans
       tone="warning"
       title={t('Diese Vorlage ist auf {source}.', { source: shownLanguageName(from, locale) })}
       action={
-        <Button size="compact" onClick={onTranslate}>
+        <Button size="compact" disabled={disabled} onClick={onTranslate}>
           {t('Auf {language} übersetzen', { language })}
         </Button>
       }

@@ -247,6 +247,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   sourceImageRights: boolean
   setSourceImageRights: Setter<boolean>
   draftId: string | null
+  /** The service only shows a copy of the library: slides can be downloaded, but not saved. */
+  cloud: boolean
   /** How often edits from elsewhere came in. */
   joins: number
   dirty: boolean

@@ -37,6 +37,8 @@ export interface EditorHistory<Meta> {
   redo(onRestore?: RestoreCallback<Meta>): boolean
   reset(state: EditorSnapshot, contextKey: unknown): void
   setRestore(callback: RestoreCallback<Meta> | null): void
+  /** The state one step back or on, with the change between; to be read only. */
+  beside(by: -1 | 1): { state: EditorSnapshot; meta: Meta | null } | null
   readonly canUndo: boolean
   readonly canRedo: boolean
   readonly size: number
@@ -235,6 +237,10 @@ export function createEditorHistory<Meta = string>({
     redo: (callback) => move(1, callback ?? onRestore),
     setRestore(callback) {
       onRestore = callback
+    },
+    beside(by) {
+      const step = steps[index + by]
+      return step ? { state: step.state, meta: (by < 0 ? steps[index]! : step).meta } : null
     },
     get canUndo() {
       return index > 0

@@ -36,6 +36,13 @@ export function layerOf(slide: Slide | null | undefined, id: string | null | und
   return slide?.layers.find((layer) => layer.id === id) ?? null
 }
 
+/** Of a title, body or text layer. */
+export function textOf(slide: Slide | null | undefined, id: string): string {
+  if (isBaseId(id)) return slide?.[id] ?? ''
+  const layer = layerOf(slide, id)
+  return layer?.type === 'text' ? layer.text : ''
+}
+
 export function elementBox(
   slide: Slide | null | undefined,
   id: string | null | undefined,

@@ -111,18 +111,20 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
 /** Three ways to begin on a slide that has nothing yet. */
 function EmptySlide(): JSX.Element | null {
   const { t } = useLocale()
-  const { slide, state, canAddLayer, selectedId, commands } = useEditor()
+  const { props, slide, state, canAddLayer, commands } = useEditor()
   const isEmpty =
     !slide.title.trim() && !slide.body.trim() && !slide.image && !slide.layers.some((layer) => layer.visible)
-  if (!isEmpty || state.cropDraft || state.editingId || (selectedId && state.editingId)) return null
+  if (!isEmpty || state.cropDraft || state.editingId) return null
   return (
     <div className="canvas-empty">
       <Button icon={Type} disabled={!canAddLayer} onClick={() => commands.addText()}>
         {t('Text')}
       </Button>
-      <Button icon={Image} onClick={() => commands.openTab('image')}>
-        {t('Bild')}
-      </Button>
+      {!props.cloud && (
+        <Button icon={Image} onClick={() => commands.openTab('image')}>
+          {t('Bild')}
+        </Button>
+      )}
       <Button icon={Smile} disabled={!canAddLayer} onClick={() => commands.run({ command: 'add-sticker' })}>
         {t('Sticker')}
       </Button>
@@ -132,11 +134,11 @@ function EmptySlide(): JSX.Element | null {
 
 /** Stickers and pictures dropped on the slide. */
 function useCanvasDrop(stage: RefObject<HTMLElement | null>) {
-  const { state, commands } = useEditor()
+  const { props, state, commands } = useEditor()
   const [isFile, setIsFile] = useState(false)
   const hasType = (event: DragEvent, type: string) => event.dataTransfer.types.includes(type)
   const accepts = (event: DragEvent) =>
-    !state.cropDraft && (hasType(event, STICKER_MIME) || hasType(event, 'Files'))
+    !state.cropDraft && (hasType(event, STICKER_MIME) || (hasType(event, 'Files') && !props.cloud))
 
   const pointOf = (event: DragEvent) => {
     const rect = stage.current?.getBoundingClientRect()

@@ -61,7 +61,7 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
   return (
     <nav className="film" aria-label={t('Deine Slides')}>
       <div className="film-head">
-        {t('Slides')} <span>{slides.length}</span>
+        {t('Slides')} <span>{slides.length > 0 && slides.length}</span>
         <IconButton
           size="compact"
           icon={Plus}

@@ -24,7 +24,7 @@ import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { useEditor } from './editor-state.ts'
-import { SaveNews, SaveStatusChip } from './editor-status.tsx'
+import { DownloadDraft, SaveNews, SaveStatusChip } from './editor-status.tsx'
 import { undoLabel } from './undo-label.ts'
 
 function documentTitle({ props, slide }: ReturnType<typeof useEditor>): string {
@@ -84,7 +84,7 @@ export function EditorHeader(): JSX.Element {
         <Icon icon={ChevronDown} size={14} />
       </button>
       <SaveNews status={props.autosave.status} />
-      <SaveStatusChip {...props.autosave} />
+      {props.cloud ? <DownloadDraft {...props} /> : <SaveStatusChip {...props.autosave} />}
       <span className="editor-head-gap" />
       <span className="editor-flash" role="status" key={flash?.key}>
         {flash?.label}
@@ -144,7 +144,12 @@ export function EditorHeader(): JSX.Element {
         <span className="button-label">{t('Exportieren')}</span>
         <Icon icon={ChevronDown} />
       </MenuButton>
-      <Button look="primary" onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}>
+      <Button
+        look="primary"
+        disabled={props.cloud}
+        title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
+        onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}
+      >
         {t('Veröffentlichen …')}
       </Button>
     </header>

@@ -4,28 +4,18 @@ import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
-import { SlideCanvas } from '../../render/SlideCanvas.tsx'
+import { ChannelPreview } from './ChannelPreview.tsx'
 import { useEditor } from './editor-state.ts'
 
-/** The slides one after another, without the editor around them. */
+/** The slides one after another, as they will be published. */
 export function PreviewDialog(): JSX.Element {
   const { t } = useLocale()
-  const { props, slide, commands } = useEditor()
-  const { slides, slideIndex, theme, brand, studioImage, fail } = props
+  const { props, commands } = useEditor()
+  const { slides, slideIndex } = props
   return (
     <Modal title={t('Vorschau')} wide onClose={() => commands.update({ previewOpen: false })}>
       <div className="preview-dialog">
-        <SlideCanvas
-          t={t}
-          slide={slide}
-          index={slideIndex}
-          total={slides.length}
-          theme={theme}
-          brand={brand.brand}
-          language={brand.language}
-          image={slide.image || studioImage}
-          onError={fail}
-        />
+        <ChannelPreview />
         <div className="preview-steps">
           <IconButton
             icon={ChevronLeft}

@@ -8,6 +8,7 @@ import {
   useEffectEvent,
   useMemo,
   useRef,
+  useState,
 } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
@@ -30,8 +31,10 @@ import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, savePublishChannels } from './publish-channels.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
+import { useSheetFocus } from './use-sheet-focus.ts'
 
 const NO_SLIDES: Slide[] = []
+const SETTLE_MS = 400
 
 /** The slideshow under the hand: its slides, one of them large, and what can be changed about it. */
 export default function StudioEditor(props: StudioEditorProps): JSX.Element {
@@ -46,10 +49,11 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const { state, native, commands, selectedId, multi } = editor
   const { slides, slideIndex, draftId, theme, studioImage, brand } = props
   const sizes = usePanelSizes()
-  // The slide first: it can be edited while the rest is still drawn.
-  const isSettled = useDeferredValue(true, false)
+  const isSettled = useSettled()
   usePartsWhenIdle()
 
+  const sheet = useRef<HTMLElement>(null)
+  useSheetFocus(sheet, state.sheetOpen)
   useEditorShortcuts({
     enabled: !state.previewOpen && !props.videoOpen && !state.cropDraft,
     native,
@@ -112,7 +116,12 @@ function Workbench(props: StudioEditorProps): JSX.Element {
             label={t('Breite der Eigenschaften ändern')}
             testId="resize-inspector"
           />
-          <aside className="inspector" data-expanded={state.sheetExpanded || undefined}>
+          <aside
+            ref={sheet}
+            className="inspector"
+            data-expanded={state.sheetExpanded || undefined}
+            tabIndex={-1}
+          >
             <PanelErrorBoundary name="inspector" resetKey={`${draftId}:${slideIndex}:${state.tab}`}>
               {isSettled && <Inspector />}
             </PanelErrorBoundary>
@@ -129,6 +138,17 @@ function Workbench(props: StudioEditorProps): JSX.Element {
       </div>
     </EditorContext>
   )
+}
+
+/** The slide first: it can be edited while the rest is still drawn, which whoever types at once can't keep away. */
+function useSettled(): boolean {
+  const isDrawn = useDeferredValue(true, false)
+  const [isDue, setIsDue] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsDue(true), SETTLE_MS)
+    return () => clearTimeout(timer)
+  }, [])
+  return isDrawn || isDue
 }
 
 function VideoPage(): JSX.Element {

@@ -1,5 +1,5 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
-import { elementBox, nudgeElement, patchElementBox } from '../../models/editor/slide-elements.ts'
+import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -34,6 +34,14 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       begin: () => history().beginGesture(),
       end: () => history().endGesture(),
       cancel: () => history().cancelGesture(),
+    },
+    retraceText(id, by, text) {
+      const { beside, retrace } = history()
+      const next = beside(by)
+      const isOwn = next?.meta?.selection === id && next.meta.slideIndex === deck.index()
+      if (!isOwn || textOf(next.state.slides[deck.index()], id) !== text) return false
+      retrace(by, deck.restore)
+      return true
     },
     goTo: deck.goTo,
     changeSlides: deck.changeSlides,

@@ -119,8 +119,9 @@ function isInside(target: EventTarget | null, selector: string): boolean {
   return target instanceof Element && target.closest(selector) !== null
 }
 
-const belongsElsewhere = (target: EventTarget | null) =>
-  isTextEntry(target) || isInside(target, '[role="dialog"], dialog, [role="menu"]') || isModalOpen()
+const isInDialog = (target: EventTarget | null) =>
+  isInside(target, '[role="dialog"], dialog, [role="menu"]') || isModalOpen()
+const belongsElsewhere = (target: EventTarget | null) => isTextEntry(target) || isInDialog(target)
 
 export type ClipboardKind = 'copy' | 'cut' | 'paste'
 
@@ -132,14 +133,19 @@ export interface ShortcutInput extends KeyState {
 }
 
 export const CANVAS_AREA = '.editor-canvas'
+/** A field for a text of the slide. */
+export const SLIDE_TEXT = '[data-rich-text]'
 
 /** The keys of the whole editor. A control that uses a key itself prevents its default. */
 export function useEditorShortcuts(input: ShortcutInput): void {
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
     const { target } = event
-    if (!input.enabled || event.defaultPrevented || belongsElsewhere(target)) return
+    if (!input.enabled || event.defaultPrevented || isInDialog(target)) return
     const command = shortcutCommand(event, input)
     if (!command) return
+    // A slide's text takes back what was typed in it; beyond that, the key is the editor's.
+    const isUndo = command.command === 'undo' || command.command === 'redo'
+    if (isTextEntry(target) && !(isUndo && isInside(target, SLIDE_TEXT))) return
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && !isInside(target, CANVAS_AREA)) return

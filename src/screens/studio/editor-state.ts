@@ -78,6 +78,8 @@ export interface EditorCommands {
   seal(): void
   /** Everything between begin and end is one step. */
   gesture: Required<NonNullable<EditSteps['gesture']>>
+  /** Undoes or redoes one step if it led to this text of the current slide; the selection stays. */
+  retraceText(id: string, by: -1 | 1, text: string): boolean
 
   /** Shows a slide, with an element of it selected. */
   goTo(index: number, selectedId?: string | null): void

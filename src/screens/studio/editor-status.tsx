@@ -1,7 +1,8 @@
-import { Check, CloudOff } from 'lucide'
+import { Check, CloudOff, Download } from 'lucide'
 import { type JSX, useState } from 'react'
 import type { AutosaveControl } from '../../clients/draft-autosave.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -33,6 +34,28 @@ export function SaveStatusChip({
       {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
       <span className={compact ? 'visually-hidden' : undefined}>{saved}</span>
     </span>
+  )
+}
+
+/** Where nothing can be saved, slides are taken along instead. */
+export function DownloadDraft({
+  exportSlides,
+  busy,
+  exporting,
+}: Pick<StudioEditorProps, 'exportSlides' | 'busy' | 'exporting'>): JSX.Element {
+  const { t } = useLocale()
+  return (
+    <Button
+      look="plain"
+      size="compact"
+      icon={Download}
+      title={t('Entwurf herunterladen')}
+      aria-label={t('Entwurf herunterladen')}
+      disabled={busy || exporting}
+      onClick={() => void exportSlides()}
+    >
+      {t('Download')}
+    </Button>
   )
 }
 

@@ -1,5 +1,7 @@
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
+import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
@@ -27,6 +29,8 @@ export interface OpenDeck {
   changeSlides(change: (slides: Slide[]) => Slide[]): void
   /** Only what can be stored reaches the slide. */
   changeSlide(change: (slide: Slide) => Slide, index?: number): void
+  /** Shows an earlier or later state of the whole deck. */
+  restore(state: EditorSnapshot): void
   goTo(index: number, selectedId?: string | null): void
   /** The slide that the editor itself went to last. */
   lastIndex(): number | null
@@ -66,6 +70,18 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
         const changed = slide && storable(slide, change(slide))
         return changed && changed !== slide ? slides.with(index, changed) : slides
       })
+    },
+    restore({ slides, theme, studioImage }) {
+      // What is the same stays the same object, so that only the rest is drawn again.
+      deck.changeSlides((shown) =>
+        slides.map(
+          (slide, index) =>
+            [shown[index], ...shown].find((other) => other !== undefined && deepEqual(other, slide)) ?? slide,
+        ),
+      )
+      const { setTheme, setStudioImage } = host.props()
+      setTheme((current) => (theme as typeof current | undefined) ?? current)
+      setStudioImage(studioImage ?? '')
     },
     goTo(index, selectedId = null) {
       written.index = index

@@ -4,7 +4,6 @@ import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { deepEqual } from '../../models/core/deep-values.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox, layerOf } from '../../models/editor/slide-elements.ts'
@@ -15,6 +14,7 @@ import { spanSwatches } from '../../models/slide/rich-text.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
+import { undoInField } from './canvas/field-steps.ts'
 import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
 import { createEditorCommands, isCroppable } from './editor-commands.ts'
 import type { Editor, EditorState } from './editor-state.ts'
@@ -26,6 +26,7 @@ import { undoLabel } from './undo-label.ts'
 import { useCriticHandoff } from './use-critic-handoff.ts'
 import { useDeckChecks } from './use-deck-checks.ts'
 import { useDesignAutofix } from './use-design-autofix.ts'
+import { useLateFonts } from './use-late-fonts.ts'
 
 function initialState({ openPublication }: StudioEditorProps): EditorState {
   return {
@@ -70,16 +71,9 @@ export function useEditorOf(
     if (label) update({ historyFlash: { label, key: Date.now() } })
   }
   const restore = (restored: EditorSnapshot, change: ChangeDescription | null) => {
-    // What is the same stays the same object, so that only the rest is drawn again.
-    const next = restored.slides.map(
-      (slide, index) =>
-        [slides[index], ...slides].find((other) => other !== undefined && deepEqual(other, slide)) ?? slide,
-    )
-    props.setSlides(next)
-    props.setTheme((current) => (restored.theme as typeof current | undefined) ?? current)
-    props.setStudioImage(restored.studioImage ?? '')
-    const index = clamp(change?.slideIndex ?? slideIndex, 0, next.length - 1)
-    const isSelectable = elementBox(next[index], change?.selection) !== null
+    deck.restore(restored)
+    const index = clamp(change?.slideIndex ?? slideIndex, 0, restored.slides.length - 1)
+    const isSelectable = elementBox(restored.slides[index], change?.selection) !== null
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)
     flash(change)
@@ -96,8 +90,8 @@ export function useEditorOf(
   })
 
   const newestHistory = useRef(history)
-  const [{ deck, commands, surface, update }] = useState(() => {
-    const host: EditorHost = {
+  const [{ host, deck, commands, surface, update }] = useState(() => {
+    const made: EditorHost = {
       props: () => newest.current.props,
       state: () => newest.current.state,
       update(patch) {
@@ -107,12 +101,13 @@ export function useEditorOf(
       history: () => newestHistory.current,
       viewport: () => viewport.current,
     }
-    const opened = createOpenDeck(host)
+    const opened = createOpenDeck(made)
     return {
+      host: made,
       deck: opened,
-      commands: createEditorCommands(host, opened),
-      surface: createEditorSurface(host, opened),
-      update: host.update,
+      commands: createEditorCommands(made, opened),
+      surface: createEditorSurface(made, opened),
+      update: made.update,
     }
   })
   useLayoutEffect(() => {
@@ -120,6 +115,8 @@ export function useEditorOf(
     newestHistory.current = history
     deck.drawn()
   })
+
+  useLateFonts(slides, slideKeys, host, deck)
 
   // A slide that the frame shows by itself, after another window has saved.
   const shownIndex = useRef(slideIndex)
@@ -155,14 +152,16 @@ export function useEditorOf(
   useEffect(
     () =>
       desktopBridge()?.onAppCommand?.((command) => {
-        if (command === 'undo') commands.undo()
-        if (command === 'redo') commands.redo()
+        if (command !== 'undo' && command !== 'redo') return
+        // A text that is being typed takes its own steps back first.
+        const isTaken = undoInField(command)
+        if (!isTaken) commands[command]()
       }),
     [commands],
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
-  useCriticHandoff(draftId, () => commands.openTab('more'))
+  useCriticHandoff(props.cloud ? null : draftId, () => commands.openTab('more'))
 
   const slide = slides[Math.min(slideIndex, slides.length - 1)]!
   const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null

@@ -32,6 +32,7 @@ import {
   type TextSelection,
 } from './field-content.ts'
 import { brokenPieces, flowingPieces } from './field-layout.ts'
+import type { FieldSteps } from './field-steps.ts'
 
 const SPANS_TYPE = 'application/x-radarez-spans'
 const TYPING_PAUSE_MS = 1200
@@ -72,6 +73,8 @@ export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>,
   scope?: 'canvas' | 'inspector'
   /** Where the slide breaks the text; without them the field wraps by itself. */
   lines?: readonly string[]
+  /** Of the editor that the text belongs to. */
+  steps?: FieldSteps
   /** Takes the focus when it appears, with the caret at this point of the window, or at the end. */
   focusAt?: { x: number; y: number } | 'end' | null
   style?: CSSProperties
@@ -92,6 +95,7 @@ export function RichTextField({
   owner,
   scope = 'inspector',
   lines,
+  steps,
   focusAt = null,
   className,
   ...attributes
@@ -138,11 +142,11 @@ export function RichTextField({
     showSelection(root, { start: clamp(shown.start, 0, length), end: clamp(shown.end, 0, length) })
   })
 
-  function hold(next: RichText, selection: TextSelection | null): void {
+  function hold(next: RichText, selection: TextSelection | null, retraces: -1 | 0 | 1 = 0): void {
     field.model = next
     field.value = markupFromModel(next)
     field.selection = selection
-    onChange(field.value)
+    if (retraces === 0 || !steps?.retrace(retraces, field.value)) onChange(field.value)
     // The slide may answer with other lines, which draws once more.
     draw()
     publish()
@@ -162,6 +166,7 @@ export function RichTextField({
       const end = field.model.text.length
       const before = (root && readSelection(root)) ?? { start: end, end }
       field.undo = [...field.undo, { value: field.value, selection: before }].slice(-MOST_STEPS)
+      steps?.begin()
     }
     field.redo = []
     field.last = { kind, at: now }
@@ -177,7 +182,7 @@ export function RichTextField({
     field[from] = field[from].slice(0, -1)
     field[to] = [...field[to], { value: field.value, selection }]
     field.last = null
-    hold(modelFromMarkup(step.value), step.selection)
+    hold(modelFromMarkup(step.value), step.selection, from === 'undo' ? -1 : 1)
     return true
   }
 
@@ -305,6 +310,9 @@ export function RichTextField({
     if (readOnly) clearRichSelection(id)
   }, [readOnly, id])
 
+  // A field that goes away loses the focus without a word.
+  useEffect(() => () => steps?.end(), [steps])
+
   const appeared = useEffectEvent(() => {
     const root = element.current
     if (!root || !focusAt) return
@@ -345,6 +353,7 @@ export function RichTextField({
       }}
       onBlur={(event) => {
         attributes.onBlur?.(event)
+        steps?.end()
         setTimeout(publish)
       }}
     />

@@ -2,27 +2,18 @@ import './SelectionToolbar.css'
 import {
   AlignHorizontalDistributeCenter,
   AlignVerticalDistributeCenter,
-  BringToFront,
-  ClipboardPaste,
   Contrast,
-  Copy,
   CopyPlus,
   Crop,
   Ellipsis,
   FlipHorizontal2,
-  FlipVertical2,
   Group,
   History,
   type IconNode,
   Image,
-  Layers,
   Lock,
-  LockOpen,
   Paintbrush,
-  Palette,
   Pencil,
-  Scan,
-  SendToBack,
   Smile,
   Trash,
   Type,
@@ -47,7 +38,6 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { FontSizeField } from '../../../kit/inspector/FontFields.tsx'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
-import type { MenuItem } from '../../../kit/menu-items.ts'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
@@ -60,13 +50,13 @@ import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
 import { elementLook } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import { elementClipboard } from '../element-clipboard.ts'
 import { drawnElementSize, resizeText } from '../element-texts.ts'
 import { StickerOutlineControl } from '../inspector/StickerOutlineControl.tsx'
 import { TextLookPicker } from '../inspector/TextLookPicker.tsx'
 import { slideVersionsFor, versionTimeLabel } from '../slide-versions.ts'
 import { ALIGN_ACTIONS } from './align-actions.ts'
 import { SpanColorBar } from './SpanColorBar.tsx'
+import { selectionMenu } from './selection-menu.ts'
 import { type ToolbarPlace, toolbarPlacement } from './toolbar-placement.ts'
 
 const SHOWN_VERSIONS = 6
@@ -402,7 +392,7 @@ function VersionsButton(): JSX.Element | null {
   const { props, slide, slideKey, commands } = useEditor()
   const { draftId, slides, slideIndex, theme, brand, studioImage } = props
   const versions = slideVersionsFor(draftId, slideKey, slide)
-  if (versions.length === 0) return null
+  if (versions.length === 0 || props.cloud) return null
   return (
     <ToolPopover label={t('Version wiederherstellen')} button={<Icon icon={History} size={15} />}>
       {(close) => (
@@ -643,80 +633,4 @@ function SelectionTail(): JSX.Element {
       </MenuButton>
     </>
   )
-}
-
-/** Also opens by right-click on the element. */
-export function selectionMenu(
-  { slide, selectedId, layer, canAddLayer, commands }: ReturnType<typeof useEditor>,
-  t: ReturnType<typeof useLocale>['t'],
-): MenuItem[] {
-  const isLocked = selectedId !== null && isElementLocked(slide, selectedId)
-  const sticker = layer?.type === 'image' ? layer : null
-  const place = layer ? slide.layers.indexOf(layer) : -1
-  const toggle = (changes: object) => {
-    commands.seal()
-    if (sticker) commands.updateLayer(sticker.id, stickerStylePatch(sticker, changes))
-  }
-  return [
-    {
-      label: t('Duplizieren'),
-      icon: CopyPlus,
-      shortcut: shortcut('D'),
-      disabled: !canAddLayer,
-      onSelect: commands.duplicateSelection,
-    },
-    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
-    { label: t('Stil kopieren'), icon: Palette, shortcut: `⌥${shortcut('C')}`, onSelect: commands.copyStyle },
-    {
-      label: t('Stil einfügen'),
-      icon: ClipboardPaste,
-      shortcut: `⌥${shortcut('V')}`,
-      disabled: !elementClipboard.style,
-      onSelect: commands.pasteStyle,
-    },
-    {
-      label: t(isLocked ? 'Position entsperren' : 'Position sperren'),
-      icon: isLocked ? LockOpen : Lock,
-      shortcut: '⌥⇧L',
-      onSelect: () => commands.toggleLock(),
-    },
-    sticker && {
-      label: t('Vertikal spiegeln'),
-      icon: FlipVertical2,
-      onSelect: () => toggle({ flipY: !sticker.flipY }),
-    },
-    sticker && {
-      label: t(sticker.behindText ? 'Vor den Text' : 'Hinter den Text'),
-      icon: Layers,
-      onSelect: () => toggle({ behindText: !sticker.behindText }),
-    },
-    layer && {
-      label: t('Nach vorne'),
-      icon: BringToFront,
-      shortcut: shortcut(']'),
-      disabled: place === slide.layers.length - 1,
-      onSelect: () => commands.moveLayer(1),
-    },
-    layer && {
-      label: t('Nach hinten'),
-      icon: SendToBack,
-      shortcut: shortcut('['),
-      disabled: place === 0,
-      onSelect: () => commands.moveLayer(-1),
-    },
-    '-',
-    {
-      label: t('An der Slide ausrichten'),
-      icon: Scan,
-      disabled: isLocked,
-      submenu: ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => ({
-        label: t(label),
-        icon,
-        keepOpen: true,
-        onSelect: () => commands.align(horizontal, vertical),
-      })),
-    },
-    '-',
-    { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
-  ]
 }

@@ -24,6 +24,7 @@ import {
   patchElementBox,
   selectableIds,
   snapBoxes,
+  textOf,
 } from '../../../models/editor/slide-elements.ts'
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
@@ -37,9 +38,11 @@ import { type Editor, PHONE_EDITOR } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
 import { fieldGeometry, frameStyle, slideWhileTyping } from './field-geometry.ts'
+import { useFieldSteps } from './field-steps.ts'
 import { GuideOverlay, useAltHeld } from './GuideOverlay.tsx'
 import { PaintedElements } from './PaintedElements.tsx'
 import { KEEPS_SELECTION, RichTextField } from './RichTextField.tsx'
+import { openElementMenu } from './selection-menu.ts'
 import { chromePlacement, edgeDistances, type GestureMode } from './snapping.ts'
 import { useElementGestures } from './use-element-gestures.ts'
 
@@ -207,6 +210,7 @@ function ElementFrame({
   const { id } = box
   const tap = useRef<{ pointerId: number; x: number; y: number } | null>(null)
   const frame = useRef<HTMLDivElement>(null)
+  const steps = useFieldSteps(id)
   const label = t(elementLabel(box))
   const isText = box.type === 'text'
 
@@ -286,6 +290,12 @@ function ElementFrame({
         if (!isEditing && selectedId !== id && multi.length === 0) commands.select(id)
       }}
       onKeyDown={keyPressed}
+      onContextMenu={(event) => {
+        // While typing, the menu is that of the text.
+        if (isEditing) return
+        event.preventDefault()
+        openElementMenu(editor, id, event, t)
+      }}
     >
       {geometry && (
         <RichTextField
@@ -296,6 +306,7 @@ function ElementFrame({
           maxLength={textLength(id)}
           lines={geometry.lines}
           style={geometry.style}
+          steps={steps}
           focusAt={state.caretAt ?? 'end'}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
         />
@@ -309,12 +320,6 @@ const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
   ArrowRight: [1, 0],
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
-}
-
-function textOf(slide: Slide, id: string): string {
-  if (isBaseId(id)) return slide[id]
-  const layer = slide.layers.find((other) => other.id === id)
-  return layer?.type === 'text' ? layer.text : ''
 }
 
 function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.Element {

@@ -154,6 +154,20 @@ export function useCanvasViewport({
     const rate = event.ctrlKey && !event.metaKey ? 0.01 : 0.0025
     commands.zoomTo(zoom * Math.exp(-event.deltaY * rate), event)
   })
+  const pinch = useRef<{ distance: number; zoom: number } | null>(null)
+  const touched = useEffectEvent((event: TouchEvent) => {
+    const [one, other] = event.touches
+    if (!one || !other) {
+      pinch.current = null
+      return
+    }
+    event.preventDefault()
+    const distance = Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY)
+    pinch.current ??= { distance: Math.max(1, distance), zoom }
+    const { current: start } = pinch
+    const point = { clientX: (one.clientX + other.clientX) / 2, clientY: (one.clientY + other.clientY) / 2 }
+    if (event.type === 'touchmove') commands.zoomTo((start.zoom * distance) / start.distance, point)
+  })
   const spacePressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.code !== 'Space' || event.metaKey || event.ctrlKey || event.altKey) return
     const { target } = event
@@ -170,12 +184,15 @@ export function useCanvasViewport({
     const letGo = (event: Event) => {
       if (!(event instanceof KeyboardEvent) || event.code === 'Space') setPanning(false)
     }
+    const touches = ['touchstart', 'touchmove', 'touchend', 'touchcancel'] as const
     view.addEventListener('wheel', wheelTurned, { passive: false })
+    for (const type of touches) view.addEventListener(type, touched, { passive: false })
     window.addEventListener('keydown', spacePressed)
     window.addEventListener('keyup', letGo)
     window.addEventListener('blur', letGo)
     return () => {
       view.removeEventListener('wheel', wheelTurned)
+      for (const type of touches) view.removeEventListener(type, touched)
       window.removeEventListener('keydown', spacePressed)
       window.removeEventListener('keyup', letGo)
       window.removeEventListener('blur', letGo)

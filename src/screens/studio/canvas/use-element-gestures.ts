@@ -96,6 +96,15 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     })
     commands.gesture.end()
   })
+  const pressedElsewhere = useEffectEvent((event: globalThis.PointerEvent) => {
+    const current = drag.current
+    if (!current || event.pointerId === current.pointerId) return
+    // A second finger zooms.
+    drag.current = null
+    cancelAnimationFrame(current.frame)
+    setLive(null)
+    if (current.started) commands.update({ gestureActive: false })
+  })
   useLayoutEffect(() => {
     const listeners: [string, (event: globalThis.PointerEvent) => void][] = [
       ['pointermove', moved],
@@ -103,8 +112,11 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
       ['pointercancel', ended],
     ]
     for (const [type, listener] of listeners) window.addEventListener(type, listener as EventListener)
+    // Elements keep a press to themselves.
+    window.addEventListener('pointerdown', pressedElsewhere, true)
     return () => {
       for (const [type, listener] of listeners) window.removeEventListener(type, listener as EventListener)
+      window.removeEventListener('pointerdown', pressedElsewhere, true)
       cancelAnimationFrame(drag.current?.frame ?? 0)
     }
   }, [])

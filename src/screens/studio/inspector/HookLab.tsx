@@ -37,7 +37,7 @@ type Run =
 export function HookLab(): JSX.Element {
   const { t } = useLocale()
   const { props, commands } = useEditor()
-  const { slides, topic, format, brand } = props
+  const { cloud, slides, topic, format, brand } = props
   const isPaidByPlan = aiBilling(useAiSetup()) === 'subscription'
   const [run, setRun] = useState<Run>({ status: 'idle' })
   const [applied, setApplied] = useState('')
@@ -78,14 +78,14 @@ export function HookLab(): JSX.Element {
   })
   const [request, setRequest] = useState(0)
   useEffect(() => {
-    const asked = () => setRequest((count) => count + 1)
+    const asked = () => !cloud && setRequest((count) => count + 1)
     window.addEventListener(HOOK_LAB_RUN_EVENT, asked)
     return () => {
       window.removeEventListener(HOOK_LAB_RUN_EVENT, asked)
       newest.current?.abort()
       newest.current = null
     }
-  }, [])
+  }, [cloud])
   useEffect(() => {
     if (request > 0) void start()
   }, [request])
@@ -109,7 +109,7 @@ export function HookLab(): JSX.Element {
         value={language}
         brandLanguage={brand.language}
         defaultLabel="Wie der Entwurf"
-        disabled={isRunning}
+        disabled={isRunning || cloud}
         onChange={setLanguage}
       />
       {run.status === 'failed' && (
@@ -137,7 +137,7 @@ export function HookLab(): JSX.Element {
           </Button>
         </>
       ) : (
-        <Button icon={Sparkles} busy={isRunning} disabled={!hook && !isRunning} onClick={ask}>
+        <Button icon={Sparkles} busy={isRunning} disabled={cloud || (!hook && !isRunning)} onClick={ask}>
           {t(isRunning ? 'Hooks entstehen …' : 'Vorschläge')}
         </Button>
       )}

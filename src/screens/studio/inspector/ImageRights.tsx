@@ -10,7 +10,7 @@ import type { SourceFile } from '../image-choices.ts'
 export function ImageRights({ files }: { files: readonly SourceFile[] }): JSX.Element {
   const { t } = useLocale()
   const { props, commands } = useEditor()
-  const { slides, sourceImageRights, setSourceImageRights, notify } = props
+  const { cloud, slides, sourceImageRights, setSourceImageRights, notify } = props
   const mapped = slides.filter((slide) => sourceFileForSlide(slide, { files })).length
 
   const allow = (allowed: boolean) => {
@@ -40,10 +40,10 @@ export function ImageRights({ files }: { files: readonly SourceFile[] }): JSX.El
   }
   return (
     <>
-      <Checkbox checked={sourceImageRights} onChange={allow}>
+      <Checkbox checked={sourceImageRights} disabled={cloud} onChange={allow}>
         {t('Ich habe die Rechte, diese Originalbilder für meine Beiträge zu verwenden.')}
       </Checkbox>
-      <Button size="compact" disabled={!sourceImageRights || mapped === 0} onClick={takeOver}>
+      <Button size="compact" disabled={cloud || !sourceImageRights || mapped === 0} onClick={takeOver}>
         {t(
           mapped === 0
             ? 'Keine zugeordneten Originalbilder'

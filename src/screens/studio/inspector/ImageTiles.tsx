@@ -4,6 +4,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
+import { useEditor } from '../editor-state.ts'
 import type { ImageChoice } from '../image-choices.ts'
 
 const SHOWN = 11
@@ -22,6 +23,7 @@ export function ImageTiles({
   onUpload: (event: ChangeEvent<HTMLInputElement>) => Promise<void>
 }): JSX.Element {
   const { t } = useLocale()
+  const { props } = useEditor()
   const name = useId()
   const chooser = useRef<HTMLInputElement>(null)
   const [showsAll, setShowsAll] = useState(false)
@@ -68,7 +70,13 @@ export function ImageTiles({
           {showsAll ? t('Weniger anzeigen') : t('Alle {n} Bilder anzeigen', { n: choices.length })}
         </Button>
       )}
-      <p className="inspector-note">{t('Hochgeladene Bilder landen in deiner Bildsammlung.')}</p>
+      <p className="inspector-note">
+        {t(
+          props.cloud
+            ? 'Lade deine Slides vor dem Schließen herunter, damit dein neues Bild erhalten bleibt.'
+            : 'Hochgeladene Bilder landen in deiner Bildsammlung.',
+        )}
+      </p>
     </section>
   )
 }

@@ -22,6 +22,7 @@ import type {
   TextLayer,
 } from '../../../models/slide/slide-types.ts'
 import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/stickers.ts'
+import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { LAYER_TYPE_LABELS } from '../change-descriptions.ts'
@@ -47,7 +48,7 @@ const SECTION_NAMES: Record<SlideLayer['type'], string> = {
 /** The tools of a layer. */
 export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
   const { t } = useLocale()
-  const { canAddLayer, commands } = useEditor()
+  const { slide, canAddLayer, commands } = useEditor()
   return (
     <section aria-label={t(SECTION_NAMES[layer.type])}>
       <div className="inspector-texts-head">
@@ -63,7 +64,10 @@ export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
           size="compact"
           icon={Trash}
           label={t('Ebene löschen')}
-          onClick={commands.removeSelection}
+          onClick={() => {
+            commands.removeSelection()
+            if (slide.design) commands.select('title')
+          }}
         />
       </div>
       {layer.type === 'text' && <TextTools layer={layer} />}
@@ -143,6 +147,7 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
           owner={owner}
           value={layer.text}
           maxLength={TEXT_LENGTH}
+          steps={useFieldSteps(id)}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
         />
         <div className="inspector-text-foot">

@@ -1,5 +1,7 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import type { TextRole } from '../../../models/slide/slide-types.ts'
+import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { ROLE_LABELS } from '../change-descriptions.ts'
@@ -10,32 +12,39 @@ const LENGTHS = { title: 150, body: 500 }
 
 /** The texts of a slide that has no design of its own. */
 export function LegacyTexts(): JSX.Element {
-  const { t } = useLocale()
-  const { slide, colors, commands } = useEditor()
   return (
     <>
-      {(['title', 'body'] as const).map((role) => (
-        <div key={role} className="inspector-text-field">
-          <span className="inspector-text-label">{t(ROLE_LABELS[role])}</span>
-          <div className="inspector-text">
-            <RichTextField
-              label={t(ROLE_LABELS[role])}
-              owner={`inspector:legacy-${role}`}
-              value={slide[role]}
-              maxLength={LENGTHS[role]}
-              onChange={(text) => commands.updateSlide({ [role]: text })}
-            />
-            <div className="inspector-text-foot">
-              <SpanColorBar owner={`inspector:legacy-${role}`} colors={colors.words} />
-              <span className="inspector-counter">
-                {visibleLength(slide[role])} / {LENGTHS[role]}
-              </span>
-            </div>
-          </div>
-        </div>
-      ))}
+      <LegacyText text="title" />
+      <LegacyText text="body" />
       <LegacyTypography text="title" />
       <LegacyTypography text="body" />
     </>
+  )
+}
+
+function LegacyText({ text: role }: { text: TextRole }): JSX.Element {
+  const { t } = useLocale()
+  const { slide, colors, commands } = useEditor()
+  const owner = `inspector:legacy-${role}`
+  return (
+    <div className="inspector-text-field">
+      <span className="inspector-text-label">{t(ROLE_LABELS[role])}</span>
+      <div className="inspector-text">
+        <RichTextField
+          label={t(ROLE_LABELS[role])}
+          owner={owner}
+          value={slide[role]}
+          maxLength={LENGTHS[role]}
+          steps={useFieldSteps(role)}
+          onChange={(written) => commands.updateSlide({ [role]: written })}
+        />
+        <div className="inspector-text-foot">
+          <SpanColorBar owner={owner} colors={colors.words} />
+          <span className="inspector-counter">
+            {visibleLength(slide[role])} / {LENGTHS[role]}
+          </span>
+        </div>
+      </div>
+    </div>
   )
 }

@@ -31,6 +31,7 @@ export function StickerMakers({
   onCutOut: (asset: StickerAsset) => void
 }): JSX.Element {
   const { t } = useLocale()
+  const { cloud } = useEditor().props
   const [open, setOpen] = useState<'ai' | 'cut' | null>(null)
   const cards = [
     { id: 'ai', icon: Sparkles, label: 'KI-Sticker', hint: 'Idee eintippen' },
@@ -44,6 +45,7 @@ export function StickerMakers({
             key={id}
             type="button"
             aria-expanded={open === id}
+            disabled={cloud}
             onClick={() => setOpen(open === id ? null : id)}
           >
             <Icon icon={icon} size={16} />
@@ -108,6 +110,7 @@ function IdeaMaker({
 /** What became of the last wish. */
 function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX.Element | null {
   const { t } = useLocale()
+  const { cloud } = useEditor().props
   const { job, isWorking, isBusy, error } = jobs
   if (isWorking)
     return (
@@ -135,7 +138,7 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
       detailsLabel={t('Technische Details')}
       action={
         wish.trim() && (
-          <Button size="compact" disabled={isBusy} onClick={() => void jobs.start(wish)}>
+          <Button size="compact" disabled={isBusy || cloud} onClick={() => void jobs.start(wish)}>
             {t('Erneut versuchen')}
           </Button>
         )

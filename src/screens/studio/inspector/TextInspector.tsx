@@ -29,6 +29,7 @@ import type { TextRole } from '../../../models/slide/slide-types.ts'
 import { requestedTextSize, textAlign, textColor, textFontId } from '../../../models/slide/text-sizing.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { typography } from '../../../models/slide/typography.ts'
+import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { ROLE_LABELS } from '../change-descriptions.ts'
@@ -150,6 +151,7 @@ function TextEntry({ role }: { role: TextRole }): JSX.Element {
         owner={owner}
         value={slide[role]}
         maxLength={LENGTHS[role]}
+        steps={useFieldSteps(role)}
         placeholder={t(role === 'title' ? 'Überschrift eingeben' : 'Optionaler Gedanke oder kurzer Impuls')}
         onChange={(text) => commands.changeSlide((current) => writeElementText(current, role, text))}
       />
@@ -166,8 +168,8 @@ function TextEntry({ role }: { role: TextRole }): JSX.Element {
 /** One click lets AI rewrite this text alone. */
 function AssistButtons({ role }: { role: TextRole }): JSX.Element | null {
   const { t } = useLocale()
-  const { slide, state, commands } = useEditor()
-  if (!plainText(slide[role]).trim()) return null
+  const { props, slide, state, commands } = useEditor()
+  if (props.cloud || !plainText(slide[role]).trim()) return null
   return (
     <div role="group" aria-label={t('Text mit KI ändern')} className="text-assist">
       <Icon icon={Sparkles} size={14} />

@@ -1,9 +1,11 @@
 import './TextLookPicker.css'
-import type { CSSProperties, JSX } from 'react'
+import { ChevronDown, ChevronUp } from 'lucide'
+import { type CSSProperties, type JSX, useId, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Button } from '../../../kit/Button.tsx'
 import type { EditSteps } from '../../../kit/inspector/edit-steps.ts'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
-import { TEXT_LOOK_CHOICES } from '../../../models/editor/text-look-choices.ts'
+import { LOOK_STRENGTH_SLIDERS, TEXT_LOOK_CHOICES } from '../../../models/editor/text-look-choices.ts'
 import type { TextLook } from '../../../models/slide/slide-types.ts'
 import {
   inkForBox,
@@ -33,6 +35,13 @@ export function TextLookPicker({
   gesture?: EditSteps['gesture']
 }): JSX.Element {
   const { t } = useLocale()
+  const drawerId = useId()
+  // In the toolbar's small window, what can be adjusted is why it was opened.
+  const [isOpen, setIsOpen] = useState(onAmount !== undefined)
+  // A slide whose texts differ counts as plain.
+  const { look, id: choice } =
+    TEXT_LOOK_CHOICES.find((known) => known.look === value) ?? TEXT_LOOK_CHOICES[0]!
+  const slider = onAmount || isBoxedLook(look) ? LOOK_STRENGTH_SLIDERS[choice] : undefined
   const style = {
     '--look-image': image ? `url("${image.replaceAll('"', '%22')}")` : 'none',
     '--look-box': boxColor,
@@ -41,15 +50,15 @@ export function TextLookPicker({
   return (
     <div className="look-picker" style={style}>
       <div role="radiogroup" aria-label={t('Look')} className="look-choices">
-        {TEXT_LOOK_CHOICES.map(({ id, look, label }) => (
+        {TEXT_LOOK_CHOICES.map(({ id, look: offered, label }) => (
           <button
             key={id}
             type="button"
             role="radio"
-            aria-checked={value === look}
+            aria-checked={value === offered}
             className="look-choice"
             data-look={id}
-            onClick={() => value !== look && onChange(look, { boxColor })}
+            onClick={() => value !== offered && onChange(offered, { boxColor })}
           >
             <span className="look-sample">
               <b>{SAMPLE}</b>
@@ -58,32 +67,49 @@ export function TextLookPicker({
           </button>
         ))}
       </div>
-      {onAmount && value && value !== 'mixed' && (
-        <RangeRow
-          label={t('Stärke')}
-          display="%"
-          min={30}
-          max={200}
-          step={5}
-          value={Math.round(amount * 100)}
-          gesture={gesture}
-          onChange={(percent) => onAmount(percent / 100)}
-        />
-      )}
-      {isBoxedLook(value) && (
-        <div role="group" aria-label={t('Boxfarbe')} className="look-boxes">
-          {TIKTOK_BOX_COLORS.map(({ box }) => (
-            <button
-              key={box}
-              type="button"
-              className="swatch-dot"
-              style={{ background: box }}
-              aria-label={t('Boxfarbe {color}', { color: box.toUpperCase() })}
-              aria-pressed={box === boxColor}
-              onClick={() => onChange(value as TextLook, { boxColor: box })}
-            />
-          ))}
-        </div>
+      {slider && (
+        <>
+          <Button
+            look="plain"
+            size="compact"
+            trailing={isOpen ? ChevronUp : ChevronDown}
+            aria-expanded={isOpen}
+            aria-controls={drawerId}
+            onClick={() => setIsOpen(!isOpen)}
+          >
+            {t('Anpassen')}
+          </Button>
+          <div id={drawerId} className="look-drawer" hidden={!isOpen}>
+            {onAmount && (
+              <RangeRow
+                label={t(slider.label)}
+                display="%"
+                min={slider.min}
+                max={slider.max}
+                step={5}
+                value={slider.shown(amount)}
+                gesture={gesture}
+                onChange={(percent) => onAmount(slider.amount(percent))}
+              />
+            )}
+            {isBoxedLook(look) && (
+              <div role="group" aria-label={t('Boxfarbe')} className="look-boxes">
+                <span>{t('Boxfarbe')}</span>
+                {TIKTOK_BOX_COLORS.map(({ box }) => (
+                  <button
+                    key={box}
+                    type="button"
+                    className="swatch-dot"
+                    style={{ background: box }}
+                    aria-label={t('Boxfarbe {color}', { color: box.toUpperCase() })}
+                    aria-pressed={box === boxColor}
+                    onClick={() => onChange(look, { boxColor: box })}
+                  />
+                ))}
+              </div>
+            )}
+          </div>
+        </>
       )}
     </div>
   )

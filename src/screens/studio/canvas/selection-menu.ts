@@ -1,0 +1,154 @@
+import {
+  BringToFront,
+  ClipboardPaste,
+  Copy,
+  CopyPlus,
+  FlipVertical2,
+  Group,
+  Layers,
+  Lock,
+  LockOpen,
+  Palette,
+  Scan,
+  SendToBack,
+  Trash,
+  Ungroup,
+} from 'lucide'
+import type { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { shortcut } from '../../../clients/platform.ts'
+import { openContextMenu } from '../../../kit/context-menu.ts'
+import type { MenuItem } from '../../../kit/menu-items.ts'
+import { isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
+import { stickerStylePatch } from '../../../models/slide/stickers.ts'
+import type { Editor } from '../editor-state.ts'
+import { elementClipboard } from '../element-clipboard.ts'
+import { ALIGN_ACTIONS } from './align-actions.ts'
+
+type Translate = ReturnType<typeof useLocale>['t']
+
+/** What can be done with the selected element. */
+export function selectionMenu(
+  {
+    slide,
+    selectedId,
+    layer,
+    canAddLayer,
+    commands,
+  }: Pick<Editor, 'slide' | 'selectedId' | 'layer' | 'canAddLayer' | 'commands'>,
+  t: Translate,
+): MenuItem[] {
+  const isLocked = selectedId !== null && isElementLocked(slide, selectedId)
+  const sticker = layer?.type === 'image' ? layer : null
+  const place = layer ? slide.layers.indexOf(layer) : -1
+  const toggle = (changes: object) => {
+    commands.seal()
+    if (sticker) commands.updateLayer(sticker.id, stickerStylePatch(sticker, changes))
+  }
+  return [
+    {
+      label: t('Duplizieren'),
+      icon: CopyPlus,
+      shortcut: shortcut('D'),
+      disabled: !canAddLayer,
+      onSelect: commands.duplicateSelection,
+    },
+    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
+    { label: t('Stil kopieren'), icon: Palette, shortcut: `⌥${shortcut('C')}`, onSelect: commands.copyStyle },
+    {
+      label: t('Stil einfügen'),
+      icon: ClipboardPaste,
+      shortcut: `⌥${shortcut('V')}`,
+      disabled: !elementClipboard.style,
+      onSelect: commands.pasteStyle,
+    },
+    {
+      label: t(isLocked ? 'Position entsperren' : 'Position sperren'),
+      icon: isLocked ? LockOpen : Lock,
+      shortcut: '⌥⇧L',
+      onSelect: () => commands.toggleLock(),
+    },
+    sticker && {
+      label: t('Vertikal spiegeln'),
+      icon: FlipVertical2,
+      onSelect: () => toggle({ flipY: !sticker.flipY }),
+    },
+    sticker && {
+      label: t(sticker.behindText ? 'Vor den Text' : 'Hinter den Text'),
+      icon: Layers,
+      onSelect: () => toggle({ behindText: !sticker.behindText }),
+    },
+    layer && {
+      label: t('Nach vorne'),
+      icon: BringToFront,
+      shortcut: shortcut(']'),
+      disabled: place === slide.layers.length - 1,
+      onSelect: () => commands.moveLayer(1),
+    },
+    layer && {
+      label: t('Nach hinten'),
+      icon: SendToBack,
+      shortcut: shortcut('['),
+      disabled: place === 0,
+      onSelect: () => commands.moveLayer(-1),
+    },
+    '-',
+    {
+      label: t('An der Slide ausrichten'),
+      icon: Scan,
+      disabled: isLocked,
+      submenu: ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => ({
+        label: t(label),
+        icon,
+        keepOpen: true,
+        onSelect: () => commands.align(horizontal, vertical),
+      })),
+    },
+    '-',
+    { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
+  ]
+}
+
+function severalMenu({ slide, multi, canAddLayer, commands }: Editor, t: Translate): MenuItem[] {
+  const layers = slide.layers.filter(({ id }) => multi.includes(id))
+  const isGrouped = layers.some(({ groupId }) => groupId)
+  return [
+    {
+      label: t('Duplizieren'),
+      icon: CopyPlus,
+      shortcut: shortcut('D'),
+      disabled: !canAddLayer,
+      onSelect: commands.duplicateSelection,
+    },
+    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
+    isGrouped
+      ? {
+          label: t('Gruppierung aufheben'),
+          icon: Ungroup,
+          shortcut: shortcut('⇧G'),
+          onSelect: commands.ungroup,
+        }
+      : {
+          label: t('Gruppieren'),
+          icon: Group,
+          shortcut: shortcut('G'),
+          disabled: layers.length < 2,
+          onSelect: commands.group,
+        },
+    '-',
+    { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
+  ]
+}
+
+/** The menu of an element, or of all that are selected together with it, where it was right-clicked. */
+export function openElementMenu(
+  editor: Editor,
+  id: string,
+  { clientX, clientY }: { clientX: number; clientY: number },
+  t: Translate,
+): void {
+  const isOneOfSeveral = editor.multi.includes(id)
+  if (!isOneOfSeveral && editor.selectedId !== id) editor.commands.select(id)
+  const selected = { ...editor, selectedId: id, layer: layerOf(editor.slide, id) }
+  const items = isOneOfSeveral ? severalMenu(editor, t) : selectionMenu(selected, t)
+  openContextMenu(clientX, clientY, items, t('Weitere Aktionen'))
+}

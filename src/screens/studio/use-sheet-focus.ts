@@ -1,0 +1,18 @@
+import { type RefObject, useEffect } from 'react'
+import { CANVAS_AREA } from './editor-shortcuts.ts'
+import { PHONE_EDITOR } from './editor-state.ts'
+
+/** On phones the keyboard goes along into the sheet, and back to where it was. */
+export function useSheetFocus(sheet: RefObject<HTMLElement | null>, isOpen: boolean): void {
+  useEffect(() => {
+    const root = sheet.current
+    if (!isOpen || !root || !matchMedia(PHONE_EDITOR).matches) return
+    const before = document.activeElement
+    if (!before?.closest(CANVAS_AREA)) root.focus({ preventScroll: true })
+    return () => {
+      const now = document.activeElement
+      const isLost = !now || now === document.body || root.contains(now)
+      if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [sheet, isOpen])
+}
