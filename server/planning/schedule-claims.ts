@@ -24,7 +24,8 @@ export function createScheduleClaims(scheduler: Scheduler) {
 
   function heartbeat(workspaceId: string, runnerId: unknown): void {
     const last = store.get<{ id: string; at: string }>('scheduler-heartbeat', workspaceId)
-    if (last && now() - Date.parse(last.at) < HEARTBEAT_MS) return
+    // A clock that was set back must not hold it up.
+    if (last && Math.abs(now() - Date.parse(last.at)) < HEARTBEAT_MS) return
     const beat = { id: workspaceId, runnerId: textForm(runnerId).slice(0, 60), at: time() }
     store.put('scheduler-heartbeat', beat)
   }

@@ -152,3 +152,14 @@ test('a post that was sent by hand gives its time back', () => {
   scheduler.sweep()
   expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
+
+test('a hand-over that came to nothing holds up no other post, even when the clock is set back', () => {
+  plan('a')
+  plan('b', 15)
+  clock += 10 * minute
+  claim()
+  clock -= 24 * 60 * minute
+  expect(claim().reason).toBe('none')
+  clock += (24 * 60 + 6) * minute
+  expect(claim().send).toBeDefined()
+})

@@ -62,7 +62,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
   const limits = createDailyUsage({ store, shortOf })
   const time = () => new Date(now()).toISOString()
   const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
-  const jobs = () => store.list<StoredJob>('schedule-job')
+  const jobs = () => store.cachedList<StoredJob>('schedule-job')
   const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
   const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>
     keep(changedJob(job, state, { ...fields, now: time() }))
@@ -258,7 +258,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       return move(job, 'failed', { lastError, claimToken: null })
     }
     const isIdle = status === 'ready' || status === 'scheduled'
-    if (!isIdle || now() - Date.parse(job.claimedAt ?? '') <= RUNNER_LOST_MS) return null
+    // Also when the clock was set back since: nothing else is sent until then.
+    if (!isIdle || Math.abs(now() - Date.parse(job.claimedAt ?? '')) <= RUNNER_LOST_MS) return null
     return failOrRetry(job, { code: 'runner-lost', message: '', preUpload: true })
   }
 

@@ -69,7 +69,7 @@ export default function PlanView({
   const ready = readyToPlan(publications, jobs)
   const next = nextJob(jobs)
   const needsYou = needsYouItems({ approvals, jobs })
-  const isAlive = Date.now() - Date.parse(schedule?.heartbeat?.at ?? '') < ALIVE_MS
+  const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
   const pictures = new Map(publications.map(({ id, images }) => [id, images?.[0] ?? '']))
   const titleOf = (publicationId: string): string =>
     publications.find(({ id }) => id === publicationId)?.title ||
