@@ -4,6 +4,7 @@ import { discoverBenchmark } from './discover.ts'
 import { discoverPageBenchmark } from './discover-page.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
+import { planBenchmark } from './planning.ts'
 import { publishingBenchmark } from './publishing.ts'
 import { resultsBenchmarks } from './results.ts'
 import { coldStateBenchmark, savingBenchmarks, stateBenchmarks } from './service.ts'
@@ -27,6 +28,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   'discover-page': discoverPageBenchmark,
   interface: interfaceBenchmarks,
   results: resultsBenchmarks,
+  plan: planBenchmark,
   memory: memoryBenchmark,
   video: videoBenchmarks,
   windows: windowBenchmarks,

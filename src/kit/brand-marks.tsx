@@ -61,6 +61,28 @@ export function ChannelLogo({ id, small = false }: { id: string; small?: boolean
   )
 }
 
+/** Several channels as one small drawing, for places with hundreds of them. */
+export function ChannelMarks({ ids, label }: { ids: readonly string[]; label: string }): JSX.Element {
+  const width = 40 * ids.length - 16
+  return (
+    <svg
+      className="channel-marks"
+      width={width / 2}
+      height={12}
+      viewBox={`0 0 ${width} 24`}
+      fill="currentColor"
+      role="img"
+      aria-label={label}
+    >
+      {ids.map((id, index) => (
+        <g key={id} transform={`translate(${index * 40})`}>
+          <ChannelDrawing id={id} />
+        </g>
+      ))}
+    </svg>
+  )
+}
+
 function ChannelDrawing({ id }: { id: string }): JSX.Element {
   if (id === 'tiktok') {
     return (

@@ -8,9 +8,9 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
-import { ChannelMarks } from './ChannelMarks.tsx'
 import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
+import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
 import { approvalProgress, isMovable, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
@@ -25,6 +25,8 @@ export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewAppro
   titleOf: (publicationId: string) => string
   isLoaded: boolean
   isBusy: boolean
+  /** There are too many posts for pictures. */
+  isDense: boolean
   carried: CarriedPost | null
   /** What a free time takes when nothing is carried; empty when there is nothing. */
   firstReady: string
@@ -171,7 +173,7 @@ function FreeSlot({
           if (post) onPlace(at, post)
         }}
       >
-        {clockTime(at)} <ChannelMarks channels={channels} />
+        {clockTime(at)} <PostChannels channels={channels} />
       </button>
     </li>
   )
@@ -184,7 +186,7 @@ function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approva
   return (
     <li className="plan-card">
       <p className="plan-card-head">
-        {clockTime(slotAt)} <ChannelMarks channels={channels} />
+        {clockTime(slotAt)} <PostChannels channels={channels} />
       </p>
       <PlanThumb slide={slide} title={title} language={language} />
       <button
@@ -211,12 +213,15 @@ function JobCard({
   titleOf,
   carried,
   isBusy,
+  isDense,
   onCarry,
   onLift,
   onResult,
 }: DayColumnProps & { job: ScheduleJob }) {
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
+  /** Hundreds of posts do without their button until somebody comes near. */
+  const [isNear, setIsNear] = useState(false)
   const { id, publicationId, slotAt, channels, state } = job
   const planState = jobPlanState(job)
   if (!planState) return null
@@ -230,8 +235,12 @@ function JobCard({
     <li
       className="plan-card"
       data-job={id}
+      data-dense={isDense || undefined}
+      data-carried={carried?.id === id || undefined}
       draggable={canMove}
       data-dragged={isDragged || undefined}
+      onPointerEnter={() => setIsNear(true)}
+      onFocus={() => setIsNear(true)}
       onDragStart={(event) => {
         beginDrag(event, post)
         setIsDragged(true)
@@ -239,9 +248,9 @@ function JobCard({
       onDragEnd={() => setIsDragged(false)}
     >
       <p className="plan-card-head">
-        {clockTime(slotAt)} <ChannelMarks channels={channels} />
+        {clockTime(slotAt)} <PostChannels channels={channels} />
       </p>
-      <PlanThumb src={pictures.get(publicationId)} />
+      {!isDense && <PlanThumb src={pictures.get(publicationId)} />}
       {canMove && (
         <button
           type="button"
@@ -264,16 +273,16 @@ function JobCard({
           {title}
         </button>
       )}
-      {state === 'sending' ? (
-        <PlanStateChip state={planState} sending label="Wird gesendet" />
-      ) : (
+      {state === 'sending' && <PlanStateChip state={planState} sending label="Wird gesendet" />}
+      {/* In a full week, the time to come says it. */}
+      {state !== 'sending' && !(isDense && state === 'scheduled' && !isAutomatic) && (
         <PlanStateChip
           state={planState}
           automatic={isAutomatic}
           label={isAutomatic && 'Geplant · automatisch'}
         />
       )}
-      {state === 'scheduled' && (
+      {state === 'scheduled' && isNear && (
         <IconButton
           icon={CalendarX2}
           size="compact"

@@ -7,8 +7,8 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { SCHEDULE_ERROR_LABELS } from '../../models/planning/schedule-job.ts'
-import { ChannelMarks } from './ChannelMarks.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
+import { PostChannels } from './PostChannels.tsx'
 import { dateAndTime } from './plan-dates.ts'
 import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
 import type { Plan } from './use-plan.ts'
@@ -59,7 +59,7 @@ function Row({ picture, title, line, channels, children }: RowProps) {
         <h3>{title}</h3>
         <p>{line}</p>
       </div>
-      <ChannelMarks channels={channels} />
+      <PostChannels channels={channels} />
       <div className="plan-row-actions">{children}</div>
     </li>
   )

@@ -1,12 +1,13 @@
 import './PlanView.css'
 import { CalendarClock } from 'lucide'
-import { useEffect, useRef, useState } from 'react'
+import { startTransition, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
@@ -18,7 +19,7 @@ import { needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
-import { WeekCalendar } from './WeekCalendar.tsx'
+import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
 import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
 /** So long after its last sign, the program that sends posts counts as closed. */
@@ -62,6 +63,10 @@ export default function PlanView({
     // What stands above has its height by then.
     setTimeout(() => automations.current?.scrollIntoView({ block: 'start' }), 80)
   }, [])
+
+  /** A full week takes more than one frame: the one before stays until it is there. */
+  const turn = (weeks: number) =>
+    startTransition(() => setOffset((week) => clamp(week + weeks, 0, LAST_WEEK)))
 
   const jobs = schedule?.jobs ?? []
   const rhythms = schedule?.rhythms ?? []
@@ -162,7 +167,7 @@ export default function PlanView({
         <WeekCalendar
           columns={columns}
           offset={offset}
-          onOffset={setOffset}
+          onTurn={turn}
           carriedTitle={carried ? nameOf(carried) : ''}
           onLetGo={() => setCarried(null)}
           approvals={approvals}

@@ -4,8 +4,8 @@ import type { Navigate } from '../../features/frame/screen-props.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { ChannelMarks } from './ChannelMarks.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
+import { PostChannels } from './PostChannels.tsx'
 import { beginDrag, type CarriedPost } from './post-drag.ts'
 import type { Plan } from './use-plan.ts'
 
@@ -85,7 +85,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry }: ReadyRowProps) {
         >
           {title || t('Beitrag')}
         </button>
-        <ChannelMarks channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
+        <PostChannels channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
         <span className="plan-ready-next">
           <LinkButton
             disabled={plan.busy !== '' && !isRunning}

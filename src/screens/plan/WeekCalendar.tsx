@@ -9,13 +9,16 @@ import { DayColumn, type DayPlan } from './DayColumn.tsx'
 import { dayAndMonth, shortWeekday } from './plan-dates.ts'
 import { type DayColumn as Day, sameDay } from './week-model.ts'
 
-const LAST_WEEK = 4
+export const LAST_WEEK = 4
+/** Days with more posts than this show them without pictures. */
+const ROOMY_POSTS = 6
 
-interface WeekCalendarProps extends DayPlan {
+interface WeekCalendarProps extends Omit<DayPlan, 'isDense'> {
   columns: readonly Day[]
   /** Weeks from this one on. */
   offset: number
-  onOffset: (offset: number) => void
+  /** To the next week or the one before. */
+  onTurn: (weeks: 1 | -1) => void
   /** The name of the post that is carried to its time. */
   carriedTitle: string
   onLetGo: () => void
@@ -25,7 +28,7 @@ interface WeekCalendarProps extends DayPlan {
 export function WeekCalendar({
   columns,
   offset,
-  onOffset,
+  onTurn,
   carriedTitle,
   onLetGo,
   ...day
@@ -38,6 +41,7 @@ export function WeekCalendar({
   const isEmpty = columns.every(
     (column) => column.jobs.length + column.free.length + approvalsOf(column).length === 0,
   )
+  const isDense = !isPhone && columns.some((column) => column.jobs.length > ROOMY_POSTS)
   const [monday, sunday] = [columns[0]!.day, columns[6]!.day]
   return (
     <section className="plan-week" aria-label={t('Woche')}>
@@ -56,13 +60,13 @@ export function WeekCalendar({
             icon={ChevronLeft}
             label={t('Vorherige Woche')}
             disabled={offset === 0}
-            onClick={() => onOffset(offset - 1)}
+            onClick={() => onTurn(-1)}
           />
           <IconButton
             icon={ChevronRight}
             label={t('Nächste Woche')}
             disabled={offset === LAST_WEEK}
-            onClick={() => onOffset(offset + 1)}
+            onClick={() => onTurn(1)}
           />
         </span>
       </header>
@@ -91,7 +95,13 @@ export function WeekCalendar({
         onKeyDown={moveAmongTimes}
       >
         {columns.map((column) => (
-          <DayColumn key={column.day.getTime()} {...day} column={column} approvals={approvalsOf(column)} />
+          <DayColumn
+            key={column.day.getTime()}
+            {...day}
+            column={column}
+            approvals={approvalsOf(column)}
+            isDense={isDense}
+          />
         ))}
       </ol>
     </section>

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readApprovals } from '../../clients/automations-client.ts'
 import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
 import { type PublicationHistory, readPublicationHistory } from '../../clients/publication-history-client.ts'
@@ -71,9 +71,12 @@ export function usePlan() {
       const calendar = await readSchedule()
       const list = await history
       if (!isNewest()) return
-      setSchedule(calendar)
-      setPublications(list)
-      setProblem('')
+      // A full calendar takes more than one frame.
+      startTransition(() => {
+        setSchedule(calendar)
+        setPublications(list)
+        setProblem('')
+      })
     } catch (error) {
       if (isNewest()) setProblem(messageOf(error))
     }

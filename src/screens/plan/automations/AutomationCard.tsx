@@ -13,7 +13,7 @@ import { Tooltip } from '../../../kit/Tooltip.tsx'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import { AUTOPILOT_PAUSE_MESSAGES } from '../../../models/planning/autopilot-state.ts'
-import { ChannelMarks } from '../ChannelMarks.tsx'
+import { PostChannels } from '../PostChannels.tsx'
 import { weekdayAndTime } from '../plan-dates.ts'
 import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
 import { autopilotCardLine, lastFailureLine, NOTICE_TEXT, timeLabel } from './automation-flow.ts'
@@ -53,7 +53,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
     <li className="automation-card" data-paused={!isActive || undefined}>
       <div className="automation-head">
         <h3>{name}</h3>
-        <ChannelMarks channels={channels} />
+        <PostChannels channels={channels} />
         <Switch checked={isActive} disabled={isBusy} onChange={onToggle}>
           {t(isActive ? 'Aktiv' : 'Pausiert')}
         </Switch>
