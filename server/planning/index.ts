@@ -1,3 +1,4 @@
+import { messageOf } from '../../src/models/core/app-error.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -7,6 +8,7 @@ import { createFallbackPhotos, type FallbackPhotos, type FallbackPhotosOptions }
 import { createScheduleClaims } from './schedule-claims.ts'
 import { createScheduleRoutes } from './schedule-routes.ts'
 import { createScheduler, type SchedulerOptions } from './scheduler.ts'
+import { migrateSharedSlots } from './slot-migration.ts'
 
 interface PlanningOptions
   extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos'>,
@@ -26,6 +28,12 @@ export interface Planning extends Omit<Automations, 'routes'> {
 /** Times, planned posts and automations. */
 export function createPlanning({ publisher, shortOf, starterDraft, ...options }: PlanningOptions): Planning {
   const { store, workspaceFor } = options
+  try {
+    migrateSharedSlots({ store })
+  } catch (error) {
+    // The next start tries again.
+    console.error('Posting-time migration failed:', messageOf(error))
+  }
   const scheduler = createScheduler({ store, publisher, shortOf })
   const claims = createScheduleClaims(scheduler)
   const fallbackPhotos = createFallbackPhotos({ store, starterDraft })
