@@ -3,7 +3,6 @@ import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { WorkerBrowser } from '../../src/models/research/worker-host.ts'
 import { completedStrongCount, qualityStopState } from './detail-phase.ts'
 import { profileFailureStep } from './profile-phase.ts'
-import { handoffKind } from './research-run.ts'
 import {
   boundedCandidates,
   type Candidate,
@@ -96,12 +95,4 @@ test('enough strong posts with their slides end the visits', () => {
   expect(completedStrongCount(results, candidates, { minViews: 800_000 })).toBe(2)
   expect(qualityStopState(results, candidates, { target: 1 }).targetReached).toBe(true)
   expect(qualityStopState(results, candidates, { target: 0 }).targetReached).toBe(false)
-})
-
-test.each([
-  ['Ein Schieberegler vor dem Login', 'captcha'],
-  ['TikTok zeigt einen optionalen Registrierungsdialog.', 'login'],
-  ['TikTok lässt den Recherche-Browser gerade nicht zu (Access Denied).', 'check'],
-])('"%s" asks for a %s', (reason, kind) => {
-  expect(handoffKind(reason)).toBe(kind)
 })

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { PendingAnswer, ProgressReport } from '../../src/models/research/bridge-protocol.ts'
+import type { ResearchJob } from '../../src/models/research/research-job.ts'
+import type { WorkerBrowser } from '../../src/models/research/worker-host.ts'
+import { type BridgeClient, BridgeInterrupted } from './bridge-client.ts'
+import { createPageReader } from './page-reader.ts'
+import { createResearchRun, handoffKind } from './research-run.ts'
+import { createWorkerSession } from './worker-session.ts'
+
+const post = 'https://www.tiktok.com/@maker/photo/7300000000000000001'
+
+interface Surroundings {
+  job?: Partial<ResearchJob>
+  pending?: Partial<PendingAnswer>
+  bridge?: Partial<BridgeClient>
+  /** What happens as soon as a page is opened. */
+  onOpen?: () => void
+}
+
+/** A worker with one search, and pages that never come. */
+function aRun({ job: fields = {}, pending = {}, bridge: others, onOpen = () => {} }: Surroundings) {
+  const job = { id: 'search', keyword: '@maker', jobKind: 'link', postUrls: [post], ...fields } as ResearchJob
+  const reports: Partial<ProgressReport>[] = []
+  const stored: JsonRecord = {}
+  const browser = {
+    storage: {
+      local: {
+        get: async () => stored,
+        set: async (values: JsonRecord) => void Object.assign(stored, values),
+        remove: async () => {},
+      },
+    },
+    tabs: {
+      create: async () => ({ id: 1 }),
+      get: async () => ({ id: 1, status: 'complete' }),
+      async update() {
+        onOpen()
+      },
+    },
+  } as unknown as WorkerBrowser
+  const bridge = {
+    claim: async () => ({ job }),
+    pending: async () => ({ pending: true, userInitiated: true, resumeJobId: null, ...pending }),
+    job: async () => ({ job }),
+    progress: async (report: Partial<ProgressReport>) => void reports.push(report),
+    message: async () => {},
+    ...others,
+  } as unknown as BridgeClient
+  const session = createWorkerSession()
+  const timing = { sleep: async () => {}, looks: (count: number) => count }
+  const { run } = createResearchRun({
+    browser,
+    host: { prepareResearchSession: async () => {} },
+    bridge,
+    reader: createPageReader({ browser, bridge, session, timing }),
+    session,
+    timing,
+  })
+  return { run, job, reports, stored, session, browser }
+}
+
+test('the pages of earlier workers count: a search that has used them all up ends with what it has', async () => {
+  const { run, reports, session } = aRun({ job: { pages: 9 } })
+  expect(await run()).toBe('Seitenlimit erreicht.')
+  expect(reports).toMatchObject([{ status: 'done', pageCapReached: true, pages: 6, pageCap: 6 }])
+  expect(session).toMatchObject({ busy: false, activeClaim: '' })
+})
+
+test("a search steps aside for a creation, but not a creation's own", async () => {
+  const pending = { priorityWait: true, adaptationId: 'draft', message: 'Gleich geht es weiter.' }
+  const waiting = aRun({ pending })
+  expect(await waiting.run()).toBe('Recherche wartet auf die Slideshow-Erstellung.')
+  expect(waiting.reports).toEqual([
+    { id: 'search', status: 'priority-wait', message: 'Gleich geht es weiter.', measured: 0 },
+  ])
+  expect(waiting.stored.run).toMatchObject({ id: 'search', phase: 'profiles', handles: ['maker'] })
+
+  const own = aRun({ pending, job: { adaptationId: 'draft', pages: 9 } })
+  expect(await own.run()).toBe('Seitenlimit erreicht.')
+})
+
+test('a search that a person stops ends without an error, whatever was on its way', async () => {
+  const { run, job, reports } = aRun({
+    onOpen() {
+      job.status = 'cancelled'
+      throw new Error('Diese Recherche ist nicht mehr aktiv.')
+    },
+  })
+  expect(await run()).toBe('Recherche gestoppt.')
+  expect(reports).toEqual([])
+})
+
+test('a lost service leaves a search that can be resumed', async () => {
+  const lost = new BridgeInterrupted(new TypeError('fetch failed'))
+  const { run, reports } = aRun({ bridge: { pending: () => Promise.reject(lost) } })
+  await expect(run()).rejects.toBe(lost)
+  expect(reports).toMatchObject([{ status: 'error', errorCode: 'bridge-interrupted', resumeAllowed: true }])
+})
+
+test('a research tab that was closed is asked for, not missed silently', async () => {
+  const { run, reports, browser } = aRun({
+    onOpen() {
+      browser.tabs.get = () => Promise.reject(new Error('No tab with id: 1.'))
+    },
+  })
+  expect(await run()).toBe('TikTok-Tab nicht mehr verfügbar.')
+  expect(reports).toMatchObject([{ status: 'paused', pauseReason: 'check' }])
+})
+
+test.each([
+  ['Ein Schieberegler vor dem Login', 'captcha'],
+  ['TikTok zeigt einen optionalen Registrierungsdialog.', 'login'],
+  ['TikTok lässt den Recherche-Browser gerade nicht zu (Access Denied).', 'check'],
+])('"%s" asks for a %s', (reason, kind) => {
+  expect(handoffKind(reason)).toBe(kind)
+})
