@@ -1,8 +1,11 @@
 import { messageOf } from '../../src/models/core/app-error.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { createPublicFetch } from '../core/public-fetch.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { type Automations, type AutomationsOptions, createAutomations } from './automations/index.ts'
+import { createCampaignAutopilot } from './campaign-autopilot.ts'
+import { type CampaignServices, createCampaignRoutes } from './campaign-routes.ts'
 import type { UsageRow } from './daily-usage.ts'
 import { createFallbackPhotos, type FallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
 import { createScheduleClaims } from './schedule-claims.ts'
@@ -13,7 +16,8 @@ import { migrateSharedSlots } from './slot-migration.ts'
 interface PlanningOptions
   extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos'>,
     Pick<FallbackPhotosOptions, 'starterDraft'>,
-    Pick<SchedulerOptions, 'publisher' | 'shortOf'> {
+    Pick<SchedulerOptions, 'publisher' | 'shortOf'>,
+    Omit<CampaignServices, 'fetchPublic'> {
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
 }
@@ -46,6 +50,14 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     ...automations,
     photos: { fallbackPhotos },
     usageToday: scheduler.usageToday,
-    routes: [createScheduleRoutes({ scheduler, claims, workspaceFor }), routes],
+    routes: [
+      createScheduleRoutes({ scheduler, claims, workspaceFor }),
+      routes,
+      createCampaignRoutes({
+        ...options,
+        campaign: createCampaignAutopilot({ store }),
+        fetchPublic: createPublicFetch(),
+      }),
+    ],
   }
 }
