@@ -60,6 +60,29 @@ async function begin(): Promise<void> {
 
 /** Leaves nothing to search for but itself. */
 const oneQuery = 'pov tips before quote day myth meme'
+test('a creator whom an earlier search has measured is not visited again', async () => {
+  world.pages.requests.length = 0
+  const id = await world.search({ keyword: `${oneQuery} fasting`, minViews: 9_000_000 })
+  await begin()
+  expect(await world.reaches(id, 'done')).toMatchObject({ viewsKnown: 18, pages: 3 })
+  const profiles = world.pages.requests.filter((address) => address.includes('/@'))
+  // A few posts don't say what their creator usually reaches.
+  expect(profiles.sort()).toEqual(['www.tiktok.com/@early_bird', 'www.tiktok.com/@kitchen'])
+})
+
+test('a person captures the post that they are looking at', async () => {
+  const post = posts[4]!
+  const tab = await browser.page.context().newPage()
+  await tab.goto(`https://www.tiktok.com/@${post.handle}/photo/${post.id}`)
+  const ask = `chrome.runtime.sendMessage({ type: 'capture' })`
+  expect(await browser.page.evaluate(ask)).toEqual({
+    message: '1 Einträge lokal gespeichert. Slide-Reihenfolge bitte prüfen.',
+  })
+  const stored = await world.service.request(`/api/posts/${post.id}`)
+  expect(stored.body.files).toHaveLength(post.slides)
+  await tab.close()
+})
+
 const walls = [
   { wall: 'captcha', pauseReason: 'captcha', says: 'TikTok fordert eine Sicherheitsprüfung.' },
   { wall: 'login', pauseReason: 'login', says: 'TikTok-Login nötig.' },

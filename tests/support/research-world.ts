@@ -73,7 +73,7 @@ export async function startResearchWorld(posts: LibraryPost[]): Promise<Research
             const { status: now, events } = await job(id)
             return now === status ? now : `${now}: ${events.at(-1)?.text}`
           },
-          { timeout: 20_000 },
+          { timeout: 60_000 },
         )
         .toBe(status)
       return job(id)
