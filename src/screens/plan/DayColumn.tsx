@@ -282,7 +282,7 @@ function JobCard({
           label={isAutomatic && 'Geplant · automatisch'}
         />
       )}
-      {state === 'scheduled' && isNear && (
+      {state === 'scheduled' && canMove && isNear && (
         <IconButton
           icon={CalendarX2}
           size="compact"

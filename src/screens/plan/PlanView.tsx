@@ -1,6 +1,7 @@
 import './PlanView.css'
 import { CalendarClock } from 'lucide'
 import { startTransition, useEffect, useRef, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -48,6 +49,8 @@ export default function PlanView({
 }: PlanViewProps) {
   const { t } = useLocale()
   const plan = usePlan()
+  /** A phone looks into the calendar, and approves what automations have made. */
+  const canPlan = !runsOnPhone()
   const { schedule, publications, approvals } = plan
   const [offset, setOffset] = useState(0)
   const [carried, setCarried] = useState<CarriedPost | null>(null)
@@ -132,23 +135,28 @@ export default function PlanView({
         meta={monthAndYear()}
         sub={
           <>
-            <span className="plan-beat" data-alive={isAlive || undefined} />
-            {schedule && `${status} · `}
-            <span className="plan-runs">{t('Läuft, solange Radarez offen ist')}</span>
+            {canPlan && <span className="plan-beat" data-alive={isAlive || undefined} />}
+            {schedule && status}
+            <span className="plan-runs">
+              {schedule && ' · '}
+              {t('Läuft, solange Radarez offen ist')}
+            </span>
           </>
         }
         actions={
-          <Button
-            look="primary"
-            icon={CalendarClock}
-            onClick={() =>
-              ready.length > 0
-                ? tray.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
-                : onNavigate('library')
-            }
-          >
-            {t('Beitrag planen')}
-          </Button>
+          canPlan && (
+            <Button
+              look="primary"
+              icon={CalendarClock}
+              onClick={() =>
+                ready.length > 0
+                  ? tray.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+                  : onNavigate('library')
+              }
+            >
+              {t('Beitrag planen')}
+            </Button>
+          )
         }
       />
       {plan.problem && <ErrorBanner className="plan-problem" title={t(plan.problem)} />}
@@ -163,7 +171,9 @@ export default function PlanView({
         />
       )}
       <div className="plan-board" ref={tray}>
-        <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
+        {canPlan && (
+          <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
+        )}
         <WeekCalendar
           columns={columns}
           offset={offset}
@@ -191,7 +201,7 @@ export default function PlanView({
         />
       </div>
       <div className="plan-lower">
-        <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />
+        {canPlan && <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />}
         <div ref={automations}>
           <AutomationsSection
             rhythms={rhythms}

@@ -121,3 +121,45 @@ export function relativeParts(target: Date, now = new Date()): { key: string; va
   if (hours < 36) return { key: 'in {n} Std.', values: { n: hours } }
   return { key: 'in {n} Tagen', values: { n: Math.round(hours / 24) } }
 }
+
+const JOB_STATES: Readonly<Record<string, ScheduleJob['state']>> = {
+  scheduled: 'scheduled',
+  publishing: 'sending',
+  published: 'sent',
+  uncertain: 'uncertain',
+  blocked: 'failed',
+}
+
+/** The calendar as far as the publications tell of it, for a phone, which may not read the computer's own. */
+export function plannedPublications(
+  publications: readonly ListedPublication[],
+  now = new Date(),
+): ScheduleJob[] {
+  return publications.flatMap((publication): ScheduleJob[] => {
+    const { id, scheduledAt, scheduleMode, status = '', trashedAt } = publication
+    if (!scheduledAt || scheduleMode !== 'auto-at-slot' || trashedAt) return []
+    const isLate = now.getTime() - Date.parse(scheduledAt) > GRACE_MS
+    const state = JOB_STATES[status] ?? (isLate ? 'missed' : 'scheduled')
+    const channels = [...Object.keys(publication.channels ?? {}), publication.youtubeEnabled && 'youtube']
+    return [
+      {
+        id,
+        workspaceId: publication.workspaceId ?? '',
+        publicationId: id,
+        draftId: publication.draftId ?? '',
+        draftHash: '',
+        title: publication.title ?? '',
+        channels: channels.filter(Boolean) as ScheduleJob['channels'],
+        accountKeys: {},
+        slotAt: scheduledAt,
+        timezone: '',
+        idempotencyKey: '',
+        state,
+        attempts: 0,
+        history: [],
+        createdAt: publication.createdAt ?? scheduledAt,
+        updatedAt: publication.updatedAt ?? scheduledAt,
+      },
+    ]
+  })
+}

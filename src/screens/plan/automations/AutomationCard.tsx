@@ -1,6 +1,7 @@
 import { Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useState } from 'react'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
+import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
@@ -108,9 +109,12 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
         )}
       </div>
       <div className="automation-actions">
-        <Button size="compact" disabled={isBusy} onClick={onEdit}>
-          {t('Bearbeiten')}
-        </Button>
+        {/* Its templates, photos and times are with the computer. */}
+        {!runsOnPhone() && (
+          <Button size="compact" disabled={isBusy} onClick={onEdit}>
+            {t('Bearbeiten')}
+          </Button>
+        )}
         {asksToDelete ? (
           <>
             <Button size="compact" look="danger-filled" disabled={isBusy} onClick={onDelete}>

@@ -6,6 +6,7 @@ import {
   automationInput,
 } from '../../../clients/automations-client.ts'
 import { requestAutopilotCheck } from '../../../clients/autopilot-client.ts'
+import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
@@ -120,9 +121,11 @@ export function AutomationsSection({
               'Eine Automation bereitet zu deinen Postingzeiten neue Beiträge vor. Du prüfst sie hier und bestätigst den Termin.',
             )}
           </p>
-          <Button busy={isOpening} onClick={() => void startNew(null)}>
-            {t('Automation erstellen')}
-          </Button>
+          {!runsOnPhone() && (
+            <Button busy={isOpening} onClick={() => void startNew(null)}>
+              {t('Automation erstellen')}
+            </Button>
+          )}
         </div>
       )}
       <ul className="automations-list">
