@@ -1,9 +1,8 @@
-import { CalendarX2, Plus, X } from 'lucide'
-import { type DragEvent, type JSX, type SubmitEvent, useState } from 'react'
+import { CalendarX2, X } from 'lucide'
+import { type DragEvent, type JSX, type SubmitEvent, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
-import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
@@ -50,6 +49,13 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   const { column, approvals, timeForm, onTimeForm, onPlace, carried } = props
   const { t } = useLocale()
   const [isOver, setIsOver] = useState(false)
+  useEffect(() => {
+    if (!isOver) return
+    // A drag may also end on a time of this day, or nowhere.
+    const end = () => setIsOver(false)
+    window.addEventListener('dragend', end)
+    return () => window.removeEventListener('dragend', end)
+  }, [isOver])
   const { day, jobs, free, today } = column
   const isPast = !today && day.getTime() < Date.now()
   const hasForm = timeForm?.day.getTime() === day.getTime()
@@ -94,7 +100,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
         {carried && !isPast && !hasForm && (
           <li>
             <button type="button" className="plan-free" onClick={() => onTimeForm({ day, post: carried })}>
-              <Icon icon={Plus} size={12} /> {t('Eigene Zeit')}
+              {t('Eigene Zeit')}
             </button>
           </li>
         )}

@@ -150,7 +150,7 @@ export default function PlanView({
               icon={CalendarClock}
               onClick={() =>
                 ready.length > 0
-                  ? tray.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+                  ? tray.current?.scrollIntoView({ behavior: 'smooth' })
                   : onNavigate('library')
               }
             >
