@@ -6,7 +6,8 @@ import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
-import { type RunningService, startService } from '../support/start-service.ts'
+import { freePort } from '../support/start-program.ts'
+import { type RunningService, restarted, startService } from '../support/start-service.ts'
 
 const reachYoutube = fileURLToPath(new URL('../support/reach-youtube.ts', import.meta.url))
 const nonce = 'n'.repeat(43)
@@ -20,13 +21,7 @@ beforeAll(async () => {
     { id: 'UCloma123456', title: 'Loma Mornings' },
     { id: 'UCother12345', title: 'Second channel' },
   ]
-  service = await startService({
-    env: {
-      FAKE_PROVIDERS: youtube.origin,
-      NODE_OPTIONS: `--import=${reachYoutube}`,
-      RADAREZ_DESKTOP_NONCE: nonce,
-    },
-  })
+  service = await startService({ env: { ...environment(), PORT: String(await freePort()) } })
   await saveDemoDrafts(service)
   page = (await openPage(service.url)).page
   page.setDefaultTimeout(30_000)
@@ -38,6 +33,12 @@ afterAll(async () => {
   await closeBrowser()
   await service.stop()
   await youtube.stop()
+})
+
+const environment = () => ({
+  FAKE_PROVIDERS: youtube.origin,
+  NODE_OPTIONS: `--import=${reachYoutube}`,
+  RADAREZ_DESKTOP_NONCE: nonce,
 })
 
 /** The desktop program's own relay, which opens Google's page in the person's other browser. */
@@ -91,3 +92,43 @@ test('a channel is connected in the settings, with Google in another browser', a
     accounts: [{ connectionState: 'connected' }],
   })
 })
+
+test('a Short goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  await page.goto(`${service.url}/#library`)
+  await button(/5 quiet habits/)
+    .first()
+    .click()
+  await button(/^Publish/)
+    .last()
+    .click()
+  await page.locator('[data-channel=youtube]').getByText('Ready').waitFor()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
+  }
+  await page.getByRole('textbox', { name: 'Title', exact: true }).fill('Five quiet habits for mornings')
+  await page
+    .getByRole('textbox', { name: 'Description', exact: true })
+    .fill('No 5 am club, no ice bath. Just five small things that I still do after a whole year.')
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  youtube.treatment.mood = ({ name }) =>
+    name.startsWith('GET www.googleapis.com/youtube/v3/videos') ? 'killed' : undefined
+  await button('Send now').click()
+  const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
+  await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
+
+  youtube.treatment.mood = () => undefined
+  const port = new URL(service.url).port
+  service = await restarted(service, { ...environment(), PORT: port })
+  await page.goto(`${service.url}/#published-library`)
+  await page.reload()
+  await page
+    .locator('.sent-row')
+    .first()
+    .getByRole('button', { name: /Check result|View details|Details/ })
+    .first()
+    .click()
+  const address = `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`
+  await page.locator(`a[href="${address}"]`, { hasText: 'Open post' }).waitFor()
+  expect(youtube.videos).toHaveLength(1)
+}, 240_000)
