@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { isResultPlatform } from '../../src/models/results/result-types.ts'
+import { isResultPlatform, type ResultPost } from '../../src/models/results/result-types.ts'
 import type { Breakout, ResultsState } from '../../src/models/results/results-state.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { body, json } from '../core/reply.ts'
@@ -33,9 +33,19 @@ function wantedChannels(value: unknown): string[] | null | undefined {
   return isList ? [...new Set(value)] : null
 }
 
-/** Nearly half of a long answer, for readers that draw no curve of single posts. */
-function withoutSeries(state: ResultsState): ResultsState {
-  return { ...state, posts: state.posts.map(({ series: _series, ...post }) => post) }
+/** What the interface works out itself, or doesn't show. */
+const NOT_SHOWN: ReadonlySet<string> = new Set([
+  ...['series', 'score', 'scoreReason', 'baselineN', 'medianViews', 'confirmed', 'accountKey', 'accountId'],
+  ...['source', 'workspaceId', 'id', 'mediaId', 'productType', 'insights', 'insightsAt', 'reach', 'handle'],
+])
+
+/** A third of a long answer: readers take a missing field as an unknown one. */
+function shownPosts(state: ResultsState): ResultsState {
+  const shown = (post: ResultPost) =>
+    Object.fromEntries(
+      Object.entries(post).filter(([key, value]) => value !== null && value !== '' && !NOT_SHOWN.has(key)),
+    ) as unknown as ResultPost
+  return { ...state, posts: state.posts.map(shown) }
 }
 
 function sendPicture(response: ServerResponse, { contentType, body: picture }: Thumbnail): void {
@@ -71,7 +81,7 @@ export function createResultsRoutes({
       if (path === '/api/results') {
         const { id } = workspaceFor(workspaceFromRequest(request))
         const answer = await state(id, { timeZone: query.get('tz') || 'UTC' })
-        json(response, 200, query.get('series') === '0' ? withoutSeries(answer) : answer)
+        json(response, 200, query.get('brief') === '1' ? shownPosts(answer) : answer)
       } else if (path === '/api/results/breakouts') {
         const { id } = workspaceFor(workspaceFromRequest(request))
         json(response, 200, { breakouts: recentBreakouts(id) })

@@ -18,8 +18,8 @@ const zone = () => encodeURIComponent(userTimeZone())
 
 // Numbers of the brand's own posts.
 
-/** Without the day-by-day views of each post, which no page shows. */
-export const readResults = () => ask<ResultsState>(`results?tz=${zone()}&series=0`)
+/** Of each post only what pages show. */
+export const readResults = () => ask<ResultsState>(`results?tz=${zone()}&brief=1`)
 export const refreshResults = (trigger = 'open') =>
   ask<{ results?: Partial<Record<ResultPlatform, { status?: string }>>; state?: ResultsState }>(
     'results/refresh',
