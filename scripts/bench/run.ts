@@ -12,6 +12,7 @@ import { slideBenchmarks } from './slides.ts'
 import { startBenchmark } from './start.ts'
 import { thumbnailBenchmark } from './thumbnails.ts'
 import { videoBenchmarks } from './video.ts'
+import { videoRenderBenchmarks } from './video-render.ts'
 import { windowBenchmarks } from './windows.ts'
 
 /** Name (or the beginning of one, as an argument) → benchmark. */
@@ -31,6 +32,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   plan: planBenchmark,
   memory: memoryBenchmark,
   video: videoBenchmarks,
+  'video-render': videoRenderBenchmarks,
   windows: windowBenchmarks,
 }
 
