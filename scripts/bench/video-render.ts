@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createCanvas } from '@napi-rs/canvas'
 import sharp from 'sharp'
 import { renderExport } from '../../server/video/export-renderer.ts'
-import { ffmpegPath } from '../../server/video/media-tools.ts'
+import { ffmpegPath, type RunTool, runTool } from '../../server/video/media-tools.ts'
 import { encoderArgs } from '../../server/video/picture-pass.ts'
 import { type CheckedPlan, validatePlan } from '../../server/video/plan-check.ts'
 import { root } from '../import-graph.ts'
@@ -30,8 +30,8 @@ export async function videoRenderBenchmarks(): Promise<Benchmark[]> {
   try {
     await drawPictures(dir)
     return [
-      await benchFilm(dir, 'a film rendered', planOf(null), 1 / 1.2),
-      await benchFilm(dir, 'a film with captions throughout', planOf(captionRuns()), 1 / 2),
+      await benchFilm(dir, 'a film rendered', planOf(null), 0.84),
+      await benchFilm(dir, 'a film with captions throughout', planOf(captionRuns()), 0.5),
     ]
   } finally {
     rmSync(dir, { recursive: true, force: true })
@@ -42,8 +42,7 @@ async function benchFilm(dir: string, name: string, plan: CheckedPlan, atLeast: 
   const musicPath = join(root, 'resources/music/wide-open-day.mp3')
   const render = () => renderExport({ plan, dir, musicPath, encoder: 'libx264' })
   const raw = join(dir, 'frames.yuv')
-  const { videoPath } = await render()
-  await runFfmpeg(['-i', videoPath, '-f', 'rawvideo', raw])
+  await renderExport({ plan, dir, encoder: 'libx264', run: keepRawFrames(raw) })
   const picture = ['-f', 'rawvideo', '-pix_fmt', 'yuv420p', '-s', '1080x1920', '-r', String(fps), '-i', raw]
   return compareRates({
     name,
@@ -54,6 +53,29 @@ async function benchFilm(dir: string, name: string, plan: CheckedPlan, atLeast: 
     atLeast,
     rounds: 3,
   })
+}
+
+/** Writes the frames of each pass to one file, as they are before they are encoded. */
+function keepRawFrames(raw: string): RunTool {
+  writeFileSync(raw, '')
+  let last: Promise<unknown> = Promise.resolve()
+  return async (file, args) => {
+    const encoder = args.indexOf('libx264') - 1
+    if (encoder > 0) {
+      const pass = `${raw}.pass`
+      last = last.then(async () => {
+        await runFfmpeg([
+          ...args.slice(args.indexOf('-filter_complex_threads'), encoder),
+          '-f',
+          'rawvideo',
+          pass,
+        ])
+        appendFileSync(raw, readFileSync(pass))
+      })
+      await last
+    }
+    return runTool(file, args, { timeoutMs: 600_000, maxBytes: 1_000_000 })
+  }
 }
 
 async function framesPerSecond(work: () => Promise<unknown>): Promise<number> {

@@ -7,12 +7,12 @@ import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { timelineFrames } from '../../src/models/video/video-timeline.ts'
 import { type FilmSound, type LoudnessPlan, writeFilmSound } from './film-sound.ts'
 import { ffmpegPath, type RunTool, runTool } from './media-tools.ts'
+import { formOptions, overlayList } from './overlay-track.ts'
 import {
   BIT_EXACT,
   buildPassArgs,
   frameCount,
   MAX_SHOTS_PER_PASS,
-  overlayList,
   type PicturePass,
   type PictureShot,
   partName,
@@ -23,6 +23,8 @@ import {
 import { type CheckedPlan, EMPTY_OVERLAY, stillName } from './plan-check.ts'
 
 const renderTimeoutMs = 20 * 60_000
+/** Each encodes with four threads. */
+const PASSES_AT_ONCE = 2
 const maxOutputBytes = 8 * 1024 * 1024
 
 export interface ExportRequest {
@@ -68,10 +70,23 @@ export async function renderExport({
   const total = passes.length + 1
 
   async function renderPictures(with_: VideoEncoder): Promise<VideoEncoder> {
-    for (const [index, pass] of passes.entries()) {
-      await run(ffmpeg, buildPassArgs({ ...pass, encoder: with_, output: join(dir, partName(index)) }))
-      onProgress({ phase: 'video', completed: index + 1, total })
+    const waiting = [...passes.entries()]
+    let completed = 0
+    async function renderNext(): Promise<void> {
+      const next = waiting.shift()
+      if (!next) return
+      const [index, pass] = next
+      try {
+        await run(ffmpeg, buildPassArgs({ ...pass, encoder: with_, output: join(dir, partName(index)) }))
+      } catch (error) {
+        waiting.length = 0
+        throw error
+      }
+      completed += 1
+      onProgress({ phase: 'video', completed, total })
+      return renderNext()
     }
+    await allEnded(Array.from({ length: PASSES_AT_ONCE }, renderNext))
     return with_
   }
 
@@ -85,7 +100,7 @@ export async function renderExport({
   }
   const chosen = encoder === 'auto' ? await detectEncoder({ bin: ffmpeg, run: givenRun }) : encoder
   const soundPath = join(dir, 'sound.m4a')
-  const [used, loudness] = await bothEnded(
+  const [used, loudness] = await allEnded([
     renderPictures(chosen).catch((error) => {
       signal?.throwIfAborted()
       if (chosen === 'libx264') throw error
@@ -93,7 +108,7 @@ export async function renderExport({
       return renderPictures('libx264')
     }),
     writeFilmSound(sound, soundPath, { ffmpeg, run }),
-  )
+  ])
   await writeFile(join(dir, 'parts.txt'), partsList(passes))
   const pending = join(dir, 'video.pending.mp4')
   await run(ffmpeg, buildMuxArgs({ parts: join(dir, 'parts.txt'), sound: soundPath, output: pending }))
@@ -115,15 +130,30 @@ export async function renderExport({
   }
 }
 
+/** Passes of about the same length, and enough of them to keep the processor busy. */
+function shotsPerPass(shots: number): number {
+  const passes = Math.max(Math.ceil(shots / MAX_SHOTS_PER_PASS), shots < 4 ? 1 : PASSES_AT_ONCE)
+  return Math.ceil(shots / passes)
+}
+
 /** Cuts the film into passes, and writes down what lies over the slides of each. */
 async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]> {
   const { width, height, fps, fades } = plan
   const timeline = timelineFrames(plan.shots, fps)
-  const runs = (plan.overlay ?? []).map(({ file, frames }) => ({ file: file ?? EMPTY_OVERLAY, frames }))
+  const forms = new Map<string, string[]>()
+  for (const { file } of plan.overlay ?? []) {
+    const name = file ?? EMPTY_OVERLAY
+    if (!forms.has(name)) forms.set(name, await formOptions(join(dir, name)))
+  }
+  const runs = (plan.overlay ?? []).map(({ file, frames }) => {
+    const name = file ?? EMPTY_OVERLAY
+    return { file: name, frames, options: forms.get(name) }
+  })
   const passes: PicturePass[] = []
-  for (let first = 0; first < timeline.length; first += MAX_SHOTS_PER_PASS) {
-    const entries = timeline.slice(first, first + MAX_SHOTS_PER_PASS)
-    const next = timeline[first + MAX_SHOTS_PER_PASS]
+  const size = shotsPerPass(timeline.length)
+  for (let first = 0; first < timeline.length; first += size) {
+    const entries = timeline.slice(first, first + size)
+    const next = timeline[first + size]
     const shots = entries.map(
       ({ slideIndex, frames, tailFrames, transition }): PictureShot => ({
         slide: slideIndex,
@@ -155,10 +185,10 @@ async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]
   return passes
 }
 
-/** Nothing of the one still runs when the other has failed. */
-async function bothEnded<A, B>(first: Promise<A>, second: Promise<B>): Promise<[A, B]> {
-  await Promise.allSettled([first, second])
-  return Promise.all([first, second])
+/** When one has failed, nothing of the others still runs. */
+async function allEnded<Works extends readonly Promise<unknown>[] | []>(works: Works) {
+  await Promise.allSettled(works)
+  return Promise.all(works)
 }
 
 interface MuxOptions {

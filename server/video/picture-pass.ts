@@ -1,4 +1,5 @@
 import { type TransitionId, transitionInfo } from '../../src/models/video/video-transitions.ts'
+import { changedFrames, type OverlayTrack, repeated } from './overlay-track.ts'
 
 // One run of ffmpeg over a few shots. A film in passes needs the memory of one pass, however long it is.
 
@@ -89,11 +90,11 @@ export function partsList(passes: readonly Pick<PicturePass, 'shots' | 'fps'>[])
     .join('\n')
 }
 
+/** A stretch of one picture; the filters prepare it once before it is repeated. */
 interface Branch {
   label: string
   frames: number
-  /** Transitions are computed in the colours that the preview mixes, the rest in those of the film. */
-  isBlended: boolean
+  filters: string
 }
 
 function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
@@ -108,13 +109,13 @@ function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
   for (const [index, { slide, frames, tailFrames, transition }] of shots.entries()) {
     const following = shots[index + 1]?.slide ?? nextSlide
     const tail = following === null ? 0 : tailFrames
-    show(slide, { label: `s${index}`, frames: frames - tail, isBlended: false })
+    show(slide, { label: `s${index}`, frames: frames - tail, filters: filmColors })
     segments.push(`[s${index}]`)
     if (following === null || tail === 0) continue
-    show(slide, { label: `a${index}`, frames: tail, isBlended: true })
-    show(following, { label: `b${index}`, frames: tail, isBlended: true })
-    const blend = transitionFilter(transition, tail, fps)
-    transitions.push(`[a${index}][b${index}]${blend},${filmColors}[t${index}]`)
+    const { outgoing, incoming, blend } = transitionFilters(transition, tail, fps)
+    show(slide, { label: `a${index}`, frames: tail, filters: outgoing })
+    show(following, { label: `b${index}`, frames: tail, filters: incoming })
+    transitions.push(`${blend(`[a${index}]`, `[b${index}]`)}[t${index}]`)
     segments.push(`[t${index}]`)
   }
 
@@ -129,10 +130,9 @@ function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
     const labels = shown.map((_branch, index) => `[i${input}_${index}]`)
     return [
       `${fitted.join(',')},split=${shown.length}${labels.join('')}`,
-      ...shown.map(({ label, frames, isBlended }, index) => {
-        const colors = isBlended ? 'format=gbrp' : filmColors
-        // The picture is converted once, then repeated.
-        return `${labels[index]}${colors},loop=loop=-1:size=1:start=0,${clock},trim=end_frame=${frames}[${label}]`
+      ...shown.map(({ label, frames, filters }, index) => {
+        const repeat = `loop=loop=-1:size=1:start=0,${clock},trim=end_frame=${frames}`
+        return `${labels[index]}${filters},${repeat}[${label}]`
       }),
     ]
   })
@@ -164,88 +164,36 @@ function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
   }
 }
 
-function transitionFilter(id: TransitionId, frames: number, fps: number): string {
+interface TransitionFilters {
+  /** What each slide is turned into. */
+  outgoing: string
+  incoming: string
+  /** Makes one picture of the two. */
+  blend: (outgoing: string, incoming: string) => string
+}
+
+function transitionFilters(id: TransitionId, frames: number, fps: number): TransitionFilters {
   const seconds = (frames / fps).toFixed(6)
-  // Older versions have no `coverleft`, and would refuse the whole film.
-  if (id === 'slide') return `overlay=x=W*(1-t/${seconds}):y=0:format=gbrp`
-  return `xfade=transition=${transitionInfo(id).xfade}:duration=${seconds}:offset=0`
-}
-
-/** The pictures over the slides of one pass. */
-export interface OverlayTrack {
-  /** File that lists them for ffmpeg. */
-  list: string
-  /** The frames of the pass at which another one begins. */
-  changes: readonly number[]
-}
-
-/**
- * Where neither slide nor overlay changes, they are laid together once, and the result is repeated. Gives the
- * frames that differ from the one before as a condition, or nothing where that would not pay.
- */
-function changedFrames(
-  shots: readonly PictureShot[],
-  changes: readonly number[],
-  total: number,
-): string | null {
-  const changed = new Set([0, total - 1, ...changes])
-  let start = 0
-  for (const { frames, tailFrames } of shots) {
-    changed.add(start)
-    start += frames
-    for (let frame = start - tailFrames; frame < start; frame++) changed.add(frame)
+  // The usual one in half the time, with the same result.
+  if (id === 'fade') {
+    return {
+      outgoing: filmColors,
+      incoming: `${toVideoColors},format=yuva420p`,
+      blend: (outgoing, incoming) =>
+        `${incoming}fade=t=in:s=0:n=${frames}:alpha=1${faded(incoming)};${outgoing}${faded(incoming)}overlay=format=yuv420,${nameColors}`,
+    }
   }
-  const ranges: [first: number, last: number][] = []
-  for (const frame of [...changed].sort((a, b) => a - b)) {
-    const range = ranges.at(-1)
-    if (range?.[1] === frame - 1) range[1] = frame
-    else ranges.push([frame, frame])
+  // All others are mixed in the colours that the preview mixes.
+  const filter =
+    id === 'slide'
+      ? // Older versions have no `coverleft`, and would refuse the whole film.
+        `overlay=x=W*(1-t/${seconds}):y=0:format=gbrp`
+      : `xfade=transition=${transitionInfo(id).xfade}:duration=${seconds}:offset=0`
+  return {
+    outgoing: 'format=gbrp',
+    incoming: 'format=gbrp',
+    blend: (outgoing, incoming) => `${outgoing}${incoming}${filter},${filmColors}`,
   }
-  // A long list would take longer than it saves, and no longer fit into a command.
-  if (changed.size > total / 2 || ranges.length > 1000) return null
-  return ranges.map(([first, last]) => `between(n,${first},${last})`).join('+')
 }
 
-/** Without a frame after the last one, its length would be unknown, and it would be dropped. */
-function repeated(total: number, fps: number): string {
-  return `tpad=stop_mode=clone:stop=2,fps=${fps},trim=end_frame=${total}`
-}
-
-/** A picture over the slides, for a number of frames. */
-export interface ShownOverlay {
-  file: string
-  frames: number
-}
-
-interface OverlayStretch {
-  startFrame: number
-  frames: number
-  fps: number
-  /** The picture that shows nothing. */
-  empty: string
-}
-
-/**
- * What lies over the slides for a stretch of the film, as a list that ffmpeg plays: each state is read once,
- * however long it stays. Null where nothing is shown.
- */
-export function overlayList(
-  runs: readonly ShownOverlay[],
-  { startFrame, frames, fps, empty }: OverlayStretch,
-): { text: string; changes: number[] } | null {
-  const lines = ['ffconcat version 1.0']
-  const changes: number[] = []
-  let isShown = false
-  let runStart = 0
-  for (const { file, frames: length } of runs) {
-    const start = Math.max(runStart, startFrame)
-    runStart += length
-    const shown = Math.min(runStart, startFrame + frames) - start
-    if (shown <= 0) continue
-    isShown ||= file !== empty
-    changes.push(start - startFrame)
-    // Without a frame rate of its own, a picture only starts at every twenty-fifth part of a second.
-    lines.push(`file '${file}'`, `option framerate ${fps}`, `duration ${(shown / fps).toFixed(6)}`)
-  }
-  return isShown ? { text: `${lines.join('\n')}\n`, changes } : null
-}
+const faded = (label: string) => label.replace(']', 'f]')
