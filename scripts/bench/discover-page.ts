@@ -23,8 +23,13 @@ export async function discoverPageBenchmark(): Promise<Benchmark[]> {
       const frames: number[] = []
       for (let round = 0; round < 3; round++) {
         const longest = await inFreshBrowser(service, async (page, address) => {
-          // A topic has a hundred posts at most; all topics together fill the page.
-          await page.addInitScript(() => localStorage.setItem('radarez:vorlagen-view:v1', '{"scope":"all"}'))
+          await page.addInitScript(() => {
+            // A topic has a hundred posts at most; all topics together fill the page.
+            localStorage.setItem('radarez:vorlagen-view:v1', '{"scope":"all"}')
+            // Nobody new, whom the setup would greet.
+            localStorage.setItem('radarez:setup:v1', 'skipped')
+            localStorage.setItem('radarez:whats-new:3.0', '1')
+          })
           return scrollCards(page, address)
         })
         frames.push(longest)

@@ -8,6 +8,8 @@ import type { ReferenceFile } from '../../models/references/reference-files.ts'
 
 const SIZES = '(max-width: 700px) 50vw, 320px'
 const MOST_DOTS = 10
+/** A pointer that stays this long wants to see more; cards that scroll by below it don't count. */
+const RESTING_MS = 100
 const SWIPE = { leastPx: 18, overVertical: 1.5, everyMs: 320 }
 
 /** A post's slides, to leaf through in place. */
@@ -28,6 +30,7 @@ export function SlideCarousel({
   const [place, setPlace] = useState({ of: shown, index: 0, failed: [] as string[] })
   if (place.of !== shown) setPlace({ of: shown, index: 0, failed: [] })
   const lastSwipe = useRef(0)
+  const resting = useRef(0)
   const total = slides.length
   const index = Math.min(place.index, total - 1)
   const slide = slides[index]!
@@ -62,7 +65,10 @@ export function SlideCarousel({
       className="carousel"
       onKeyDown={keyPressed}
       onWheel={swiped}
-      onPointerEnter={() => preloadAround(index)}
+      onPointerEnter={() => {
+        resting.current = window.setTimeout(() => preloadAround(index), RESTING_MS)
+      }}
+      onPointerLeave={() => clearTimeout(resting.current)}
     >
       <button
         type="button"
