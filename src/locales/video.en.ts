@@ -1,6 +1,8 @@
 /** What the video studio and its service say. */
 const texts: Readonly<Record<string, string>> = {
   'Der Ausschnitt läuft in Schleife, bis das Video endet.': 'The excerpt repeats until the video ends.',
+  // A key that is held down.
+  halten: 'hold',
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
   'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
   'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',

@@ -131,6 +131,7 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await tracks.nth(1).getByRole('button').last().click()
   await button('An Beat anpassen').click()
 
+  await previewAt(page, 0)
   await button('Abspielen').click()
   await expect
     .poll(() => page.getByRole('slider', { name: 'Abspielposition' }).inputValue().then(Number))

@@ -20,6 +20,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../clients/platform.ts'
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
@@ -126,6 +127,13 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const waveform = useAudioAnalysis(project, session)
   usePickedMusic(session, music)
   useSpaceBar(playback.toggle)
+  useEffect(
+    () =>
+      desktopBridge()?.onAppCommand?.((command) => {
+        if (command === 'undo' || command === 'redo') session[command]()
+      }),
+    [session],
+  )
 
   const shotId = selectedShotId(selection)
   const passedId = usePlayhead(playhead, (ms) => shotAt(project, hover.restingMs ?? ms)?.id ?? null)

@@ -61,7 +61,7 @@ export function usePlayback(playhead: Playhead, totalMs: number, sound: Sound): 
   const advance = useEffectEvent((elapsedMs: number) => {
     const next = clamp(playhead.ms + elapsedMs * rate, 0, totalMs)
     playhead.set(next)
-    if (next === 0 || next === totalMs) setRate(0)
+    if (next === (rate > 0 ? totalMs : 0)) setRate(0)
     else if (rate === 1 && voicePlayer.current?.paused) playVoice()
   })
 

@@ -149,15 +149,17 @@ export function useEditorOf(
     if (status === 'saved') record()
   }, [status])
 
+  const { videoOpen } = props
   useEffect(
     () =>
       desktopBridge()?.onAppCommand?.((command) => {
-        if (command !== 'undo' && command !== 'redo') return
+        // The video studio stands in front of the slides, and has steps of its own.
+        if ((command !== 'undo' && command !== 'redo') || videoOpen) return
         // A text that is being typed takes its own steps back first.
         const isTaken = undoInField(command)
         if (!isTaken) commands[command]()
       }),
-    [commands],
+    [commands, videoOpen],
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
