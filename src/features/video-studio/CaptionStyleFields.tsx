@@ -1,5 +1,4 @@
-import type { JSX } from 'react'
-import { useState } from 'react'
+import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { InspectorRow } from '../../kit/inspector/InspectorRow.tsx'
 import { SegmentedControl } from '../../kit/inspector/SegmentedControl.tsx'

@@ -1,60 +1,36 @@
 import './VideoStudioPage.css'
-import {
-  ArrowLeft,
-  Check,
-  Ellipsis,
-  Keyboard,
-  Pause,
-  Play,
-  Redo2,
-  SlidersHorizontal,
-  TriangleAlert,
-  Undo2,
-} from 'lucide'
-import {
-  type CSSProperties,
-  type JSX,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from 'react'
+import { ArrowLeft, SlidersHorizontal, TriangleAlert } from 'lucide'
+import { type JSX, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { shortcut } from '../../clients/platform.ts'
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
-import type { MenuItem } from '../../kit/menu-items.ts'
-import { MenuButton } from '../../kit/menus.tsx'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { plainText } from '../../models/slide/text-spans.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
-import { formatTimecode, shuttle } from '../../models/video/timeline-operations.ts'
+import { shuttle } from '../../models/video/timeline-operations.ts'
 import {
   commit,
-  EXPORT_PRESETS,
   PROJECT_MAX_MS,
   projectDurationMs,
   shotLayout,
   type VideoProject,
 } from '../../models/video/video-project.ts'
-import { frameTimeMs } from '../../models/video/video-timeline.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { Setter } from '../frame/screen-props.ts'
 import type { MusicPick } from '../music/use-music-choice.ts'
-import { ExportPopover } from './ExportPopover.tsx'
-import { createPlayhead, type Playhead, usePlayhead } from './playhead.ts'
-import { type ProjectSession, type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+import { createPlayhead, usePlayhead } from './playhead.ts'
+import type { ProjectSession } from './project-autosave.ts'
+import { StudioHeader } from './StudioHeader.tsx'
 import { type Studio, StudioContext } from './studio-context.ts'
 import { type StudioSelection, selectedCaptionId, selectedShotId } from './studio-selection.ts'
 import { TimelineView } from './TimelineView.tsx'
+import { Transport } from './Transport.tsx'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 import { useChoicePreview } from './use-choice-preview.ts'
 import { usePlayback } from './use-playback.ts'
@@ -292,141 +268,4 @@ function useSpaceBar(toggle: () => void): void {
     window.addEventListener('keydown', pressed)
     return () => window.removeEventListener('keydown', pressed)
   }, [])
-}
-
-function StudioHeader({
-  title,
-  look,
-  isMusicReady,
-  onBack,
-  session,
-  state,
-  reason,
-  onShortcuts,
-}: VideoStudioPageProps & {
-  session: ProjectSession
-  state: ProjectState
-  reason: string
-  onShortcuts: () => void
-}): JSX.Element {
-  const { t } = useLocale()
-  const exportButton = useRef<HTMLButtonElement>(null)
-  const [isExportOpen, setIsExportOpen] = useState(false)
-  const { present: project, saveStatus } = state
-  const items: MenuItem[] = [
-    { type: 'heading', label: t('Format') },
-    ...Object.values(EXPORT_PRESETS).map(
-      ({ id, label }): MenuItem => ({
-        label,
-        radio: true,
-        checked: project.export.preset === id,
-        onSelect: () => session.change(commit(project, { export: { ...project.export, preset: id } })),
-      }),
-    ),
-    '-',
-    { label: t('Tastenkürzel'), icon: Keyboard, shortcut: '?', onSelect: onShortcuts },
-    { label: t('Zurück zum Editor'), icon: ArrowLeft, onSelect: onBack },
-  ]
-  return (
-    <header className="video-head">
-      <IconButton icon={ArrowLeft} label={t('Zurück zum Editor')} tipSide="bottom" onClick={onBack} />
-      <h1>{plainText(title).trim() || t('Video')}</h1>
-      <span role="status" className="video-saved" data-status={saveStatus}>
-        {saveStatus === 'saved' && <Icon icon={Check} size={14} />}
-        <span>{t(SAVE_STATUS_LABELS[saveStatus])}</span>
-      </span>
-      <span className="video-head-gap" />
-      <IconButton
-        icon={Undo2}
-        label={t('Rückgängig')}
-        keys={[shortcut('Z')]}
-        tipSide="bottom"
-        disabled={!state.canUndo}
-        onClick={session.undo}
-      />
-      <IconButton
-        icon={Redo2}
-        label={t('Wiederholen')}
-        keys={[shortcut('⇧Z')]}
-        tipSide="bottom"
-        disabled={!state.canRedo}
-        onClick={session.redo}
-      />
-      <span className="video-head-line" />
-      <AssistantSlot />
-      <MenuButton items={items} label={t('Mehr')} title={t('Mehr')}>
-        <Icon icon={Ellipsis} />
-      </MenuButton>
-      <Button
-        ref={exportButton}
-        look={isExportOpen ? 'neutral' : 'primary'}
-        disabled={reason !== ''}
-        title={reason ? t(reason) : undefined}
-        aria-haspopup="dialog"
-        aria-expanded={isExportOpen}
-        onClick={() => setIsExportOpen(!isExportOpen)}
-      >
-        {t('Video exportieren')}
-      </Button>
-      {isExportOpen && (
-        <ExportPopover
-          anchor={exportButton}
-          project={project}
-          look={look}
-          isMusicReady={isMusicReady}
-          onChange={session.change}
-          onClose={() => setIsExportOpen(false)}
-        />
-      )}
-    </header>
-  )
-}
-
-function Transport({
-  project,
-  playhead,
-  isPlaying,
-  isReady,
-  onToggle,
-  onSeek,
-}: {
-  project: VideoProject
-  playhead: Playhead
-  isPlaying: boolean
-  isReady: boolean
-  onToggle: () => void
-  onSeek: (ms: number) => void
-}): JSX.Element {
-  const { t } = useLocale()
-  const now = usePlayhead(playhead, (ms) => ms)
-  const totalMs = projectDurationMs(project)
-  const filled = { '--slider-filled': `${(100 * now) / Math.max(1, totalMs)}%` } as CSSProperties
-  return (
-    <div className="video-transport">
-      <IconButton
-        icon={isPlaying ? Pause : Play}
-        label={t(isPlaying ? 'Pause' : 'Abspielen')}
-        keys={[t('Leertaste')]}
-        aria-pressed={isPlaying}
-        disabled={!isReady}
-        onClick={onToggle}
-      />
-      <span className="video-time">
-        {formatTimecode(now)} <small>/ {formatTimecode(totalMs)}</small>
-      </span>
-      <input
-        type="range"
-        className="slider-field-range"
-        style={filled}
-        aria-label={t('Abspielposition')}
-        aria-valuetext={formatTimecode(now)}
-        min={0}
-        max={totalMs}
-        step={frameTimeMs(1, project.export.fps)}
-        value={now}
-        onChange={(event) => onSeek(event.target.valueAsNumber)}
-      />
-      <small>{EXPORT_PRESETS[project.export.preset].label}</small>
-    </div>
-  )
 }

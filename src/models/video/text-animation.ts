@@ -295,6 +295,14 @@ export function textOfLayer(slide: Partial<SlideTexts> | null | undefined, key: 
   return layer?.type === 'text' ? (layer.text ?? '') : ''
 }
 
+/** A movement as it is chosen: what is missing follows from the slot. */
+export interface AnimationChoice {
+  preset: string
+  durationMs?: number
+  easing?: string
+  intensity?: number
+}
+
 /** Without a preset that fits the slot, the slot is cleared. */
 function slotOf(slot: keyof AnimationSlots, spec: AnimationChoice | null): AnimationSlot | null {
   const presets = slot === 'loop' ? LOOP_PRESETS : ANIMATION_PRESETS
@@ -309,13 +317,6 @@ function slotOf(slot: keyof AnimationSlots, spec: AnimationChoice | null): Anima
     stored.intensity = clamp(roundTo(intensity, 2), 0.5, 1.5)
   }
   return stored
-}
-
-export interface AnimationChoice {
-  preset: string
-  durationMs?: number
-  easing?: string
-  intensity?: number
 }
 
 /** Sets how several texts of a slide come, go or move; null clears it. */

@@ -1,0 +1,109 @@
+import { ArrowLeft, Check, Ellipsis, Keyboard, Redo2, Undo2 } from 'lucide'
+import { type JSX, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { shortcut } from '../../clients/platform.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Icon } from '../../kit/Icon.tsx'
+import { IconButton } from '../../kit/IconButton.tsx'
+import type { MenuItem } from '../../kit/menu-items.ts'
+import { MenuButton } from '../../kit/menus.tsx'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { commit, EXPORT_PRESETS } from '../../models/video/video-project.ts'
+import type { SlideLook } from '../../render/video/slide-assets.ts'
+import { AssistantSlot } from '../frame/AssistantSlot.tsx'
+import { ExportPopover } from './ExportPopover.tsx'
+import { type ProjectSession, type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+
+/** Title, undo, and the way out: as a file, or back to the slides. */
+export function StudioHeader({
+  title,
+  look,
+  isMusicReady,
+  onBack,
+  session,
+  state,
+  reason,
+  onShortcuts,
+}: {
+  title: string
+  look: SlideLook
+  isMusicReady: boolean
+  onBack: () => void
+  session: ProjectSession
+  state: ProjectState
+  /** Why no video can be made now; empty when one can. */
+  reason: string
+  onShortcuts: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const exportButton = useRef<HTMLButtonElement>(null)
+  const [isExportOpen, setIsExportOpen] = useState(false)
+  const { present: project, saveStatus } = state
+  const items: MenuItem[] = [
+    { type: 'heading', label: t('Format') },
+    ...Object.values(EXPORT_PRESETS).map(
+      ({ id, label }): MenuItem => ({
+        label,
+        radio: true,
+        checked: project.export.preset === id,
+        onSelect: () => session.change(commit(project, { export: { ...project.export, preset: id } })),
+      }),
+    ),
+    '-',
+    { label: t('Tastenkürzel'), icon: Keyboard, shortcut: '?', onSelect: onShortcuts },
+    { label: t('Zurück zum Editor'), icon: ArrowLeft, onSelect: onBack },
+  ]
+  return (
+    <header className="video-head">
+      <IconButton icon={ArrowLeft} label={t('Zurück zum Editor')} tipSide="bottom" onClick={onBack} />
+      <h1>{plainText(title).trim() || t('Video')}</h1>
+      <span role="status" className="video-saved" data-status={saveStatus}>
+        {saveStatus === 'saved' && <Icon icon={Check} size={14} />}
+        <span>{t(SAVE_STATUS_LABELS[saveStatus])}</span>
+      </span>
+      <span className="video-head-gap" />
+      <IconButton
+        icon={Undo2}
+        label={t('Rückgängig')}
+        keys={[shortcut('Z')]}
+        tipSide="bottom"
+        disabled={!state.canUndo}
+        onClick={session.undo}
+      />
+      <IconButton
+        icon={Redo2}
+        label={t('Wiederholen')}
+        keys={[shortcut('⇧Z')]}
+        tipSide="bottom"
+        disabled={!state.canRedo}
+        onClick={session.redo}
+      />
+      <span className="video-head-line" />
+      <AssistantSlot />
+      <MenuButton items={items} label={t('Mehr')} title={t('Mehr')}>
+        <Icon icon={Ellipsis} />
+      </MenuButton>
+      <Button
+        ref={exportButton}
+        look={isExportOpen ? 'neutral' : 'primary'}
+        disabled={reason !== ''}
+        title={reason ? t(reason) : undefined}
+        aria-haspopup="dialog"
+        aria-expanded={isExportOpen}
+        onClick={() => setIsExportOpen(!isExportOpen)}
+      >
+        {t('Video exportieren')}
+      </Button>
+      {isExportOpen && (
+        <ExportPopover
+          anchor={exportButton}
+          project={project}
+          look={look}
+          isMusicReady={isMusicReady}
+          onChange={session.change}
+          onClose={() => setIsExportOpen(false)}
+        />
+      )}
+    </header>
+  )
+}
