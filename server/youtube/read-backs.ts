@@ -72,30 +72,22 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
     }
   }
 
-  /** The service ended in the middle of an upload: it is read back, never repeated. */
-  async function settleInterrupted(record: Readonly<WorkRecord>): Promise<void> {
-    const { publicationId } = record
+  /** The service ended in the middle of an upload. Once YouTube has named the video, the next look settles the rest. */
+  function settleInterrupted({ publicationId, providerVideoId }: Readonly<WorkRecord>): void {
     const claim = claimOf(publicationId)
-    const providerVideoId = record.providerVideoId || claim?.providerVideoId
-    if (!providerVideoId) {
-      records.update(publicationId, interruptedOutcome(claim ?? {}))
-      return
-    }
-    const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
-      (error: unknown): Partial<PublishResult> => ({
-        status: 'upload-ambiguous',
-        error: messageOf(error),
-      }),
+    const videoId = providerVideoId || claim?.providerVideoId
+    records.update(
+      publicationId,
+      videoId
+        ? {
+            status: 'uploaded',
+            providerVideoId: videoId,
+            videoUrl: shortAddress(videoId),
+            uploadedAt: now(),
+            reconcileRequired: true,
+          }
+        : interruptedOutcome(claim ?? {}),
     )
-    const { status = 'upload-ambiguous', provider = null, error = null } = result
-    records.update(publicationId, {
-      status: status as WorkRecord['status'],
-      providerVideoId,
-      provider,
-      videoUrl: addressOf({ ...record, status, providerVideoId, provider: provider ?? undefined }),
-      error,
-      reconcileRequired: status !== 'published',
-    })
   }
 
   function claimOf(publicationId: string): UploadClaim | undefined {

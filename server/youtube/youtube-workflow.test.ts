@@ -210,6 +210,27 @@ test.each(['cut-before', 'killed'] as const)(
   },
 )
 
+test('a service that comes back without a network knows that the Short is there, and confirms it later', async () => {
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  const isLook = (name: string) => name === 'GET www.googleapis.com/youtube/v3/videos'
+  youtube.treatment.mood = ({ name }) => (isLook(name) ? 'killed' : undefined)
+  release(room, publication)
+  await expect.poll(() => youtube.calls.some(isLook) && !youtube.isBusy()).toBe(true)
+  room.kill()
+
+  youtube.treatment.mood = () => 'cut-before'
+  const next = await openRoom({ data: room.data, keychain: room.keychain })
+  await next.workflow.recover()
+  expect(next.workflow.status(publication.id)).toMatchObject({
+    status: 'uploaded',
+    videoUrl: `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
+  })
+  youtube.treatment.mood = () => undefined
+  await expect.poll(() => next.workflow.pump().then(() => statusOf(next, publication))).toBe('published')
+})
+
 test('a rendered video that was changed while it waited is never uploaded', async () => {
   const room = await openRoom()
   const startedAt = new Date().toISOString()

@@ -267,7 +267,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       if (status === 'rendered-waiting-social') {
         const problem = await videoProblem(record, fileDigest)
         if (problem) update(publicationId, { status: 'failed', error: problem, retry: false })
-      } else if (status === 'uploading') await readBacks.settleInterrupted(record)
+      } else if (status === 'uploading') readBacks.settleInterrupted(record)
     }
     startPass()
     readBacks.schedule()
