@@ -51,6 +51,12 @@ const NEW = 'new'
 const SHOWN_PHOTOS = 24
 const hasPhotos = ({ items }: ImageCollection) => items.length > 0
 
+/** No more than the photos: whatever else was edited while they were loading stays. */
+function linked(value: AutomationInput, id: string, role: CollectionRole = 'all'): Partial<AutomationInput> {
+  const { images, collections } = linkCollection(value, id, { role })
+  return { images, collections }
+}
+
 interface LookStepProps {
   editor: EditedAutomation
   formats: readonly SlideFormat[]
@@ -73,7 +79,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
   ]
   const openCollection = collections.find(({ id }) => id === openId)
-  const link = (id: string, role: CollectionRole = 'all') => change(linkCollection(value, id, { role }))
+  const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
 
   function chooseTemplates(chosen: TemplateReference[]): void {
     const idsOf = (kind: TemplateReference['kind']) =>
@@ -301,7 +307,7 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
           photos.urls.map((url) => ({ url, source: 'upload' })),
         )
         await reloadCollections()
-        change(linkCollection(value, target))
+        change(linked(value, target))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {

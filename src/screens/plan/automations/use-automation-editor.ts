@@ -5,7 +5,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../../../clients/automations-client.ts'
-import { saveRhythm } from '../../../clients/schedule-client.ts'
+import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
@@ -46,6 +46,11 @@ const QUICK_LOOKS = 5
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
+
+const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: readonly PostingRhythm[]) =>
+  channels.filter(
+    (channel) => !rhythms.some((rhythm) => rhythm.channel === channel && rhythm.times.length > 0),
+  )
 
 /** An automation while it is edited: what it says, what it still lacks, and its test run. */
 export function useAutomationEditor({
@@ -92,11 +97,7 @@ export function useAutomationEditor({
   const issues = automationIssues(submitted, { topics, collections })
   const [firstIssue] = issues
   const followsTimes = value.schedule.source === 'rhythm'
-  const withoutTimes = followsTimes
-    ? value.channels.filter(
-        (channel) => !rhythms.some((rhythm) => rhythm.channel === channel && rhythm.times.length > 0),
-      )
-    : []
+  const withoutTimes = followsTimes ? channelsWithoutTimes(value.channels, rhythms) : []
   const offeredTimes = [
     ...new Set(
       rhythms
@@ -114,15 +115,18 @@ export function useAutomationEditor({
   const change = (fields: Partial<AutomationInput>) => setValue((last) => ({ ...last, ...fields }))
 
   async function save(): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
-    for (const channel of withoutTimes) await saveRhythm(defaultRhythm(channel))
-    if (withoutTimes.length > 0) onRhythmSaved()
+    // Asked anew: times that were not read yet must not be replaced.
+    const newTimes =
+      withoutTimes.length > 0 ? channelsWithoutTimes(withoutTimes, (await readSchedule()).rhythms) : []
+    for (const channel of newTimes) await saveRhythm(defaultRhythm(channel))
+    if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
       ? await updateAutomation(savedId, submitted)
       : await createAutomation(submitted)
     setSavedId(automation.id)
     // What was typed meanwhile is not saved.
     setSavedContent(content)
-    return { automation, newTimes: withoutTimes }
+    return { automation, newTimes }
   }
 
   async function followTestRun(automationId: string, runId: string, isCurrent: () => boolean): Promise<void> {
