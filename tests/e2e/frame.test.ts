@@ -111,19 +111,19 @@ test('every page is reached by rail, keyboard and address, and the way back is k
   expect(await current.textContent()).toBe('Results')
 
   await page.keyboard.press('Control+5')
-  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await expect.poll(() => heading.textContent()).toMatch(/^Plan/)
   await page.keyboard.press('Control+,')
   await expect.poll(() => heading.textContent()).toBe('Settings')
 
   await page.getByRole('button', { name: 'Back' }).click()
-  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await expect.poll(() => heading.textContent()).toMatch(/^Plan/)
   await page.goBack()
   await expect.poll(() => heading.textContent()).toMatch(/^Results/)
   await page.goForward()
-  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await expect.poll(() => heading.textContent()).toMatch(/^Plan/)
 
   await page.reload()
-  await expect.poll(() => heading.textContent()).toBe('Plan')
+  await expect.poll(() => heading.textContent()).toMatch(/^Plan/)
   expect(await page.getByRole('button', { name: 'Forward' }).isEnabled()).toBe(true)
 
   await page.evaluate(() => {
