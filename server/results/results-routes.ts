@@ -1,11 +1,23 @@
-import type { ServerResponse } from 'node:http'
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { isResultPlatform, type ResultPost } from '../../src/models/results/result-types.ts'
 import type { Breakout, ResultsState } from '../../src/models/results/results-state.ts'
-import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import {
+  WORKSPACE_HEADER,
+  type Workspace,
+  workspaceFromRequest,
+} from '../../src/models/workspace/workspaces.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import {
+  compressStateResponse,
+  createStateResponseCache,
+  needsCompression,
+  stateResponseEtag,
+  writeStateResponse,
+} from '../core/state-response-cache.ts'
 import type { createMetricSync } from './metric-sync.ts'
 import type { Thumbnail } from './post-thumbnails.ts'
 import type { createStudioImport } from './studio-import.ts'
@@ -48,6 +60,28 @@ function shownPosts(state: ResultsState): ResultsState {
   return { ...state, posts: state.posts.map(shown) }
 }
 
+const replies = createStateResponseCache({ limit: 8 })
+/** By the posts of a state, which stay the same ones until something changes. */
+const versions = new WeakMap<object, string>()
+
+/** Open pages ask every half minute; most of the time all they need to hear is that nothing has changed. */
+async function sendToPage(
+  request: IncomingMessage,
+  response: ServerResponse,
+  state: ResultsState,
+): Promise<void> {
+  const version = versions.get(state.posts) ?? randomUUID()
+  versions.set(state.posts, version)
+  const entry =
+    replies.get(version) ??
+    replies.set(version, [Buffer.from(JSON.stringify(shownPosts(state)))], stateResponseEtag(version))
+  if (needsCompression(request, entry)) await compressStateResponse(request, entry)
+  writeStateResponse(request, response, entry, {
+    'Cache-Control': 'private, no-cache',
+    Vary: WORKSPACE_HEADER,
+  })
+}
+
 function sendPicture(response: ServerResponse, { contentType, body: picture }: Thumbnail): void {
   response
     .writeHead(200, {
@@ -81,7 +115,8 @@ export function createResultsRoutes({
       if (path === '/api/results') {
         const { id } = workspaceFor(workspaceFromRequest(request))
         const answer = await state(id, { timeZone: query.get('tz') || 'UTC' })
-        json(response, 200, query.get('brief') === '1' ? shownPosts(answer) : answer)
+        if (query.get('brief') === '1') await sendToPage(request, response, answer)
+        else json(response, 200, answer)
       } else if (path === '/api/results/breakouts') {
         const { id } = workspaceFor(workspaceFromRequest(request))
         json(response, 200, { breakouts: recentBreakouts(id) })

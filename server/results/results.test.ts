@@ -81,6 +81,24 @@ test('a restated number replaces the old one and the days keep theirs; a deleted
   expect(await postsNow()).toHaveLength(2)
 })
 
+test('an open page hears of a change, and until then that there is none', async () => {
+  room.connect('tiktok')
+  room.platforms.posts.push(aPost('tiktok'))
+  await sync('tiktok')
+  const ask = (etag = '') => fetch(`${room.url}/api/results?brief=1`, { headers: { 'If-None-Match': etag } })
+  const views = async (answer: Response) =>
+    ((await answer.json()) as { posts: { metrics: { views: number } }[] }).posts.map(
+      ({ metrics }) => metrics.views,
+    )
+  const first = await ask()
+  expect(await views(first)).toEqual([1000])
+  const etag = first.headers.get('etag') ?? ''
+  expect((await ask(etag)).status).toBe(304)
+  room.platforms.posts[0]!.views = 1100
+  await sync('tiktok')
+  expect(await views(await ask(etag))).toEqual([1100])
+})
+
 const moods: { mood: MetricsMood; platforms: MetricsPlatform[]; status: string; code: string }[] = [
   {
     mood: 'signed-out',
