@@ -6,6 +6,7 @@ import { fadeBlackWeights } from '../../src/models/video/slide-timing.ts'
 import { baseAtFrame, timelineFrames } from '../../src/models/video/video-timeline.ts'
 import { layerTransform, TRANSITION_IDS } from '../../src/models/video/video-transitions.ts'
 import {
+  clickNear,
   drawPicture,
   type FilmFrames,
   probeFilm,
@@ -154,8 +155,7 @@ describe('a film of all transitions, with texts over it, music and a voice', () 
     expect(sound.length / 48_000).toBeCloseTo(7.86, 1)
     for (const second of [1, 2, 3, 4, 5]) {
       // Within half a frame of the picture.
-      const onset = loudestRise(sound, (second - 0.1) * 48_000, (second + 0.1) * 48_000)
-      expect(Math.abs(onset / 48_000 - second), `click at ${second} s`).toBeLessThan(1 / 60)
+      expect(Math.abs(clickNear(sound, second) - second), `click at ${second} s`).toBeLessThan(1 / 60)
     }
   })
 })
@@ -190,18 +190,4 @@ function previewColor({ current, next, transition, blend }: Base, x: number, y: 
 
 function isAlike(expected: Rgb, seen: Rgb): boolean {
   return expected.every((value, index) => Math.abs(value - (seen[index] ?? 0)) < 7)
-}
-
-function loudestRise(samples: Float32Array, from: number, to: number): number {
-  const step = 96
-  let best = { at: from, rise: 0 }
-  let before = Number.POSITIVE_INFINITY
-  for (let start = Math.round(from); start < to; start += step) {
-    const level = samples
-      .slice(start, start + step)
-      .reduce((top, sample) => Math.max(top, Math.abs(sample)), 0)
-    if (level - before > best.rise) best = { at: start, rise: level - before }
-    before = level
-  }
-  return best.at
 }

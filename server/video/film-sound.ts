@@ -184,5 +184,7 @@ export async function writeFilmSound(
     const excessDb = heard.truePeak - TRUE_PEAK_CEILING_DBTP
     if (excessDb <= 0 || attempt === LOUDNESS_MAX_PASSES) return plan
     plan.limitDb -= excessDb + 0.3
+    // Where a lower limit doesn't help, all of the sound becomes quieter.
+    if (attempt > 2) plan.gainDb -= excessDb + 0.3
   }
 }

@@ -2,9 +2,20 @@ import { readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { exportPlan } from '../../src/models/video/export-plan.ts'
+import { fitToBeats } from '../../src/models/video/music-choice.ts'
 import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
-import { drawPicture, probeFilm, readFrames, slideColors, writeSound } from '../../tests/support/film.ts'
+import { planShots, timelineFrames, timelineTotalFrames } from '../../src/models/video/video-timeline.ts'
+import { TRANSITION_IDS } from '../../src/models/video/video-transitions.ts'
+import {
+  clickNear,
+  drawPicture,
+  probeFilm,
+  readFrames,
+  readSound,
+  slideColors,
+  writeSound,
+} from '../../tests/support/film.ts'
 import { groupsNaming } from '../../tests/support/process-list.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 
@@ -146,6 +157,59 @@ describe('a film is exported', () => {
     expect(probeFilm(film).streams).toMatchObject([{ nb_read_frames: '90' }, { codec_name: 'aac' }])
     expect(readFrames(film).colorAt(45, 500, 1260)[0]).toBeGreaterThan(245)
     expect((await studio(`export/${id}/srt`)).body).toBe('1\n…')
+  })
+
+  test('with every transition, cut to the beat of a recording', { timeout: 300_000 }, async () => {
+    const beatMs = 600
+    const clicks = Float32Array.from({ length: 48_000 * 30 }, (_, index) => {
+      const sinceClick = index % ((48_000 * beatMs) / 1000)
+      return 0.01 * Math.sin(index / 50) + (sinceClick < 1500 ? 0.6 * Math.sin(sinceClick / 3) : 0)
+    })
+    const sent = {
+      name: 'beat.wav',
+      data: base64(await readFile(await writeSound(service.data, 'beat.wav', clicks))),
+    }
+    const { body: voiceOver } = await studio('voiceover', sent)
+    const { body: beats } = await studio('beats', { voiceOverId: voiceOver.fileId, durationMs: 30_000 })
+    const deck = slideColors.map((_color, index) => ({ title: `Folie ${index}` }))
+    const project = normalizeProject({
+      ...projectFromSlides(deck),
+      shots: [...TRANSITION_IDS, 'cut'].map((transition, slideIndex) => ({
+        slideIndex,
+        durationMs: 3000,
+        transition,
+      })),
+      audio: {
+        voiceOver,
+        music: { trackId: 'paper-boats', excerptStartMs: 0 },
+        mix: { musicDb: -12 },
+      },
+    })
+    const fitted = fitToBeats(project, deck, beats.markersMs, 'fast')
+    const timeline = timelineFrames(planShots(fitted), 30)
+    const frames = timelineTotalFrames(planShots(fitted), 30)
+    const plan = exportPlan(fitted, { overlay: [{ file: 'o-1.png', frames }] })
+    const { body: job } = await studio('export', { plan })
+    for (const index of deck.keys()) {
+      await upload(`base-${index}.png`, await drawPicture(slideColors[index] ?? null), job.id)
+    }
+    const box = { left: 400, top: 1200, width: 280, height: 120 }
+    await upload('o-1.png', await drawPicture([255, 45, 149], { box }), job.id)
+    await studio(`export/${job.id}/render`, {})
+    const { result } = await untilStatus(job.id, 'done')
+    // Clicks are all peak: they end a little below what music reaches.
+    expect(result.loudness.integrated).toBeGreaterThan(-15.5)
+    expect(result.loudness.truePeak).toBeLessThanOrEqual(-1)
+
+    const film = join(service.data, 'video-exports', job.id, 'video.mp4')
+    const [seen, heard] = [readFrames(film), readSound(film)]
+    expect(seen.count).toBe(frames)
+    for (const { slideIndex, startFrame } of timeline.slice(1)) {
+      const [red = 0] = slideColors[slideIndex] ?? []
+      expect(Math.abs(seen.colorAt(startFrame, 500, 500)[0] - red), `slide ${slideIndex}`).toBeLessThan(7)
+      const cut = startFrame / 30
+      expect(Math.abs(clickNear(heard, cut) - cut), `cut at ${cut} s`).toBeLessThanOrEqual(1 / 30)
+    }
   })
 
   test('a cancelled one leaves no process and no file', { timeout: 120_000 }, async () => {

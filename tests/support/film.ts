@@ -122,3 +122,18 @@ export function readSound(path: string): Float32Array {
   ])
   return new Float32Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.length))
 }
+
+/** When the sharpest sound within a tenth of a second begins, in seconds. */
+export function clickNear(sound: Float32Array, seconds: number): number {
+  const step = 96
+  const end = (seconds + 0.1) * 48_000
+  let best = { at: 0, rise: 0 }
+  let before = Number.POSITIVE_INFINITY
+  for (let start = Math.max(0, Math.round((seconds - 0.1) * 48_000)); start < end; start += step) {
+    let level = 0
+    for (const sample of sound.subarray(start, start + step)) level = Math.max(level, Math.abs(sample))
+    if (level - before > best.rise) best = { at: start, rise: level - before }
+    before = level
+  }
+  return best.at / 48_000
+}
