@@ -68,5 +68,7 @@ function hasTextFocus(): boolean {
   const input = `input:not(${noText.map((type) => `[type=${type}]`)})`
   const editable = `${input}, textarea, select, [contenteditable]:not([contenteditable="false"])`
   const dialog = 'dialog[open], [role="dialog"], [role="alertdialog"]'
+  // Texts of a slide share their undo with the slideshow.
+  if (document.activeElement?.closest('[data-rich-text]')) return false
   return Boolean(document.activeElement?.closest(editable) ?? document.querySelector(dialog))
 }

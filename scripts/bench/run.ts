@@ -2,6 +2,7 @@ import type { Benchmark } from './compare.ts'
 import { creationBenchmark } from './creation.ts'
 import { discoverBenchmark } from './discover.ts'
 import { discoverPageBenchmark } from './discover-page.ts'
+import { editorBenchmarks } from './editor.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { planBenchmark } from './planning.ts'
@@ -27,6 +28,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   slides: slideBenchmarks,
   discover: discoverBenchmark,
   'discover-page': discoverPageBenchmark,
+  editor: editorBenchmarks,
   interface: interfaceBenchmarks,
   results: resultsBenchmarks,
   plan: planBenchmark,

@@ -6,6 +6,8 @@ export interface ContextMenu {
   y: number
   items: MenuItem[]
   label: string
+  /** Gets the focus back. */
+  openedFrom: Element | null
   /** New for every opening. */
   key: string
 }
@@ -15,7 +17,7 @@ const listeners = new Set<() => void>()
 
 /** Opens the one shared context menu at a point of the window. `label` comes translated. */
 export function openContextMenu(x: number, y: number, items: MenuItem[], label = 'Menu'): void {
-  current = { x, y, items, label, key: `${x},${y},${Date.now()}` }
+  current = { x, y, items, label, openedFrom: document.activeElement, key: `${x},${y},${Date.now()}` }
   tellListeners()
 }
 

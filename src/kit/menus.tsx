@@ -5,12 +5,15 @@ import {
   type MouseEvent,
   type ReactNode,
   useEffect,
+  useEffectEvent,
   useId,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react'
 import { type ContextMenu, closeContextMenu, useContextMenu } from './context-menu.ts'
 import type { Anchor } from './floating/anchor.ts'
+import { returnFocus } from './floating/focus.ts'
 import { Popover } from './floating/Popover.tsx'
 import type { Align, Side } from './floating/place-anchored.ts'
 import { type MenuCloseReason, MenuItems, type MenuStart } from './MenuItems.tsx'
@@ -181,6 +184,13 @@ export function ContextMenuHost(): JSX.Element | null {
   }, [open])
 
   const menu = current ?? last
+  const closed = useEffectEvent(() => {
+    const isInMenu = (node: Node | null) => node instanceof Element && node.closest('.ds3-menu') !== null
+    if (menu) returnFocus({ contains: isInMenu }, menu.openedFrom)
+  })
+  useLayoutEffect(() => {
+    if (!open) closed()
+  }, [open])
   return (
     menu && (
       <MenuList

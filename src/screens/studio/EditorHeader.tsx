@@ -114,10 +114,11 @@ export function EditorHeader(): JSX.Element {
         <Button
           look="plain"
           className="editor-post-status"
+          title={t('Design-Check: {count} Hinweise', { count: points })}
           aria-label={t('Design-Check: {count} Hinweise', { count: points })}
           onClick={() => commands.openTab('more')}
         >
-          <b>{points}</b> {t('Design-Check')}
+          <b>{points}</b> <span>{t('Design-Check')}</span>
         </Button>
       )}
       <AssistantSlot />

@@ -133,6 +133,8 @@ export interface ShortcutInput extends KeyState {
 }
 
 export const CANVAS_AREA = '.editor-canvas'
+/** Around the slide, where Tab goes from button to button. */
+const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
 /** A field for a text of the slide. */
 export const SLIDE_TEXT = '[data-rich-text]'
 
@@ -148,7 +150,7 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (isTextEntry(target) && !(isUndo && isInside(target, SLIDE_TEXT))) return
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
     const isCycling = command.command === 'next' || command.command === 'previous'
-    if (isCycling && !isInside(target, CANVAS_AREA)) return
+    if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (input.onCommand(command)) event.preventDefault()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {

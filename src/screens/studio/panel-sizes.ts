@@ -11,6 +11,7 @@ export const EDITOR_PANEL_LIMITS: Readonly<Record<EditorPanel, { min: number; ma
     inspector: { min: 260, max: 440, usual: 300 },
   })
 
+const SMALL_WINDOW = '(max-width: 1000px)'
 const STORAGE_KEY = 'qv.editor.panels'
 const listeners = new Set<() => void>()
 let sizes: PanelSizes | null = null
@@ -32,10 +33,11 @@ function readStored(): Record<string, unknown> {
 function panelSizes(): PanelSizes {
   if (!sizes) {
     const stored = readStored()
-    sizes = {
-      film: normalizePanelSize('film', stored.film),
-      inspector: normalizePanelSize('inspector', stored.inspector),
-    }
+    // In a small window the slide gets the room, unless the user has chosen otherwise.
+    const isSmall = matchMedia(SMALL_WINDOW).matches
+    const read = (panel: EditorPanel) =>
+      normalizePanelSize(panel, stored[panel] ?? (isSmall ? EDITOR_PANEL_LIMITS[panel].min : undefined))
+    sizes = { film: read('film'), inspector: read('inspector') }
   }
   return sizes
 }

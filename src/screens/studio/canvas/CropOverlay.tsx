@@ -37,6 +37,8 @@ export function CropOverlay({
 
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return
+    // A focused button is pressed with the same key.
+    if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return
     event.preventDefault()
     event.stopPropagation()
     if (event.key === 'Enter') onDone()

@@ -29,6 +29,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../../clients/platform.ts'
@@ -43,6 +44,7 @@ import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-operations.ts'
 import { CROP_ZOOM } from '../../../models/slide/photo-crop.ts'
+import { getRichSelection, subscribeRichSelection } from '../../../models/slide/rich-selection.ts'
 import type { ImageLayer, SlideLayer } from '../../../models/slide/slide-types.ts'
 import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/stickers.ts'
 import { textColor } from '../../../models/slide/text-sizing.ts'
@@ -437,6 +439,7 @@ function TextTools({ id }: { id: string }): JSX.Element {
   const { t } = useLocale()
   const { slide, layer, colors, state, commands } = useEditor()
   const { seal, gesture } = commands
+  const words = useSyncExternalStore(subscribeRichSelection, getRichSelection)
   const look = elementLook(slide, id)
   const color = isBaseId(id)
     ? textColor(slide.design ?? {}, id)
@@ -479,7 +482,8 @@ function TextTools({ id }: { id: string }): JSX.Element {
         )}
       </ToolPopover>
       <Divider />
-      <ColorButton color={color} onChange={setColor} />
+      {/* While words are marked, colours are for them. */}
+      {words?.scope !== 'canvas' && <ColorButton color={color} onChange={setColor} />}
       <FontSizeField
         label={t('Schriftgröße')}
         max={id === 'body' ? 96 : 160}

@@ -87,6 +87,8 @@ export function SlideStage({
   const selected = cropDraft ? null : elementBox(shown, selectedId)
   const isMeasuring = useAltHeld(selected !== null && !live)
   const zones = state.safeZone === 'off' ? [] : safeZoneRects(state.safeZone)
+  // One place for Tab, which then goes from element to element: after Escape it leads on to the next control.
+  const tabbedId = selected?.id ?? boxes[0]?.id
 
   const pressed = (event: PointerEvent) => {
     if (event.target instanceof Element && event.target.closest('[data-sel-id], button, .stage-chrome'))
@@ -123,6 +125,7 @@ export function SlideStage({
             scale={scale}
             isSelected={box.id === selectedId || multi.includes(box.id)}
             isEditing={box.id === editingId}
+            isTabbed={box.id === tabbedId}
             begin={gestures.begin}
           />
         ))}
@@ -203,8 +206,9 @@ function ElementFrame({
   scale,
   isSelected,
   isEditing,
+  isTabbed,
   begin,
-}: FrameProps & { isSelected: boolean; isEditing: boolean }): JSX.Element {
+}: FrameProps & { isSelected: boolean; isEditing: boolean; isTabbed: boolean }): JSX.Element {
   const { t } = useLocale()
   const { commands, selectedId, multi, state } = editor
   const { id } = box
@@ -257,6 +261,12 @@ function ElementFrame({
       frame.current?.focus({ preventScroll: true })
       return
     }
+    if (event.key === 'F10' && event.shiftKey) {
+      event.preventDefault()
+      const { left, bottom } = event.currentTarget.getBoundingClientRect()
+      openElementMenu(editor, id, { clientX: left, clientY: bottom }, t)
+      return
+    }
     const arrow = ARROWS[event.key]
     if (!arrow || event.metaKey || event.ctrlKey || event.altKey) return
     event.preventDefault()
@@ -277,7 +287,7 @@ function ElementFrame({
       data-locked={box.locked || undefined}
       role="group"
       aria-label={isSelected ? `${label}, ${t('ausgewählt')}` : label}
-      tabIndex={isEditing ? -1 : 0}
+      tabIndex={isTabbed && !isEditing ? 0 : -1}
       style={frameStyle(box, scale)}
       onPointerDown={pressed}
       onPointerUp={released}

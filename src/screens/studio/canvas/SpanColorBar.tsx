@@ -31,6 +31,7 @@ export function SpanColorBar({
   const { t } = useLocale()
   const opener = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
+  const [byKeyboard, setByKeyboard] = useState(false)
   const selection = useSyncExternalStore(subscribeRichSelection, getRichSelection)
   const isOurs = selection && (owner ? selection.owner === owner : selection.scope === scope)
   if (!isOurs) {
@@ -39,6 +40,11 @@ export function SpanColorBar({
   }
   const { color, apply } = selection
   const isSingle = color !== null && color !== 'mixed'
+  const choose = (next: string | null) => {
+    apply(next)
+    // The keyboard is back in the text.
+    if (byKeyboard) setOpen(false)
+  }
   return (
     <span className={`span-color-bar ${className}`.trim()} {...keepsSelection}>
       <button
@@ -47,7 +53,10 @@ export function SpanColorBar({
         className="span-color-button"
         aria-haspopup="dialog"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={({ detail }) => {
+          setByKeyboard(detail === 0)
+          setOpen(!open)
+        }}
       >
         <span className="span-color-dot" style={isSingle ? { background: color } : undefined} />
         {t('Farbe')}
@@ -57,7 +66,7 @@ export function SpanColorBar({
         anchor={opener}
         label={t('Farbe der markierten Wörter')}
         offset={8}
-        autoFocus={false}
+        autoFocus={byKeyboard}
         onClose={() => setOpen(false)}
       >
         <div className="span-color-choices" {...keepsSelection}>
@@ -70,12 +79,12 @@ export function SpanColorBar({
                   style={{ background: swatch }}
                   aria-label={swatch.toUpperCase()}
                   aria-pressed={swatch === color}
-                  onClick={() => apply(swatch)}
+                  onClick={() => choose(swatch)}
                 />
               </Tooltip>
             ))}
           </div>
-          <Button look="plain" size="compact" icon={X} disabled={color === null} onClick={() => apply(null)}>
+          <Button look="plain" size="compact" icon={X} disabled={color === null} onClick={() => choose(null)}>
             {t('Farbe entfernen')}
           </Button>
         </div>

@@ -1,4 +1,6 @@
 import {
+  AlignHorizontalDistributeCenter,
+  AlignVerticalDistributeCenter,
   BringToFront,
   ClipboardPaste,
   Copy,
@@ -9,6 +11,7 @@ import {
   Lock,
   LockOpen,
   Palette,
+  RotateCw,
   Scan,
   SendToBack,
   Trash,
@@ -18,13 +21,25 @@ import type { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../../clients/platform.ts'
 import { openContextMenu } from '../../../kit/context-menu.ts'
 import type { MenuItem } from '../../../kit/menu-items.ts'
-import { isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
+import { isBaseId, isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
 import { stickerStylePatch } from '../../../models/slide/stickers.ts'
-import type { Editor } from '../editor-state.ts'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
+import type { Editor, EditorCommands } from '../editor-state.ts'
 import { elementClipboard } from '../element-clipboard.ts'
 import { ALIGN_ACTIONS } from './align-actions.ts'
 
+const TURN_BUTTON = '.stage-chrome-button'
+
 type Translate = ReturnType<typeof useLocale>['t']
+
+function alignItems(commands: EditorCommands, t: Translate): MenuItem[] {
+  return ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => ({
+    label: t(label),
+    icon,
+    keepOpen: true,
+    onSelect: () => commands.align(horizontal, vertical),
+  }))
+}
 
 /** What can be done with the selected element. */
 export function selectionMenu(
@@ -96,12 +111,7 @@ export function selectionMenu(
       label: t('An der Slide ausrichten'),
       icon: Scan,
       disabled: isLocked,
-      submenu: ALIGN_ACTIONS.map(({ label, icon, horizontal, vertical }) => ({
-        label: t(label),
-        icon,
-        keepOpen: true,
-        onSelect: () => commands.align(horizontal, vertical),
-      })),
+      submenu: alignItems(commands, t),
     },
     '-',
     { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
@@ -135,6 +145,20 @@ function severalMenu({ slide, multi, canAddLayer, commands }: Editor, t: Transla
           onSelect: commands.group,
         },
     '-',
+    { label: t('Ausrichten'), icon: Scan, submenu: alignItems(commands, t) },
+    {
+      label: t('Horizontal verteilen'),
+      icon: AlignHorizontalDistributeCenter,
+      disabled: multi.length < 3,
+      onSelect: () => commands.distribute('x'),
+    },
+    {
+      label: t('Vertikal verteilen'),
+      icon: AlignVerticalDistributeCenter,
+      disabled: multi.length < 3,
+      onSelect: () => commands.distribute('y'),
+    },
+    '-',
     { label: t('Löschen'), icon: Trash, shortcut: '⌫', danger: true, onSelect: commands.removeSelection },
   ]
 }
@@ -149,6 +173,14 @@ export function openElementMenu(
   const isOneOfSeveral = editor.multi.includes(id)
   if (!isOneOfSeveral && editor.selectedId !== id) editor.commands.select(id)
   const selected = { ...editor, selectedId: id, layer: layerOf(editor.slide, id) }
-  const items = isOneOfSeveral ? severalMenu(editor, t) : selectionMenu(selected, t)
+  const name = LAYER_TYPE_LABELS[selected.layer?.type ?? 'text']
+  const turn: MenuItem = {
+    label: t('{label} drehen', { label: t(isBaseId(id) ? ROLE_LABELS[id] : name) }),
+    icon: RotateCw,
+    disabled: isElementLocked(editor.slide, id),
+    // Arrow keys turn it there. The menu gives the focus back first.
+    onSelect: () => setTimeout(() => document.querySelector<HTMLElement>(TURN_BUTTON)?.focus()),
+  }
+  const items = isOneOfSeveral ? severalMenu(editor, t) : [turn, ...selectionMenu(selected, t)]
   openContextMenu(clientX, clientY, items, t('Weitere Aktionen'))
 }

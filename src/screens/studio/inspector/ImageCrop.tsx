@@ -37,7 +37,7 @@ const PLACEMENTS = [
 /** Which part of the photo shows, and where on the slide it lies. */
 export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   const { t } = useLocale()
-  const { slide, commands } = useEditor()
+  const { slide, state, commands } = useEditor()
   const { imageFocal = 'center', imagePlacement = 'full', imageCrop } = slide.design ?? {}
   const [before] = useState({ imageFocal, imagePlacement, imageCrop: imageCrop ?? null })
   const translated = <Option extends { label: string }>(options: readonly Option[]) =>
@@ -89,14 +89,17 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
         value={imagePlacement}
         onChange={(placement) => change({ imagePlacement: placement })}
       />
-      <div className="image-panel-actions">
-        <Button size="compact" onClick={cancel}>
-          {t('Abbrechen')}
-        </Button>
-        <Button size="compact" look="primary" onClick={onClose}>
-          {t('Ausschnitt übernehmen')}
-        </Button>
-      </div>
+      {/* The crop bar on the slide has the same buttons. */}
+      {!state.cropDraft && (
+        <div className="image-panel-actions">
+          <Button size="compact" onClick={cancel}>
+            {t('Abbrechen')}
+          </Button>
+          <Button size="compact" look="primary" onClick={onClose}>
+            {t('Ausschnitt übernehmen')}
+          </Button>
+        </div>
+      )}
     </section>
   )
 }

@@ -1,5 +1,5 @@
 import './Inspector.css'
-import { ChevronLeft, ChevronRight, X } from 'lucide'
+import { ChevronLeft, ChevronRight, Redo2, Undo2, X } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
@@ -54,7 +54,7 @@ export function Inspector(): JSX.Element {
 
 function InspectorHead(): JSX.Element {
   const { t } = useLocale()
-  const { props, state, commands } = useEditor()
+  const { props, state, history, commands } = useEditor()
   const { slides, slideIndex } = props
   const isPost = state.tab === 'more'
   const isShown = (tab: EditorTab) => tab === state.tab || (tab === 'layers' && state.tab === 'elements')
@@ -63,6 +63,18 @@ function InspectorHead(): JSX.Element {
       <SheetGrip />
       <div className="inspector-bar">
         <h2>{t(isPost ? 'Beitrag' : 'Slide bearbeiten')}</h2>
+        <IconButton
+          icon={Undo2}
+          label={t('Rückgängig')}
+          disabled={!history.canUndo}
+          onClick={commands.undo}
+        />
+        <IconButton
+          icon={Redo2}
+          label={t('Wiederholen')}
+          disabled={!history.canRedo}
+          onClick={commands.redo}
+        />
         <IconButton
           icon={X}
           label={t('Werkzeuge schließen')}

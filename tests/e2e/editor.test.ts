@@ -1,0 +1,340 @@
+import { readFile } from 'node:fs/promises'
+import type { Locator, Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const photo = (name: string) => `public/ui/starter/${name}.jpg`
+
+const design: SlideDesign = {
+  titleFontStyle: 'inter',
+  titleColor: '#ffffff',
+  titleAlign: 'center',
+  titleFontSize: 80,
+  ...{ titleX: 0.1, titleY: 0.1, titleWidth: 0.6, titleHeight: 0.14 },
+  bodyColor: '#ffffff',
+  overlay: 'none',
+}
+
+function price(id: string, text: string, x: number, y: number): SlideLayer {
+  return {
+    ...{ id, type: 'text', text, x, y, width: 0.22, height: 0.05 },
+    ...{ visible: true, opacity: 1, rotation: 0 },
+    ...{ font: 'inter', weight: 700, size: 36, color: '#ffffff', align: 'center', shadow: false },
+  }
+}
+
+/** A slideshow of two slides, opened as a person would. */
+async function openShow(title: string): Promise<{ page: Page; complaints: string[] }> {
+  const data = `data:image/jpeg;base64,${await readFile(photo('home-1'), 'base64')}`
+  const { body: asset } = await service.request('/api/vault', { body: { data, name: 'Sofa' } })
+  const layers = [
+    price('lamp', 'Lamp $18', 0.08, 0.7),
+    price('chair', 'Chair $35', 0.36, 0.76),
+    price('plant', 'Plant $10', 0.7, 0.73),
+  ]
+  const slides = [
+    { title: 'Water first', body: '', image: asset.url, design, layers },
+    { title: 'Coffee second', body: '', image: asset.url, design },
+  ]
+  const { status } = await service.request('/api/drafts', { body: { title, slides } })
+  expect(status).toBeLessThan(300)
+  const opened = await openPage(service.url)
+  await opened.page.getByRole('button', { name: title }).click()
+  await onSlide(opened.page, 'title').waitFor()
+  return opened
+}
+
+const onSlide = (page: Page, id: string) => page.locator(`[data-sel-id="${id}"]`)
+const toolbar = (page: Page) => page.locator('.selection-toolbar')
+const undo = (page: Page) => page.locator('.editor-head').getByRole('button', { name: /^Undo/ })
+const redo = (page: Page) => page.locator('.editor-head').getByRole('button', { name: /^Redo/ })
+
+async function storedSlides(title: string): Promise<Slide[]> {
+  const { body } = await service.request('/api/state')
+  return body.drafts.find((draft: { title: string }) => draft.title === title).slides
+}
+
+/** Waits until the service has what is asked for. */
+function stored<Value>(title: string, read: (slides: Slide[]) => Value) {
+  return expect.poll(async () => read(await storedSlides(title)))
+}
+
+const layerOf = (slides: Slide[], id: string) => slides[0]!.layers.find((layer) => layer.id === id)!
+const cornerOf = async (element: Locator) => (await element.boundingBox())!
+
+async function drag(page: Page, element: Locator, by: { x: number; y: number }, modifier?: string) {
+  const box = await cornerOf(element)
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  if (modifier) await page.keyboard.down(modifier)
+  await page.mouse.move(x + by.x / 2, y + by.y / 2, { steps: 4 })
+  await page.mouse.move(x + by.x, y + by.y, { steps: 4 })
+  const guides = await page.locator('.guide').count()
+  await page.mouse.up()
+  if (modifier) await page.keyboard.up(modifier)
+  return guides
+}
+
+/** What the slide looks like, without anything selected. */
+async function pictureOf(page: Page): Promise<string> {
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.mouse.move(5, 5)
+  let last = ''
+  // Pictures arrive after the slide.
+  await expect
+    .poll(async () => {
+      const before = last
+      last = (await page.locator('.slide-stage').screenshot()).toString('base64')
+      return last === before
+    })
+    .toBe(true)
+  return last
+}
+
+/** Undoes all there is and redoes it: slides and pixels are those from before. */
+async function travelBackAndForth(page: Page, title: string, before: Slide[]): Promise<void> {
+  const end = await pictureOf(page)
+  await page.getByText('Saved', { exact: true }).waitFor()
+  const after = await storedSlides(title)
+  while (await undo(page).isEnabled()) await page.keyboard.press('Control+z')
+  await stored(title, (slides) => slides).toEqual(before)
+  while (await redo(page).isEnabled()) await page.keyboard.press('Control+Shift+z')
+  await stored(title, (slides) => slides).toEqual(after)
+  expect((await pictureOf(page)) === end).toBe(true)
+}
+
+test('a day of designing with the mouse, undone and redone to the same pixels', async () => {
+  const title = 'A day by mouse'
+  const { page, complaints } = await openShow(title)
+  const before = await storedSlides(title)
+  const heading = onSlide(page, 'title')
+
+  // Typing on the slide, and colouring the last word.
+  await heading.dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Water first, coffee later')
+  await page.keyboard.press('Control+Shift+ArrowLeft')
+  await toolbar(page).getByRole('button', { name: 'Color' }).click()
+  await page.locator('.span-color-swatches button').nth(3).click()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await stored(title, ([slide]) => slide?.title).toMatch(/^Water first, coffee \[\[#\w{6}\|later\]\]$/)
+
+  // A drag that ends near the middle snaps to it.
+  const stage = await cornerOf(page.locator('.slide-stage'))
+  expect(await drag(page, heading, { x: 0.1 * stage.width + 3, y: 40 })).toBeGreaterThan(0)
+  await stored(title, ([slide]) => slide?.design?.titleX).toBeCloseTo(0.2, 4)
+
+  // Aligned, spread and grouped.
+  await onSlide(page, 'lamp').click()
+  for (const id of ['chair', 'plant']) await onSlide(page, id).click({ modifiers: ['Shift'] })
+  await toolbar(page).getByRole('button', { name: 'Align top' }).click()
+  await toolbar(page).getByRole('button', { name: 'Distribute horizontally' }).click()
+  await toolbar(page).getByRole('button', { name: 'Group' }).click()
+  await stored(title, (slides) =>
+    ['lamp', 'chair', 'plant']
+      .map((id) => layerOf(slides, id))
+      .map(({ x, y, groupId }) => [x, y, Boolean(groupId)]),
+  ).toEqual([
+    [0.08, 0.7, true],
+    [0.39, 0.7, true],
+    [0.7, 0.7, true],
+  ])
+  // The group moves as one.
+  await drag(page, onSlide(page, 'chair'), { x: 0, y: 0.05 * stage.height })
+  await stored(title, (slides) => layerOf(slides, 'lamp').y).toBeCloseTo(0.75, 2)
+
+  // A sticker, turned in steps.
+  await page.keyboard.press('Escape')
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Sticker' }).click()
+  await page.getByRole('button', { name: 'Insert Heart' }).first().click()
+  const heart = page.locator('[data-type="icon"]')
+  await drag(page, page.getByRole('button', { name: 'Rotate Icon' }), { x: 60, y: -40 }, 'Shift')
+  await stored(title, ([slide]) => slide?.layers.find(({ type }) => type === 'icon')?.rotation).toBe(-45)
+  await heart.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Duplicate' }).click()
+  await expect.poll(() => heart.count()).toBe(2)
+
+  // The photo: cropped on the slide, then replaced by one from the computer.
+  await page.keyboard.press('Escape')
+  await toolbar(page).getByRole('button', { name: 'Crop' }).click()
+  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2)
+  await page.mouse.wheel(0, -300)
+  await drag(page, page.locator('.crop-frame'), { x: 60, y: 0 })
+  await toolbar(page).getByRole('button', { name: 'Done' }).click()
+  await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeGreaterThan(1.5)
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Image' }).click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
+  await page.locator('input[type=file]').setInputFiles(photo('food-1'))
+  await page.getByText('Image saved').waitFor()
+  await stored(title, ([slide]) => slide?.image).not.toBe(before[0]!.image)
+
+  // The heading's style for a price.
+  await heading.click()
+  await toolbar(page).getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Copy style' }).click()
+  await page.keyboard.press('Escape')
+  await onSlide(page, 'plant').click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Layers' }).click()
+  await page.getByRole('button', { name: 'Plant $10' }).click()
+  await page.keyboard.press('Control+Alt+v')
+  await stored(title, (slides) => layerOf(slides, 'plant')).toMatchObject({ size: 80 })
+
+  // What the design check finds is mended with a click.
+  const check = page.getByRole('region', { name: 'Design check' })
+  await check.getByRole('button', { name: 'Fix all' }).click()
+  await expect.poll(() => check.getByRole('button', { name: 'Fix all' }).count()).toBe(0)
+
+  await travelBackAndForth(page, title, before)
+  expect(complaints).toEqual([])
+})
+
+/** Goes on with Tab until a control with this name has the focus; Escape leads out of the slide. */
+async function tabTo(page: Page, name: string | RegExp, key = 'Tab'): Promise<void> {
+  const focused = page.locator(':focus')
+  for (let presses = 0; presses < 150; presses++) {
+    await page.keyboard.press(key)
+    const label = await focused
+      .evaluate((element) => element.getAttribute('aria-label') ?? element.textContent ?? '')
+      .catch(() => '')
+    if (typeof name === 'string' ? label === name : name.test(label)) return
+    if (await focused.evaluate((element) => element.matches('.stage-element')).catch(() => false))
+      await page.keyboard.press('Escape')
+  }
+  throw new Error(`Tab never reaches ${name}.`)
+}
+
+/** Opens the focused element's menu and chooses from it, with arrow keys. */
+async function chooseFromMenu(page: Page, ...names: string[]): Promise<void> {
+  await page.keyboard.press('Shift+F10')
+  for (const [level, name] of names.entries()) {
+    const item = page.getByRole('menuitem', { name }).first()
+    await item.waitFor()
+    for (let presses = 0; presses < 20; presses++) {
+      if (await item.evaluate((element) => element === document.activeElement)) break
+      await page.keyboard.press('ArrowDown')
+    }
+    await page.keyboard.press(level < names.length - 1 ? 'ArrowRight' : 'Enter')
+  }
+}
+
+test('the same by keyboard alone', async () => {
+  const title = 'A day by keyboard'
+  const { page, complaints } = await openShow(title)
+  const before = await storedSlides(title)
+
+  // To the heading on the slide: typed, then its last word coloured beside it.
+  await tabTo(page, /^Heading/)
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Tea first, coffee later')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Shift+ArrowDown')
+  await stored(title, ([slide]) => slide?.design?.titleY).toBeCloseTo(0.1 + 10 / 1350, 3)
+  await page.keyboard.press('Escape')
+  await tabTo(page, /^Tea first/)
+  await page.keyboard.press('Enter')
+  await tabTo(page, 'Heading')
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Control+Shift+ArrowLeft')
+  await page.getByRole('button', { name: 'Color', exact: true }).last().waitFor()
+  await tabTo(page, 'Color')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await stored(title, ([slide]) => slide?.title).toMatch(/^Tea first, coffee \[\[#\w{6}\|later\]\]$/)
+
+  // Back on the slide: turned, everything aligned, spread and grouped.
+  await tabTo(page, /^Heading, selected/, 'Shift+Tab')
+  await chooseFromMenu(page, 'Rotate Heading')
+  await page.locator('.stage-chrome-button:focus').waitFor()
+  await page.keyboard.press('Shift+ArrowRight')
+  await stored(title, ([slide]) => slide?.design?.titleRotation).toBe(15)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Control+a')
+  await chooseFromMenu(page, 'Align', 'Align left')
+  while ((await page.getByRole('menu').count()) > 0) await page.keyboard.press('Escape')
+  await stored(title, ([slide]) => new Set(slide?.layers.map(({ x }) => x)).size).toBe(1)
+
+  // A new text, a copy of it, and a sticker.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('t')
+  await page.keyboard.press('Control+d')
+  await stored(title, ([slide]) => slide?.layers.length).toBe(5)
+  await page.keyboard.press('s')
+  await page.getByRole('button', { name: 'Insert Heart' }).first().waitFor()
+  await tabTo(page, 'Insert Heart')
+  await page.keyboard.press('Enter')
+  await stored(title, ([slide]) => slide?.layers.some(({ type }) => type === 'icon')).toBe(true)
+
+  // The photo, nearer.
+  await page.keyboard.press('Escape')
+  await tabTo(page, 'Crop', 'Shift+Tab')
+  await page.keyboard.press('Enter')
+  await tabTo(page, 'Zoom')
+  for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowRight')
+  await tabTo(page, 'Done')
+  await page.keyboard.press('Enter')
+  await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeCloseTo(1.2, 4)
+
+  await travelBackAndForth(page, title, before)
+  expect(complaints).toEqual([])
+})
+
+test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {
+  const title = 'Trouble'
+  const { page } = await openShow(title)
+  const before = await storedSlides(title)
+
+  // A file that is no picture, numbers and colours that are none, and a clipboard full of nonsense.
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Image' }).click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
+  await page
+    .locator('input[type=file]')
+    .setInputFiles({ name: 'photo.png', mimeType: 'image/png', buffer: Buffer.from('no picture') })
+  await page.getByText("Couldn't read your image.").waitFor()
+  await onSlide(page, 'title').click()
+  const size = page.getByRole('textbox', { name: 'Font size' }).last()
+  for (const text of ['abc', '', '80']) {
+    await size.fill(text)
+    await size.press('Enter')
+  }
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    const items = [null, 7, { type: 'text', x: 'left', width: -3 }, { type: 'nothing' }]
+    clipboardData.setData('text/plain', JSON.stringify({ marker: 'radarez/elements@1', items }))
+    document.body.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  while (await undo(page).isEnabled()) await page.keyboard.press('Control+z')
+  await page.getByText('Saved', { exact: true }).waitFor()
+  expect(await storedSlides(title)).toEqual(before)
+
+  await service.kill()
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('x'.repeat(160))
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Offline – will save' }).waitFor()
+  await drag(page, onSlide(page, 'lamp'), { x: 0, y: -60 })
+  service = await startService({ data: service.data, env: { PORT: new URL(service.url).port } })
+  // No more than a heading may hold.
+  await stored(title, ([slide]) => slide?.title).toBe('x'.repeat(150))
+  expect(layerOf(await storedSlides(title), 'lamp').y).toBeLessThan(0.69)
+})
