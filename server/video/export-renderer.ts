@@ -69,25 +69,23 @@ export async function renderExport({
   const passes = await planPasses(plan, dir)
   const total = passes.length + 1
 
-  async function renderPictures(with_: VideoEncoder): Promise<VideoEncoder> {
-    const waiting = [...passes.entries()]
+  async function renderPictures(used: VideoEncoder): Promise<VideoEncoder> {
     let completed = 0
-    async function renderNext(): Promise<void> {
-      const next = waiting.shift()
-      if (!next) return
-      const [index, pass] = next
-      try {
-        await run(ffmpeg, buildPassArgs({ ...pass, encoder: with_, output: join(dir, partName(index)) }))
-      } catch (error) {
-        waiting.length = 0
-        throw error
+    const waiting = [...passes.entries()]
+    async function renderWaiting(): Promise<void> {
+      for (let next = waiting.shift(); next; next = waiting.shift()) {
+        const [index, pass] = next
+        await run(ffmpeg, buildPassArgs({ ...pass, encoder: used, output: join(dir, partName(index)) }))
+        completed += 1
+        onProgress({ phase: 'video', completed, total })
       }
-      completed += 1
-      onProgress({ phase: 'video', completed, total })
-      return renderNext()
     }
-    await allEnded(Array.from({ length: PASSES_AT_ONCE }, renderNext))
-    return with_
+    const failed = (error: unknown) => {
+      waiting.length = 0
+      throw error
+    }
+    await allEnded(Array.from({ length: PASSES_AT_ONCE }, () => renderWaiting().catch(failed)))
+    return used
   }
 
   const { music, voiceOver, mix } = plan.audio

@@ -1,5 +1,6 @@
-import { type TransitionId, transitionInfo } from '../../src/models/video/video-transitions.ts'
+import type { TransitionId } from '../../src/models/video/video-transitions.ts'
 import { changedFrames, type OverlayTrack, repeated } from './overlay-track.ts'
+import { filmColors, toVideoColors, transitionFilters } from './transition-filters.ts'
 
 // One run of ffmpeg over a few shots. A film in passes needs the memory of one pass, however long it is.
 
@@ -43,11 +44,6 @@ export function encoderArgs(encoder: VideoEncoder): string[] {
     : ['-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'stillimage', '-crf', '20', '-threads', '4']
 }
 
-/** Without a matrix, older versions write the colours of one standard under the name of another. */
-const toVideoColors = 'scale=out_color_matrix=bt709:out_range=tv'
-/** Newer versions forget half of these on the way. */
-const nameColors = 'setparams=range=tv:color_primaries=bt709:color_trc=bt709:colorspace=bt709'
-const filmColors = `${toVideoColors},format=yuv420p,${nameColors}`
 const letterbox = '0x161b29'
 
 export interface PassRun extends PicturePass {
@@ -98,14 +94,36 @@ interface Branch {
 }
 
 function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
-  const { shots, nextSlide, width, height, fps, still, overlay, fadeInMs = 0, fadeOutMs = 0 } = pass
+  const { fps, still, overlay } = pass
+  const { branches, segments, transitions } = cutIntoBranches(pass)
+  const chains = [...branches.values()].flatMap((shown, input) => pictureChains(shown, input, pass))
+  const joined = `${segments.join('')}concat=n=${segments.length}:v=1:a=0`
+  const film = overlay ? withOverlay(joined, overlay, branches.size, pass) : [`${joined}[film]`]
+  const stills = [...branches.keys()].flatMap((slide) => [
+    ...['-f', 'image2', '-pattern_type', 'none', '-framerate', String(fps)],
+    ...['-i', still(slide)],
+  ])
+  return {
+    inputs: [...stills, ...(overlay ? ['-f', 'concat', '-safe', '0', '-i', overlay.list] : [])],
+    graph: [...chains, ...transitions, ...film, `[film]${fades(pass)}format=yuv420p[video]`].join(';'),
+  }
+}
+
+interface PassParts {
+  /** What each slide is shown for, in the order in which the slides are needed. */
+  branches: Map<number, Branch[]>
+  /** Labels of the stretches of the film, in their order. */
+  segments: string[]
+  transitions: string[]
+}
+
+function cutIntoBranches({ shots, nextSlide, fps }: PicturePass): PassParts {
   const branches = new Map<number, Branch[]>()
+  const segments: string[] = []
+  const transitions: string[] = []
   function show(slide: number, branch: Branch): void {
     branches.set(slide, [...(branches.get(slide) ?? []), branch])
   }
-
-  const segments: string[] = []
-  const transitions: string[] = []
   for (const [index, { slide, frames, tailFrames, transition }] of shots.entries()) {
     const following = shots[index + 1]?.slide ?? nextSlide
     const tail = following === null ? 0 : tailFrames
@@ -118,82 +136,54 @@ function passGraph(pass: PicturePass): { inputs: string[]; graph: string } {
     transitions.push(`${blend(`[a${index}]`, `[b${index}]`)}[t${index}]`)
     segments.push(`[t${index}]`)
   }
+  return { branches, segments, transitions }
+}
 
-  const clock = `setpts=N/(${fps}*TB)`
-  const chains = [...branches.values()].flatMap((shown, input) => {
-    const fitted = [
-      `[${input}:v]scale=${width}:${height}:force_original_aspect_ratio=decrease`,
-      'format=rgba',
-      `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=${letterbox}`,
-      'setsar=1',
-    ]
-    const labels = shown.map((_branch, index) => `[i${input}_${index}]`)
-    return [
-      `${fitted.join(',')},split=${shown.length}${labels.join('')}`,
-      ...shown.map(({ label, frames, filters }, index) => {
-        const repeat = `loop=loop=-1:size=1:start=0,${clock},trim=end_frame=${frames}`
-        return `${labels[index]}${filters},${repeat}[${label}]`
-      }),
-    ]
-  })
-  const total = frameCount(shots)
-  const joined = `${segments.join('')}concat=n=${segments.length}:v=1:a=0`
-  const changes = overlay && changedFrames(shots, overlay.changes, total)
-  const pictures = overlay
-    ? [
-        // Whole frames on both sides, else rounding lets a picture come one frame late.
-        `${joined},settb=1/${fps},setpts=N${changes ? `,select='${changes}'` : ''}[base]`,
-        `[${branches.size}:v]${toVideoColors},format=yuva420p[over]`,
-        `[base][over]overlay=0:0:format=yuv420:eof_action=repeat${changes ? `,${repeated(total, fps)}` : ''}[film]`,
-      ]
-    : [`${joined}[film]`]
-  const seconds = (ms: number) => (ms / 1000).toFixed(3)
-  const fadeOutStartMs = Math.max(0, (total * 1000) / fps - fadeOutMs)
-  const finish = [
-    ...(fadeInMs > 0 ? [`fade=t=in:st=0:d=${seconds(fadeInMs)}`] : []),
-    ...(fadeOutMs > 0 ? [`fade=t=out:st=${seconds(fadeOutStartMs)}:d=${seconds(fadeOutMs)}`] : []),
-    'format=yuv420p',
+/** Fits a picture into the frame once, and repeats it for each of its branches. */
+function pictureChains(
+  shown: readonly Branch[],
+  input: number,
+  { width, height, fps }: PicturePass,
+): string[] {
+  const labels = shown.map((_branch, index) => `[i${input}_${index}]`)
+  const fitted = [
+    `[${input}:v]scale=${width}:${height}:force_original_aspect_ratio=decrease`,
+    'format=rgba',
+    `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=${letterbox}`,
+    'setsar=1',
+    `split=${shown.length}${labels.join('')}`,
   ]
-  const stills = [...branches.keys()].flatMap((slide) => [
-    ...['-f', 'image2', '-pattern_type', 'none', '-framerate', String(fps)],
-    ...['-i', still(slide)],
-  ])
-  return {
-    inputs: [...stills, ...(overlay ? ['-f', 'concat', '-safe', '0', '-i', overlay.list] : [])],
-    graph: [...chains, ...transitions, ...pictures, `[film]${finish.join(',')}[video]`].join(';'),
-  }
+  return [
+    fitted.join(','),
+    ...shown.map(({ label, frames, filters }, index) => {
+      const repeat = `loop=loop=-1:size=1:start=0,setpts=N/(${fps}*TB),trim=end_frame=${frames}`
+      return `${labels[index]}${filters},${repeat}[${label}]`
+    }),
+  ]
 }
 
-interface TransitionFilters {
-  /** What each slide is turned into. */
-  outgoing: string
-  incoming: string
-  /** Makes one picture of the two. */
-  blend: (outgoing: string, incoming: string) => string
+function withOverlay(
+  joined: string,
+  { changes }: OverlayTrack,
+  input: number,
+  { shots, fps }: PicturePass,
+): string[] {
+  const total = frameCount(shots)
+  const changed = changedFrames(shots, changes, total)
+  const [onlyChanged, again] = changed ? [`,select='${changed}'`, `,${repeated(total, fps)}`] : ['', '']
+  return [
+    // Whole frames on both sides, else rounding lets a picture come one frame late.
+    `${joined},settb=1/${fps},setpts=N${onlyChanged}[base]`,
+    `[${input}:v]${toVideoColors},format=yuva420p[over]`,
+    `[base][over]overlay=0:0:format=yuv420:eof_action=repeat${again}[film]`,
+  ]
 }
 
-function transitionFilters(id: TransitionId, frames: number, fps: number): TransitionFilters {
-  const seconds = (frames / fps).toFixed(6)
-  // The usual one in half the time, with the same result.
-  if (id === 'fade') {
-    return {
-      outgoing: filmColors,
-      incoming: `${toVideoColors},format=yuva420p`,
-      blend: (outgoing, incoming) =>
-        `${incoming}fade=t=in:s=0:n=${frames}:alpha=1${faded(incoming)};${outgoing}${faded(incoming)}overlay=format=yuv420,${nameColors}`,
-    }
-  }
-  // All others are mixed in the colours that the preview mixes.
-  const filter =
-    id === 'slide'
-      ? // Older versions have no `coverleft`, and would refuse the whole film.
-        `overlay=x=W*(1-t/${seconds}):y=0:format=gbrp`
-      : `xfade=transition=${transitionInfo(id).xfade}:duration=${seconds}:offset=0`
-  return {
-    outgoing: 'format=gbrp',
-    incoming: 'format=gbrp',
-    blend: (outgoing, incoming) => `${outgoing}${incoming}${filter},${filmColors}`,
-  }
+/** From black and to black. */
+function fades({ shots, fps, fadeInMs = 0, fadeOutMs = 0 }: PicturePass): string {
+  const seconds = (ms: number) => (Math.max(0, ms) / 1000).toFixed(3)
+  const outStartMs = (frameCount(shots) * 1000) / fps - fadeOutMs
+  const fadeIn = fadeInMs > 0 ? `fade=t=in:st=0:d=${seconds(fadeInMs)},` : ''
+  const fadeOut = fadeOutMs > 0 ? `fade=t=out:st=${seconds(outStartMs)}:d=${seconds(fadeOutMs)},` : ''
+  return fadeIn + fadeOut
 }
-
-const faded = (label: string) => label.replace(']', 'f]')

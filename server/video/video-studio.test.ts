@@ -184,6 +184,7 @@ describe('a film is exported', () => {
         music: { trackId: 'paper-boats', excerptStartMs: 0 },
         mix: { musicDb: -12 },
       },
+      fades: { videoInMs: 500, videoOutMs: 500 },
     })
     const fitted = fitToBeats(project, deck, beats.markersMs, 'fast')
     const timeline = timelineFrames(planShots(fitted), 30)
@@ -204,6 +205,8 @@ describe('a film is exported', () => {
     const film = join(service.data, 'video-exports', job.id, 'video.mp4')
     const [seen, heard] = [readFrames(film), readSound(film)]
     expect(seen.count).toBe(frames)
+    // From black and to black.
+    for (const frame of [0, frames - 1]) expect(Math.max(...seen.colorAt(frame, 500, 500))).toBeLessThan(20)
     for (const { slideIndex, startFrame } of timeline.slice(1)) {
       const [red = 0] = slideColors[slideIndex] ?? []
       expect(Math.abs(seen.colorAt(startFrame, 500, 500)[0] - red), `slide ${slideIndex}`).toBeLessThan(7)
