@@ -1,7 +1,6 @@
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import { releaseCanvas } from '../render/canvas.ts'
-import { drawSlide } from '../render/slide-renderer.ts'
 import {
   cachedThumbnail,
   queueThumbnailRender,
@@ -44,6 +43,8 @@ export function renderPreview({
     const key = previewKey(draft, index, maxWidth)
     const known = cachedThumbnail(key)
     if (known) return known
+    // The page shows before its pictures: what draws them comes after it.
+    const { drawSlide } = await import('../render/slide-renderer.ts')
     const drawing = new OffscreenCanvas(1, 1)
     try {
       const { theme, brand, language } = draft

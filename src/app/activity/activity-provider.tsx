@@ -4,17 +4,13 @@ import {
   usePublicationHistory,
 } from '../../clients/publication-history-client.ts'
 import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
-import {
-  type ActivityRow,
-  buildActivitySections,
-  draftActivityStatus,
-  type FollowedCreation,
-} from '../../kit/status/activity-rows.ts'
+import type { ActivityRow, ActivitySections, FollowedCreation } from '../../kit/status/activity-rows.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
 import { useActivityFeed } from './use-activity-feed.ts'
+import { useActivityRules } from './use-activity-rules.ts'
 import {
   canOpenBrowser,
   canRestart,
@@ -25,6 +21,14 @@ import {
 } from './work-actions.ts'
 
 const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
+const NOTHING: ActivitySections = {
+  running: [],
+  attention: [],
+  recent: [],
+  hidden: [],
+  all: [],
+  tickets: [],
+}
 const HISTORY_FAILED = 'Veröffentlichungsstatus konnte nicht geladen werden.'
 
 interface ActivityCenterProviderProps {
@@ -38,19 +42,21 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const history = usePublicationHistory({ workspaceId: workspace.id })
   const { job } = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
   const { items, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
+  const rules = useActivityRules()
   const now = useMinutes()
   const [marks, setMarks] = useState(() => readMarks(workspace.id))
   const [action, setAction] = useState({ running: '', error: '' })
   const [panelOpen, setPanelOpen] = useState(false)
   const [remembered] = useState(() => new Map<string, StatusRecord>())
 
-  const sections = buildActivitySections({
-    items,
-    creationJob: job as FollowedCreation | null,
-    publications: history.publications,
-    dismissed: marks.dismissed,
-    now,
-  })
+  const sections =
+    rules?.buildActivitySections({
+      items,
+      creationJob: job as FollowedCreation | null,
+      publications: history.publications,
+      dismissed: marks.dismissed,
+      now,
+    }) ?? NOTHING
   const unread = [...sections.attention, ...sections.recent].filter(
     ({ notify, signatures }) => notify && signatures.some((signature) => !marks.read.includes(signature)),
   )
@@ -82,10 +88,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const value: ActivityCenterValue = {
     ...sections,
     unread,
-    finished,
+    finished: (finished && rules?.feedActivityRow(finished)) ?? null,
     dismissFinished,
     now,
-    loading: history.loading,
+    loading: history.loading || !rules,
     error: action.error || (history.error ? HISTORY_FAILED : ''),
     stopping: action.running,
     panelOpen,
@@ -120,11 +126,11 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),
     restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
     draftStatus(draftId) {
-      const status = draftActivityStatus(draftId, {
+      const status = rules?.draftActivityStatus(draftId, {
         rows: sections.all,
         publications: history.publications,
       })
-      return status && keepSame(remembered, draftId, status)
+      return status ? keepSame(remembered, draftId, status) : null
     },
     sourceStatus: (sourceId) =>
       sections.all.find((row) => row.creationId && row.sourceId === sourceId)?.status ?? null,

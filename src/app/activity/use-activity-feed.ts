@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { type ActivityFeedItem, type ActivityRow, feedActivityRow } from '../../kit/status/activity-rows.ts'
+import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import { type ActivityFeed, followActivity } from './activity-feed.ts'
 
 const NEWS_MS = 7000
@@ -7,23 +7,19 @@ const NEWS_MS = 7000
 interface FollowedFeed {
   items: ActivityFeedItem[]
   /** Work that ended a moment ago. */
-  finished: ActivityRow | null
+  finished: ActivityFeedItem | null
   dismissFinished: () => void
   readSoon: () => void
 }
 
 export function useActivityFeed(workspaceId: string): FollowedFeed {
   const [items, setItems] = useState<ActivityFeedItem[]>([])
-  const [finished, setFinished] = useState<ActivityRow | null>(null)
+  const [finished, setFinished] = useState<ActivityFeedItem | null>(null)
   const feed = useRef<ActivityFeed | null>(null)
   const [readSoon] = useState(() => () => feed.current?.readSoon())
 
   useEffect(() => {
-    const followed = followActivity({
-      workspaceId,
-      onItems: setItems,
-      onFinished: (item) => setFinished(feedActivityRow(item)),
-    })
+    const followed = followActivity({ workspaceId, onItems: setItems, onFinished: setFinished })
     feed.current = followed
     return () => {
       followed.end()

@@ -1,11 +1,11 @@
-import { useEffect, useState } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { afterPaint } from '../../kit/after-paint.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
-import { loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
+import { lazyScreen, loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { usePublicationEvents } from '../runners/publication-events.ts'
-import { useRunners } from '../runners/use-runners.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
 import { useAppState } from './app-store.ts'
@@ -16,6 +16,8 @@ import { useAssistantTools } from './use-assistant-tools.ts'
 import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
 import { usePageHistory, useScrollMemory } from './use-page-history.ts'
+
+const { Screen: Runners } = lazyScreen(() => import('../runners/Runners.tsx'))
 
 const MAIN_BRAND: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }
 
@@ -31,12 +33,15 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   const [app] = useState(() => createApp(workspace))
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
 
+  const [shown, setShown] = useState(false)
+
   useEffect(() => followBrandState(app), [app])
   useEffect(() => {
     if (!loaded) return
     void openDraftAtStart(app)
     loadScreensWhenIdle()
   }, [app, loaded])
+  useEffect(() => (loaded ? afterPaint(() => setShown(true)) : undefined), [loaded])
   useEffect(() => careForOpenDraft(app), [app])
   useEffect(() => followCreation(app), [app])
   usePageHistory(app)
@@ -45,7 +50,15 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
   useDesktopEditorState(app)
   useAssistantTools(app)
   usePublicationEvents(app)
-  useRunners(app)
 
-  return <AppScreens app={app} workspace={workspace} brands={brands} />
+  return (
+    <>
+      <AppScreens app={app} workspace={workspace} brands={brands} />
+      {shown && (
+        <Suspense>
+          <Runners app={app} />
+        </Suspense>
+      )}
+    </>
+  )
 }

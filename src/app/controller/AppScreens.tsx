@@ -14,6 +14,7 @@ import { brandDisplayName } from '../brand-registry.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 import {
   ContentHub,
+  DiscoverPage,
   HelpCenter,
   HomeView,
   PlanView,
@@ -23,7 +24,6 @@ import {
   SettingsPage,
 } from '../navigation/pages.ts'
 import { useKeptCards } from '../open-draft/use-kept-cards.ts'
-import { DiscoverPage } from '../pages/DiscoverPage.tsx'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'

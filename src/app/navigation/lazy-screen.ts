@@ -36,31 +36,39 @@ const serviceAnswers = () =>
     () => false,
   )
 
+/** Loads a file, also when the service comes back only later. */
+export async function loadPatiently<File>(importFile: () => Promise<File>): Promise<File> {
+  let refusals = 0
+  while (true) {
+    try {
+      return await importFile()
+    } catch (error) {
+      // A file that an update has replaced never comes back.
+      if (await serviceAnswers()) refusals++
+      if (refusals === MOST_REFUSALS) throw error
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+    }
+  }
+}
+
 /** A screen or dialog in a file of its own, which loads when it is first shown or asked for. */
 export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>): LazyScreen<Props> {
   let file: ScreenFile<Props> | undefined
   let loading: Promise<ScreenFile<Props>> | undefined
 
-  async function loadPatiently(): Promise<ScreenFile<Props>> {
-    let refusals = 0
-    while (true) {
-      try {
-        file = await importFile()
-        return file
-      } catch (error) {
-        // React remembers a failure for good, so it only hears of one that lasts: a file that an update has
-        // replaced never comes back, and the error card then offers to load the app anew.
-        if (await serviceAnswers()) refusals++
-        if (refusals === MOST_REFUSALS) throw error
-        await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
-      }
-    }
-  }
   const load = () => {
-    loading ??= loadPatiently().catch((error) => {
-      loading = undefined
-      throw error
-    })
+    // React remembers a failure for good, so it only hears of one that lasts; the error card then offers to load
+    // the app anew.
+    loading ??= loadPatiently(importFile).then(
+      (loaded) => {
+        file = loaded
+        return loaded
+      },
+      (error) => {
+        loading = undefined
+        throw error
+      },
+    )
     return loading
   }
   loaders.push(load)

@@ -1,11 +1,11 @@
 import { brandTopicQuery } from '../../models/discover/template-query.ts'
+import DiscoverView from '../../screens/discover/DiscoverView.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
-import { DiscoverView } from '../navigation/pages.ts'
 import { CreatorsList } from './CreatorsList.tsx'
 
 /** The Discover screen with the brand's topic and the creators that its searches have found. */
-export function DiscoverPage({ app }: { app: AppController }) {
+export default function DiscoverPage({ app }: { app: AppController }) {
   // Until its user searches for something, a brand looks into its own topic.
   const keyword = useAppState(app, ({ keyword, brandForm }) => keyword || brandTopicQuery(brandForm?.benefit))
   const creatorSearch = useAppState(app, (state) => state.creatorSearch)

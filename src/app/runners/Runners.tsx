@@ -8,8 +8,8 @@ import { useAutopilotRunner } from './autopilot-runner.ts'
 import { useScheduleRunner } from './schedule-runner.ts'
 import { useWorkspaceWarmup } from './workspace-warmup.ts'
 
-/** What the open brand does by itself, once it has been read. */
-export function useRunners(app: AppController): void {
+/** What the open brand does by itself, once it has been read. It shows nothing. */
+export default function Runners({ app }: { app: AppController }): null {
   const { workspace, commands, creationJob } = app
   const enabled = useAppState(app, ({ ready }) => ready)
   const busy = useSyncExternalStore(creationJob.subscribe, () => creationRuns(app))
@@ -21,4 +21,5 @@ export function useRunners(app: AppController): void {
   useAutopilotRunner({ enabled, onEvent: ({ message, values }) => commands.notify(message, values) })
   useWorkspaceWarmup({ workspace, ready: enabled, busy })
   useBreakoutNotifications({ enabled: enabled && desktopBridge() !== undefined, workspaceId: workspace.id })
+  return null
 }
