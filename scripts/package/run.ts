@@ -4,7 +4,7 @@ import { packageApplication } from './package-application.ts'
 const { RADAREZ_MEDIA_TOOLS: mediaTools, RADAREZ_UI_LOCALE: uiLocale } = process.env
 if (!mediaTools) {
   console.warn(
-    'RADAREZ_MEDIA_TOOLS names no folder with ffmpeg and ffprobe: this Radarez will make no videos.',
+    'RADAREZ_MEDIA_TOOLS names no folder with ffmpeg and ffprobe: videos of this Radarez need an installed one.',
   )
 }
 const folder = await packageApplication({

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { messageOf } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { startProgram } from '../core/outside-program.ts'
 
 const homebrew = '/opt/homebrew/bin'
@@ -78,6 +78,8 @@ export async function runTool(
 
   const [output = Buffer.alloc(0), errors = Buffer.alloc(0)] = outputs.map((chunks) => Buffer.concat(chunks))
   const text = errors.toString('utf8')
+  if (startError?.code === 'ENOENT')
+    throw new AppError('Für Videos fehlt auf diesem Mac das Programm ffmpeg.')
   if (startError) throw new ToolError(startError.message)
   if (problem || exitCode !== 0)
     throw new ToolError(problem || text || `${file} ended with ${exitCode}.`, text)

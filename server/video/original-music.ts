@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises'
+import { setImmediate as pause } from 'node:timers/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 
 // A quiet piece that is computed, for videos without music of their own.
@@ -35,6 +36,8 @@ export async function writeOriginalMusic(file: string, duration: number): Promis
   const bytes = Buffer.alloc(44 + frames * 4)
   writeWaveHeader(bytes, frames * 4)
   for (let frame = 0; frame < frames; frame++) {
+    // Minutes of music take seconds, and others wait for an answer.
+    if (frame % 4800 === 0) await pause()
     const time = frame / sampleRate
     const fade = Math.min(1, time / 1.5, (duration - time) / 2.5)
     const pad = padAt(time)

@@ -7,6 +7,7 @@ const texts: Readonly<Record<string, string>> = {
   'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
   'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',
   'Der Export wurde abgebrochen.': 'The export was cancelled.',
+  'Für Videos fehlt auf diesem Mac das Programm ffmpeg.': 'Videos need the program ffmpeg, which this Mac lacks.',
   'Ungültiges Video-Projekt.': 'Invalid video project.',
   'Unbekanntes Format.': 'Unknown format.',
 }
