@@ -84,13 +84,13 @@ describe('a film of all transitions, with texts over it, music and a voice', () 
       voiceOverPath: await writeSound(folder, 'voice.wav', voice),
       onProgress: ({ phase, completed, total }) => reported.push(`${phase} ${completed}/${total}`),
     })
-    frames = readFrames(film.videoPath)
+    frames = await readFrames(film.videoPath)
   }, 300_000)
 
   afterAll(() => rm(folder, { recursive: true, force: true }))
 
-  test('has the format, length and colours that players expect', () => {
-    const { streams, format } = probeFilm(film.videoPath)
+  test('has the format, length and colours that players expect', async () => {
+    const { streams, format } = await probeFilm(film.videoPath)
     expect(streams[0]).toMatchObject({
       codec_name: 'h264',
       width,
@@ -147,11 +147,11 @@ describe('a film of all transitions, with texts over it, music and a voice', () 
     expect(wrong).toEqual([])
   })
 
-  test('is as loud as it should be, and its music starts where it was asked to', () => {
+  test('is as loud as it should be, and its music starts where it was asked to', async () => {
     const { integrated, truePeak } = film.loudness
     expect(integrated).toBeCloseTo(-14, 0)
     expect(truePeak).toBeLessThan(-1)
-    const sound = readSound(film.videoPath)
+    const sound = await readSound(film.videoPath)
     expect(sound.length / 48_000).toBeCloseTo(7.86, 1)
     for (const second of [1, 2, 3, 4, 5]) {
       // Within half a frame of the picture.

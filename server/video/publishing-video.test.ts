@@ -59,7 +59,7 @@ describe('the video of a slideshow', () => {
     expect(video.qa).toMatchObject({ duration: 18, video: { width: 1080, height: 1920 }, fullDecode: true })
     expect(video).toMatchObject({ version: 'dividaro-music-slideshow-v3', music: { id: 'paper-boats' } })
 
-    const frames = readFrames(video.videoPath)
+    const frames = await readFrames(video.videoPath)
     expect(frames.count).toBe(540)
     for (const index of slides.keys()) {
       const [red = 0] = slideColors[index] ?? []
@@ -81,7 +81,7 @@ describe('the video of a slideshow', () => {
     const two = { imagePaths: imagePaths.slice(0, 2), imageHashes: imageHashes.slice(0, 2) }
     const video = await renderSlideshowVideo({ ...two, slides: slides.slice(0, 2), outputRoot, music: null })
     expect(video.music).toMatchObject({ kind: 'original-procedural-composition' })
-    expect(probeFilm(video.videoPath).streams[1]).toMatchObject({ codec_name: 'aac', channels: 2 })
+    expect((await probeFilm(video.videoPath)).streams[1]).toMatchObject({ codec_name: 'aac', channels: 2 })
   })
 
   test('refuses what was changed after the review', async () => {

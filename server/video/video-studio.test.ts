@@ -154,8 +154,8 @@ describe('a film is exported', () => {
     expect(reply.headers.get('Content-Disposition')).toBe('attachment; filename="Radarez-tiktok-30fps.mp4"')
     const film = join(service.data, 'downloaded.mp4')
     await writeFile(film, Buffer.from(await reply.arrayBuffer()))
-    expect(probeFilm(film).streams).toMatchObject([{ nb_read_frames: '90' }, { codec_name: 'aac' }])
-    expect(readFrames(film).colorAt(45, 500, 1260)[0]).toBeGreaterThan(245)
+    expect((await probeFilm(film)).streams).toMatchObject([{ nb_read_frames: '90' }, { codec_name: 'aac' }])
+    expect((await readFrames(film)).colorAt(45, 500, 1260)[0]).toBeGreaterThan(245)
     expect((await studio(`export/${id}/srt`)).body).toBe('1\n…')
   })
 
@@ -203,7 +203,7 @@ describe('a film is exported', () => {
     expect(result.loudness.truePeak).toBeLessThanOrEqual(-1)
 
     const film = join(service.data, 'video-exports', job.id, 'video.mp4')
-    const [seen, heard] = [readFrames(film), readSound(film)]
+    const [seen, heard] = await Promise.all([readFrames(film), readSound(film)])
     expect(seen.count).toBe(frames)
     // From black and to black.
     for (const frame of [0, frames - 1]) expect(Math.max(...seen.colorAt(frame, 500, 500))).toBeLessThan(20)

@@ -1,6 +1,7 @@
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import sharp from 'sharp'
 import { ffmpegPath, ffprobePath } from '../../server/video/media-tools.ts'
 
@@ -67,21 +68,16 @@ export async function writeSound(folder: string, name: string, samples: Float32A
   return path
 }
 
-function read(file: string, args: string[]): Buffer {
-  const { status, stdout, stderr } = spawnSync(file, args, { maxBuffer: 1 << 30 })
-  if (status !== 0) throw new Error(stderr.toString())
+async function read(file: string, args: string[]): Promise<Buffer> {
+  const { stdout } = await promisify(execFile)(file, args, { maxBuffer: 1 << 30, encoding: 'buffer' })
   return stdout
 }
 
 /** What a film says about itself. */
 // biome-ignore lint/suspicious/noExplicitAny: tests read straight into it
-export function probeFilm(path: string): any {
-  return JSON.parse(
-    read(ffprobePath(), [
-      ...['-v', 'error', '-count_frames', '-show_streams', '-show_format', '-of', 'json'],
-      path,
-    ]).toString(),
-  )
+export async function probeFilm(path: string): Promise<any> {
+  const question = ['-v', 'error', '-count_frames', '-show_streams', '-show_format', '-of', 'json', path]
+  return JSON.parse((await read(ffprobePath(), question)).toString())
 }
 
 export interface FilmFrames {
@@ -91,10 +87,13 @@ export interface FilmFrames {
 }
 
 /** Every frame of a film as a screen would show it, one point for each square of the grid. */
-export function readFrames(path: string, { width = 1080, height = 1920, grid = 40 } = {}): FilmFrames {
+export async function readFrames(
+  path: string,
+  { width = 1080, height = 1920, grid = 40 } = {},
+): Promise<FilmFrames> {
   const [columns, rows] = [width / grid, height / grid]
   const toScreen = `scale=${columns}:${rows}:flags=neighbor:in_color_matrix=bt709:in_range=tv,format=rgb24`
-  const pixels = read(ffmpegPath(), ['-v', 'error', '-i', path, '-vf', toScreen, '-f', 'rawvideo', '-'])
+  const pixels = await read(ffmpegPath(), ['-v', 'error', '-i', path, '-vf', toScreen, '-f', 'rawvideo', '-'])
   const frameBytes = columns * rows * 3
   return {
     count: pixels.length / frameBytes,
@@ -106,8 +105,8 @@ export function readFrames(path: string, { width = 1080, height = 1920, grid = 4
 }
 
 /** The sound of a film as it is heard, from its first picture on. */
-export function readSound(path: string): Float32Array {
-  const bytes = read(ffmpegPath(), [
+export async function readSound(path: string): Promise<Float32Array> {
+  const bytes = await read(ffmpegPath(), [
     '-v',
     'error',
     '-i',
