@@ -102,6 +102,8 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button('Create automation').click()
   await page.getByRole('textbox', { name: 'Your topics' }).fill('Five bird calls\nA walk in the rain')
   await button('Continue').click()
+  // Each slide is drawn for both channels later on.
+  for (let slides = 6; slides > 3; slides--) await button('Fewer slides').click()
   await button('Continue').click()
   await button('Start test run').click()
   await page.getByText('Done. This is your draft.').waitFor()

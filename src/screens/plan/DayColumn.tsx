@@ -26,6 +26,8 @@ export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewAppro
   isBusy: boolean
   /** There are too many posts for pictures. */
   isDense: boolean
+  /** So many posts and free times show. */
+  limit: number
   carried: CarriedPost | null
   /** What a free time takes when nothing is carried; empty when there is nothing. */
   firstReady: string
@@ -46,7 +48,7 @@ export interface TimeForm {
 type DayColumnProps = DayPlan & { column: Day }
 
 export function DayColumn(props: DayColumnProps): JSX.Element {
-  const { column, approvals, timeForm, onTimeForm, onPlace, carried } = props
+  const { column, approvals, timeForm, onTimeForm, onPlace, carried, limit } = props
   const { t } = useLocale()
   const [isOver, setIsOver] = useState(false)
   useEffect(() => {
@@ -96,7 +98,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
         {shortWeekday(day)} <span>{day.getDate()}</span>
       </h3>
       <ul>
-        {entries.map(({ card }) => card)}
+        {entries.slice(0, limit).map(({ card }) => card)}
         {carried && !isPast && !hasForm && (
           <li>
             <button type="button" className="plan-free" onClick={() => onTimeForm({ day, post: carried })}>

@@ -1,6 +1,6 @@
 import './WeekCalendar.css'
 import { ChevronLeft, ChevronRight } from 'lucide'
-import { type JSX, type KeyboardEvent, useRef } from 'react'
+import { type JSX, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
@@ -13,7 +13,7 @@ export const LAST_WEEK = 4
 /** Days with more posts than this show them without pictures. */
 const ROOMY_POSTS = 6
 
-interface WeekCalendarProps extends Omit<DayPlan, 'isDense'> {
+interface WeekCalendarProps extends Omit<DayPlan, 'isDense' | 'limit'> {
   columns: readonly Day[]
   /** Weeks from this one on. */
   offset: number
@@ -42,6 +42,10 @@ export function WeekCalendar({
     (column) => column.jobs.length + column.free.length + approvalsOf(column).length === 0,
   )
   const isDense = !isPhone && columns.some((column) => column.jobs.length > ROOMY_POSTS)
+  const limit = useGrowingLimit(
+    columns[0]!.day.getTime(),
+    Math.max(...columns.map(({ jobs, free }) => jobs.length + free.length)),
+  )
   const [monday, sunday] = [columns[0]!.day, columns[6]!.day]
   return (
     <section className="plan-week" aria-label={t('Woche')}>
@@ -101,11 +105,27 @@ export function WeekCalendar({
             column={column}
             approvals={approvalsOf(column)}
             isDense={isDense}
+            limit={limit}
           />
         ))}
       </ol>
     </section>
   )
+}
+
+const POSTS_PER_FRAME = 5
+
+/** How many posts a day shows: a full week takes a few frames, so that none of them is long. */
+function useGrowingLimit(week: number, most: number): number {
+  const [grown, setGrown] = useState({ week, limit: POSTS_PER_FRAME })
+  const limit = grown.week === week ? grown.limit : POSTS_PER_FRAME
+  const isWhole = limit >= most
+  useEffect(() => {
+    if (isWhole) return
+    const frame = requestAnimationFrame(() => setGrown({ week, limit: limit + POSTS_PER_FRAME }))
+    return () => cancelAnimationFrame(frame)
+  }, [week, limit, isWhole])
+  return isWhole ? Number.POSITIVE_INFINITY : limit
 }
 
 const steps: Partial<Record<string, [days: number, times: number]>> = {
