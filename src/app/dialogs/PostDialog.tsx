@@ -1,4 +1,6 @@
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { AiKeyNotice } from '../../features/ai/AiKeyNotice.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Fold } from '../../kit/Fold.tsx'
@@ -51,6 +53,7 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
         </p>
       )}
       {error && <ErrorBanner title={t(error)} />}
+      {!runsOnPhone() && <AiKeyNotice images compact />}
       <Fold title={t('Beschreibung & Details')} className="original-more">
         <div>
           <p>{textForm(post.caption) || t('Keine Beschreibung vorhanden.')}</p>

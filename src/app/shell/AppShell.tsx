@@ -2,6 +2,7 @@ import './AppShell.css'
 import { type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useGuideOpen } from '../../features/channels/guide-place.ts'
 import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -38,7 +39,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   const main = useRef<HTMLElement>(null)
   const page = useAppState(app, (state) => (state.publicationId ? 'published-library' : state.page))
   const sheetOpen = useAppState(app, (state) => state.brandSheetOpen)
-  const layout = useRailLayout(page, editor)
+  const layout = useRailLayout(page, useGuideOpen() || editor)
   const browser = useResearchBrowser(page)
   const [searching, setSearching] = useState(false)
 

@@ -11,9 +11,9 @@ export interface RailLayout {
   endPeek: () => void
 }
 
-/** The user's choice counts where there is room; a narrow window or the editor collapses the rail by itself. */
-export function useRailLayout(page: string, editor: boolean): RailLayout {
-  const narrow = useNarrowWindow() || editor
+/** The user's choice counts where there is room; a narrow window, the editor or a guide collapses the rail by itself. */
+export function useRailLayout(page: string, needsRoom: boolean): RailLayout {
+  const narrow = useNarrowWindow() || needsRoom
   const [chosen, setChosen] = useState(readChoice)
   /** The page above which the whole rail was called up; another page hides it again. */
   const [peekedAt, setPeekedAt] = useState('')

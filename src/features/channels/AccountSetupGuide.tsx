@@ -9,6 +9,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { AccountCheck } from '../../models/bridge/account-types.ts'
 import { connectedHandle, setupErrorMessage } from './account-setup.ts'
+import { useGuidePlace } from './guide-place.ts'
 import { WarmupPlanPanel } from './WarmupPlanPanel.tsx'
 
 type Step = 'email' | 'tiktok' | 'login' | 'done' | 'warmup'
@@ -18,28 +19,6 @@ const STEP_COUNT = 3
 const MAIL_POLL_MS = 1500
 const ACCOUNT_POLL_MS = 4000
 const PAGE_POLL_MS = 2000
-
-let openGuides = 0
-
-/** The guide keeps the right edge of the window, beside the pages that the desktop program shows. */
-function useGuidePlace(): void {
-  useEffect(() => {
-    const desktop = desktopBridge()
-    openGuides += 1
-    document.documentElement.classList.add('has-account-guide')
-    desktop?.setAccountGuide?.({ open: true }).catch(() => {})
-    return () => {
-      openGuides -= 1
-      if (openGuides > 0) return
-      document.documentElement.classList.remove('has-account-guide')
-      const closed = desktop?.closeBrowser?.() ?? Promise.resolve()
-      void closed
-        .catch(() => {})
-        .then(() => (openGuides === 0 ? desktop?.setAccountGuide?.({ open: false }) : undefined))
-        .catch(() => {})
-    }
-  }, [])
-}
 
 /** Whether a page of the desktop program stands beside the guide. */
 function usePageVisible(): boolean {

@@ -77,7 +77,9 @@ function Row({
       <Switch
         checked={selected}
         disabled={busy}
-        label={t('{v0} veröffentlichen', { v0: name })}
+        label={
+          channel === 'youtube' ? t('YouTube Short veröffentlichen') : t('{v0} veröffentlichen', { v0: name })
+        }
         onChange={(on) => onToggle(channel, on)}
       />
       <ChannelLogo id={channel} />

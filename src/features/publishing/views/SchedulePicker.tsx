@@ -68,7 +68,8 @@ export function SchedulePicker({
 
   const customTime = new Date(custom)
   const typed = Number.isNaN(customTime.getTime()) ? null : customTime.toISOString()
-  const chosen = mode === 'next' && next ? next : typed
+  // Only what is seen is planned.
+  const chosen = mode === 'next' ? (next ?? null) : typed
   const format = new Intl.DateTimeFormat(getFormattingLocale(), {
     weekday: 'long',
     day: 'numeric',
