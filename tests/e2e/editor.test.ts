@@ -338,3 +338,28 @@ test('wrong input changes nothing, and what is made while the service is away is
   await stored(title, ([slide]) => slide?.title).toBe('x'.repeat(150))
   expect(layerOf(await storedSlides(title), 'lamp').y).toBeLessThan(0.69)
 })
+
+test('a frame that was measured before its font was there is fitted again, in the same step', async () => {
+  const title = 'Late letters'
+  const { page } = await openShow(title)
+  const font = Promise.withResolvers<void>()
+  await page.route('**/fonts/playfair-display-*', async (route) => {
+    await font.promise
+    await route.continue()
+  })
+  await onSlide(page, 'title').click()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('that fixed all of my winter mornings')
+  await page.keyboard.press('Escape')
+  const height = async () => (await cornerOf(onSlide(page, 'title'))).height
+  const before = await height()
+  await page.getByRole('button', { name: 'Text style Editorial' }).click()
+  await expect.poll(height).not.toBe(before)
+  const early = await height()
+  font.resolve()
+  // A line more than with the letters that stood in for it.
+  await expect.poll(height).toBeGreaterThan(early * 1.2)
+  await page.keyboard.press('Control+z')
+  await expect.poll(height).toBe(before)
+})

@@ -12,12 +12,13 @@ const LENGTHS = { title: 150, body: 500 }
 
 /** The texts of a slide that has no design of its own. */
 export function LegacyTexts(): JSX.Element {
+  const { native } = useEditor()
   return (
     <>
       <LegacyText text="title" />
       <LegacyText text="body" />
-      <LegacyTypography text="title" />
-      <LegacyTypography text="body" />
+      {native && <LegacyTypography text="title" />}
+      {native && <LegacyTypography text="body" />}
     </>
   )
 }
