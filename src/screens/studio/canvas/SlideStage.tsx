@@ -51,6 +51,8 @@ const SHAPE_HANDLES: readonly GestureMode[] = ['nw', 'n', 'ne', 'e', 'se', 's', 
 
 /** Below it, a press and release on a selected text is a wish to type. */
 const CLICK_DISTANCE_PX = 3
+/** Fingers are less exact. */
+const TAP_DISTANCE_PX = 10
 const MARQUEE_DISTANCE_PX = 5
 
 const LAYER_TEXT_LENGTH = 500
@@ -212,7 +214,7 @@ function ElementFrame({
   const { t } = useLocale()
   const { commands, selectedId, multi, state } = editor
   const { id } = box
-  const tap = useRef<{ pointerId: number; x: number; y: number } | null>(null)
+  const press = useRef({ pointerId: -1, x: 0, y: 0, isClickAgain: false })
   const frame = useRef<HTMLDivElement>(null)
   const steps = useFieldSteps(id)
   const label = t(elementLabel(box))
@@ -237,18 +239,20 @@ function ElementFrame({
     if (event.shiftKey) return commands.toggleSelect(id)
     const wasSelected = selectedId === id && multi.length === 0
     const isClickAgain = isText && wasSelected && !box.locked && event.pointerType !== 'touch'
-    tap.current = isClickAgain ? { pointerId: event.pointerId, x: event.clientX, y: event.clientY } : null
+    press.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY, isClickAgain }
     event.currentTarget.focus({ preventScroll: true })
     begin(event, id, 'move')
     commands.select(id)
   }
   const released = (event: PointerEvent) => {
-    // On a phone the tools of what is tapped come up; a drag leaves them away.
-    if (matchMedia(PHONE_EDITOR).matches && !state.gestureActive) commands.update({ sheetOpen: true })
-    const start = tap.current
-    tap.current = null
-    if (start?.pointerId !== event.pointerId || event.shiftKey) return
-    if (Math.hypot(event.clientX - start.x, event.clientY - start.y) >= CLICK_DISTANCE_PX) return
+    const { pointerId, x, y, isClickAgain } = press.current
+    press.current.pointerId = -1
+    if (pointerId !== event.pointerId || event.shiftKey) return
+    const distance = Math.hypot(event.clientX - x, event.clientY - y)
+    // On a phone the tools of what is tapped come up; a drag or a pinch leaves them away.
+    if (matchMedia(PHONE_EDITOR).matches && !state.gestureActive && distance < TAP_DISTANCE_PX)
+      commands.update({ sheetOpen: true })
+    if (!isClickAgain || distance >= CLICK_DISTANCE_PX) return
     commands.startEditing(id, { x: event.clientX, y: event.clientY })
   }
   const keyPressed = (event: KeyboardEvent) => {

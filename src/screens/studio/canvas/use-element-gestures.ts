@@ -99,7 +99,6 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
   const pressedElsewhere = useEffectEvent((event: globalThis.PointerEvent) => {
     const current = drag.current
     if (!current || event.pointerId === current.pointerId) return
-    // A second finger zooms.
     drag.current = null
     cancelAnimationFrame(current.frame)
     setLive(null)
@@ -124,6 +123,8 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
   return {
     live,
     begin(event, id, mode) {
+      // A second finger zooms.
+      if (!event.isPrimary) return
       const isGroup = mode === 'move' && multi.length > 1 && multi.includes(id)
       const { slides, slideIndex } = props
       const gesture = beginGesture({
