@@ -1,6 +1,6 @@
 import './DiscoverResults.css'
 import { Search } from 'lucide'
-import { type JSX, useEffect, useEffectEvent, useRef } from 'react'
+import { type JSX, memo, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
@@ -27,6 +27,7 @@ import { MatchReason } from './MoreActionsMenu.tsx'
 import type { Narrowing } from './narrowing.ts'
 import { resultsSource } from './results-source.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
+import { useDrawnCards } from './use-drawn-cards.ts'
 import { type FoundPosts, MOST_CARDS, PORTION } from './use-found-posts.ts'
 import { canSearchPlatform, type Research } from './use-research.ts'
 import type { SavedSearches } from './use-saved-searches.ts'
@@ -58,6 +59,7 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
   const { scope, linkFocus, concept, dropped } = state
   const { result, error, loading, bookmarks, isStart } = found
   const items = result?.items ?? []
+  const drawn = useDrawnCards(items.length)
   const hasControls = !isStart || bookmarks.ids.length > 0 || scope !== 'search'
   const isSaved = scope === 'saved'
   return (
@@ -87,8 +89,8 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
         </ErrorBanner>
       )}
       {loading && <SkeletonDecks label={t('Slideshows werden geladen …')} />}
-      {items.length > 0 && <Cards {...props} items={items} />}
-      {result && items.length > 0 && <MorePosts answer={result} page={page} />}
+      {items.length > 0 && <Cards {...props} items={items.slice(0, drawn)} />}
+      {result && items.length > 0 && <MorePosts answer={result} drawn={drawn} page={page} />}
       {result && !error && items.length === 0 && <Nothing {...props} answer={result} />}
       {bookmarks.error && (
         <p role="alert" className="discover-problem">
@@ -231,7 +233,7 @@ interface FoundCardProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'
 }
 
 /** Takes only what rarely changes, so that a longer list leaves the cards that it had alone. */
-function FoundCard(props: FoundCardProps): JSX.Element {
+const FoundCard = memo(function FoundCard(props: FoundCardProps): JSX.Element {
   const { post, reasonFor, includeRelated, onToggle, onAdapt, ...rest } = props
   return (
     <DiscoverCard
@@ -250,21 +252,23 @@ function FoundCard(props: FoundCardProps): JSX.Element {
       onAdapt={(source) => void onAdapt(source)}
     />
   )
-}
+})
 
 /** Asks for the next portion as the end comes near. */
 function MorePosts({
   answer: { items, total },
+  drawn,
   page: { state, change },
 }: {
   answer: DiscoveryAnswer
+  drawn: number
   page: DiscoverPage
 }): JSX.Element | null {
   const { t } = useLocale()
   const end = useRef<HTMLDivElement>(null)
   const asked = PORTION * state.page
   const hasMore = items.length < total && asked < MOST_CARDS
-  const isFilled = items.length >= Math.min(total, asked)
+  const isFilled = drawn >= Math.min(total, asked)
   const goOn = useEffectEvent(() => change({ page: state.page + 1 }))
   // biome-ignore lint/correctness/useExhaustiveDependencies: every portion is watched anew
   useEffect(() => {

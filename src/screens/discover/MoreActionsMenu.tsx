@@ -21,8 +21,10 @@ export function MoreActionsMenu({
 }): JSX.Element {
   const { t } = useLocale()
   const button = useRef<HTMLButtonElement>(null)
-  const [open, setOpen] = useState(false)
-  const close = () => setOpen(false)
+  /** Hundreds of cards have a menu; hardly any is ever opened. */
+  const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')
+  const open = state === 'open'
+  const close = () => setState('closed')
   const address = textForm(post.url)
   return (
     <>
@@ -33,38 +35,40 @@ export function MoreActionsMenu({
         label={t('Weitere Aktionen')}
         aria-haspopup="dialog"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => setState(open ? 'closed' : 'open')}
       />
-      <Popover
-        open={open}
-        anchor={button}
-        side="top"
-        align="end"
-        width={260}
-        label={t('Weitere Aktionen')}
-        className="card-menu"
-        exclusive
-        onClose={close}
-      >
-        {menu}
-        <button
-          type="button"
-          className="menu-item"
-          onClick={() => {
-            close()
-            onInspect()
-          }}
+      {state !== 'unused' && (
+        <Popover
+          open={open}
+          anchor={button}
+          side="top"
+          align="end"
+          width={260}
+          label={t('Weitere Aktionen')}
+          className="card-menu"
+          exclusive
+          onClose={close}
         >
-          <Icon icon={Eye} />
-          {t('Ansehen')}
-        </button>
-        {/^https:\/\//.test(address) && (
-          <a className="menu-item" href={address} target="_blank" rel="noreferrer" onClick={close}>
-            <Icon icon={ExternalLink} />
-            {t('Auf TikTok öffnen')}
-          </a>
-        )}
-      </Popover>
+          {menu}
+          <button
+            type="button"
+            className="menu-item"
+            onClick={() => {
+              close()
+              onInspect()
+            }}
+          >
+            <Icon icon={Eye} />
+            {t('Ansehen')}
+          </button>
+          {/^https:\/\//.test(address) && (
+            <a className="menu-item" href={address} target="_blank" rel="noreferrer" onClick={close}>
+              <Icon icon={ExternalLink} />
+              {t('Auf TikTok öffnen')}
+            </a>
+          )}
+        </Popover>
+      )}
     </>
   )
 }

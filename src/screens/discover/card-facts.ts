@@ -66,7 +66,14 @@ export function knownMetric(post: JsonRecord, name: 'views' | 'saves' | 'likes')
   return name === 'views' ? verifiedView(post) : parseMetricCount(post[name])
 }
 
+const compact = new Map<string, Intl.NumberFormat>()
+
 export function metric(value: number | null): string {
   if (value === null) return t('unbekannt')
-  return value.toLocaleString(getFormattingLocale(), { notation: 'compact', maximumFractionDigits: 1 })
+  const locale = getFormattingLocale()
+  // Making one takes longer than drawing the card.
+  const format =
+    compact.get(locale) ?? new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 })
+  compact.set(locale, format)
+  return format.format(value)
 }
