@@ -1,7 +1,7 @@
 import './ImageLimitChooser.css'
 import '../../kit/PictureChoice.css'
 import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
-import { type JSX, useRef, useState } from 'react'
+import { type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -23,6 +23,7 @@ import { retryAfterLabel } from './retry-after.ts'
 const MAX_BYTES = 12_000_000
 const MAX_PHOTOS = 35
 const SHOWN_COLLECTIONS = 6
+const CLOCK_MS = 20_000
 const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
 
 type Option = 'template' | 'pinterest' | 'own'
@@ -57,7 +58,12 @@ function Choices({
   const [picking, setPicking] = useState(false)
   const [ownOpen, setOwnOpen] = useState(false)
   const [laterOpen, setLaterOpen] = useState(false)
-  const [now] = useState(Date.now)
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    // The limit may end while the panel stands open.
+    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS)
+    return () => clearInterval(timer)
+  }, [])
 
   const hasFailed = limit.reason === 'failed'
   const when = retryAfterLabel(limit.retryAfter, { now, locale: getFormattingLocale(), t })

@@ -13,6 +13,7 @@ import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { PictureChoice, PictureChoices } from '../../kit/PictureChoice.tsx'
+import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
@@ -189,10 +190,11 @@ function Approach({ options, change, original }: GroupProps & { original: string
   return (
     <section className="remix-group">
       <h3 id={id}>{t('Wie nah am Original?')}</h3>
-      <PictureChoices labelledBy={id} className="remix-two">
+      <PictureChoices labelledBy={id} className="remix-two" onKeyDown={radioGroupKeys}>
         <PictureChoice
           look="row"
           checked={options.approach === 'close'}
+          focusable={options.approach === 'close'}
           label={t('Nah am Original')}
           hint={t('Gleicher Inhalt, ähnliche Textlänge, gleiche Optik. Danach im Editor anpassen.')}
           picture={original && <ThumbnailImage src={original} sizes="44px" />}
@@ -201,6 +203,7 @@ function Approach({ options, change, original }: GroupProps & { original: string
         <PictureChoice
           look="row"
           checked={options.approach === 'own'}
+          focusable={options.approach === 'own'}
           label={t('Eigenes Thema')}
           hint={t('Aufbau des Originals für dein Thema oder deine Marke.')}
           picture={<img src={moodSwatch(options.mood).image} alt="" />}
@@ -348,10 +351,11 @@ function Photos({ options, change, original }: GroupProps & { original: string |
   return (
     <section className="remix-group">
       <h3 id={id}>{t('Fotos')}</h3>
-      <PictureChoices labelledBy={id} className="remix-two">
+      <PictureChoices labelledBy={id} className="remix-two" onKeyDown={radioGroupKeys}>
         <PictureChoice
           look="row"
           checked={!isMood}
+          focusable={!isMood}
           label={t('Gleiche Fotos')}
           hint={t('Fast 1:1 neu erstellt, nach den Original-Slides')}
           picture={same && <img src={same} alt="" />}
@@ -360,6 +364,7 @@ function Photos({ options, change, original }: GroupProps & { original: string |
         <PictureChoice
           look="row"
           checked={isMood}
+          focusable={isMood}
           label={t('Eigener Foto-Look')}
           hint={t('Neue Fotos in einer Stimmung, die du wählst')}
           picture={<img src={moodSwatch(options.mood).image} alt="" />}
@@ -367,12 +372,13 @@ function Photos({ options, change, original }: GroupProps & { original: string |
         />
       </PictureChoices>
       {isMood && (
-        <PictureChoices label={t('Stimmung')} className="remix-moods">
+        <PictureChoices label={t('Stimmung')} className="remix-moods" onKeyDown={radioGroupKeys}>
           {CREATOR_MOODS.map((mood) => (
             <PictureChoice
               key={mood.id}
               look="row"
               checked={mood.id === options.mood}
+              focusable={mood.id === options.mood}
               label={t(mood.label)}
               picture={<img src={moodSwatch(mood.id).image} alt="" />}
               onPick={() => change({ mood: mood.id })}
