@@ -34,7 +34,7 @@ test('from a niche on the start page to a version of one’s own', async () => {
   await card.getByRole('button', { name: 'Next slide' }).click()
   await card.getByRole('button', { name: /Slide 2 of/ }).click()
   const post = page.getByRole('dialog')
-  await post.getByText('@paperbirds').waitFor()
+  await post.getByText(/^@paperbirds · Median/).waitFor()
   await post.getByRole('button', { name: 'Saved' }).waitFor()
   await page.keyboard.press('Escape')
 
