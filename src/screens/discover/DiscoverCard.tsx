@@ -164,12 +164,12 @@ function Fact({
   icon: IconNode
   name: string
   title?: string
-  children: ReactNode
+  children: string | number
 }): JSX.Element {
   return (
-    <span className="discover-fact" title={title}>
+    <span className="discover-fact" role="img" aria-label={`${children} ${name}`} title={title}>
       <Icon icon={icon} size={12} />
-      {children} <span className="visually-hidden">{name}</span>
+      {children}
     </span>
   )
 }

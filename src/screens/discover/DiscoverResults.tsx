@@ -1,6 +1,6 @@
 import './DiscoverResults.css'
 import { Search } from 'lucide'
-import { type JSX, memo, useEffect, useEffectEvent, useRef } from 'react'
+import { type JSX, memo, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
@@ -193,8 +193,10 @@ function Cards(props: ResultsProps & { items: readonly DiscoveryPost[] }): JSX.E
   const isFresh = source === 'fresh' || source === 'running'
   const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
   const { toggle } = found.bookmarks
+  const list = useRef<HTMLUListElement>(null)
+  useCardHeight(list)
   return (
-    <ul className="discover-grid">
+    <ul ref={list} className="discover-grid">
       {items.map((post, index) => {
         const key = keyOf(post)
         return (
@@ -217,6 +219,20 @@ function Cards(props: ResultsProps & { items: readonly DiscoveryPost[] }): JSX.E
       })}
     </ul>
   )
+}
+
+/** Cards that aren't drawn yet take the height of the first one, so that nothing moves when they are. */
+function useCardHeight(list: RefObject<HTMLUListElement | null>): void {
+  useEffect(() => {
+    const first = list.current?.firstElementChild
+    if (!first) return
+    const observer = new ResizeObserver(([entry]) => {
+      const height = Math.round(entry?.contentRect.height ?? 0)
+      if (height > 0) list.current?.style.setProperty('--card-height', `${height}px`)
+    })
+    observer.observe(first)
+    return () => observer.disconnect()
+  }, [list])
 }
 
 interface FoundCardProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'> {
