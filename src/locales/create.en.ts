@@ -2,7 +2,7 @@
 const texts: Readonly<Record<string, string>> = {
   '„{name}“ fehlt: {reason}': '“{name}” is missing: {reason}',
   '{count} Fotos fehlen: {reason}': '{count} photos are missing: {reason}',
-  '{n} Bilder konnten nicht geladen werden.': '{n} images couldn’t be loaded.',
+  '{n} Bilder konnten nicht geladen werden.': "{n} images couldn't be loaded.",
   // Roles of slides, before their number.
   Tipp: 'Tip',
   Schritt: 'Step',

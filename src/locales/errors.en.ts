@@ -114,7 +114,7 @@ export default {
   'Es läuft bereits eine andere Recherche für „{v0}“. Warte bitte, bis sie abgeschlossen ist.': 'Another research session for “{v0}” is already running. Wait for it to finish.',
   'Diese Suche ist bereits abgeschlossen.': 'This search is already finished.',
   'Dieser Entwurfsauftrag ist nicht aktiv.': 'This draft request is not active.',
-  'Entwurfsauftrag oder Token ungültig.': 'Invalid draft request or token.',
+  'Entwurfsauftrag oder Token ungültig.': 'The draft request is invalid or has expired.',
   'Ungültiger Entwurfsstatus.': 'Invalid draft status.',
   'Der fertige Entwurf braucht pro Quellfolie ein eigenes Bild.': 'The finished draft needs its own image for each source slide.',
   'Der fertige Entwurf muss jede vorbereitete Originalfolie genau einmal in ihrer Reihenfolge enthalten.': 'The finished draft must contain every prepared original slide exactly once, in order.',

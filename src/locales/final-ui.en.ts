@@ -32,7 +32,7 @@ export default {
   'fortsetzen': 'resume',
   'Auf {v0} fortsetzen': 'Continue on {v0}',
   // sending, trash and permanent deletion
-  'Wird gerade gesendet und lässt sich nicht mehr abbrechen.': 'Being sent right now and can no longer be cancelled.',
+  'Wird gerade gesendet und lässt sich nicht mehr abbrechen.': 'Being sent right now and can no longer be canceled.',
   'Endgültig löschen': 'Delete for good',
   'Endgültig löschen?': 'Delete for good?',
   'Papierkorb leeren': 'Empty trash',

@@ -4,7 +4,7 @@ export default {
   'Testlauf: alles bis vor dem Senden geprüft. Nichts wurde gesendet.': 'Test run: everything was checked up to sending. Nothing was sent.',
   '{v0} Kein automatischer Neuversuch.': '{v0} No automatic retry.',
   'Während der Soundauswahl wurde vielleicht von Hand gepostet. Bitte im TikTok-Konto prüfen; Radarez sendet nicht erneut.': "Somebody may have posted by hand while the sound was being chosen. Please check the TikTok account; Radarez won't send again.",
-  'Das Veröffentlichungsmanifest konnte nicht geladen werden.': "The publishing manifest couldn't be loaded.",
+  'Das Veröffentlichungsmanifest konnte nicht geladen werden.': "The approved post couldn't be loaded.",
   'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.': 'Not sent: this post has already been posted by hand.',
   'Das erwartete Eingabefeld fehlt.': 'The expected text field is missing.',
   'Suchfeld nicht geleert ({v0}; {v1}).': 'Search field not cleared ({v0}; {v1}).',

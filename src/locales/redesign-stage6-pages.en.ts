@@ -9,7 +9,7 @@ export default {
   'Stil wählen': 'Pick a style',
   'Tippe einen der sechs Stile an. Er legt Aufbau, Schrift und Bildstimmung fest; Feinheiten stehen unter „Anpassen“.': 'Tap one of the six styles. It sets the structure, the type and the image mood; details are under “Adjust”.',
   'Storyboard prüfen': 'Review the storyboard',
-  'Klicke auf „Storyboard planen“. Du siehst jede Slide mit Text und Bildidee und kannst sie ändern, löschen oder verschieben.': 'Click “Plan the storyboard”. You see every slide with its text and image idea and can change, delete or move it.',
+  'Klicke auf „Storyboard planen“. Du siehst jede Slide mit Text und Bildidee und kannst sie ändern, löschen oder verschieben.': 'Click “Plan the storyboard.” You see every slide with its text and image idea and can change, delete or move it.',
   'Freigeben und bauen': 'Approve and build',
-  'Klicke auf „Freigeben und bauen“. Erst jetzt entstehen die Bilder; du kannst die Seite dabei verlassen.': 'Click “Approve and build”. Only now are the images made; you can leave the page while they are.',
+  'Klicke auf „Freigeben und bauen“. Erst jetzt entstehen die Bilder; du kannst die Seite dabei verlassen.': 'Click “Approve and build.” Only now are the images made; you can leave the page while they are.',
 }

@@ -36,7 +36,7 @@ export default {
   'Stil des Originals': 'Style of the original',
   'Eigener Foto-Look': 'Your own photo look',
   'Neue Fotos in einer Stimmung, die du wählst': 'New photos in a mood you choose',
-  'Eigene Fotos oder Pinterest-Bilder tauschst du danach im Editor mit „Bild ersetzen“.': 'You can swap in your own photos or Pinterest images afterwards in the editor with “Replace image”.',
+  'Eigene Fotos oder Pinterest-Bilder tauschst du danach im Editor mit „Bild ersetzen“.': 'You can swap in your own photos or Pinterest images afterwards in the editor with “Replace image.”',
   'Zwei Textfassungen, du wählst danach eine.': 'Two versions of the text; you choose one afterwards.',
   'Eine Textfassung.': 'One version of the text.',
   'Text neu · Aufbau gleich': 'New text · same structure',

@@ -68,7 +68,7 @@ export default {
   // bridge to Discover
   'Mehr wie deine Gewinner finden': 'Find more like your winners',
   'Sucht in Entdecken nach Slideshows zu „{topic}“ mit derselben Hook-Art.': 'Searches Discover for slideshows about “{topic}” with the same hook type.',
-  'Sucht in Entdecken nach Slideshows zu „{topic}“.': 'Searches Discover for slideshows about “{topic}”.',
+  'Sucht in Entdecken nach Slideshows zu „{topic}“.': 'Searches Discover for slideshows about “{topic}.”',
   // breakouts
   '„{title}“ liegt bei {x} typisch.': '“{title}” is at {x} typical.',
   '+{n} weitere': '+{n} more',

@@ -20,7 +20,7 @@ export default {
   // The chosen template in the create step
   'Vorlagen und Bildsammlungen verwalten': 'Manage templates and image collections',
   'Vorlage': 'Template',
-  'Kommt aus der Vorlage „{name}“. Texte schreibt die KI passend zu deiner Idee.': 'Comes from the template “{name}”. The AI writes the text to match your idea.',
+  'Kommt aus der Vorlage „{name}“. Texte schreibt die KI passend zu deiner Idee.': 'Comes from the template “{name}.” The AI writes the text to match your idea.',
   'Vorlage „{name}“ · {count} Slides': 'Template “{name}” · {count} slides',
   'Diese Vorlage ist nicht mehr verfügbar.': 'This template is no longer available.',
   'Beispiel der Vorlage öffnen': 'Open the template example',

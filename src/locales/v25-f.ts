@@ -155,6 +155,6 @@ export default {
   'Wartet auf den Start der freigegebenen Desktop-Veröffentlichung.': 'Waiting for the approved Mac publishing to start.',
   'Wartet auf bestätigte TikTok-/Instagram-Belege.': 'Waiting for confirmed TikTok/Instagram receipts.',
   // Sticker jobs and the music library
-  'Der Sticker-Worker wurde neu gestartet; bitte ausdrücklich erneut anfordern.': 'The sticker worker was restarted; request the sticker again.',
+  'Der Sticker-Worker wurde neu gestartet; bitte ausdrücklich erneut anfordern.': 'Making the sticker was interrupted. Request it again.',
   'Der kuratierte Katalogstart bleibt erhalten; für die Videolänge ist ein Loop nötig.': 'The curated start point is kept; the track loops to fit the video length.',
 }

@@ -6,7 +6,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
   'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
   'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',
-  'Der Export wurde abgebrochen.': 'The export was cancelled.',
+  'Der Export wurde abgebrochen.': 'The export was canceled.',
   'Für Videos fehlt auf diesem Mac das Programm ffmpeg.': 'Videos need the program ffmpeg, which this Mac lacks.',
   'Ungültiges Video-Projekt.': 'Invalid video project.',
   'Unbekanntes Format.': 'Unknown format.',
