@@ -93,6 +93,11 @@ export async function inFreshBrowser<Result>(
   const browser: Browser = await chromium.launch({ executablePath: findBrowser() })
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+    // Someone who has used it before: the setup and the news would lie over the page.
+    await page.addInitScript(() => {
+      localStorage.setItem('radarez:setup:v1', 'skipped')
+      localStorage.setItem('radarez:whats-new:3.0', '1')
+    })
     return await measure(page, service.url)
   } finally {
     await browser.close()

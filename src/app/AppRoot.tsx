@@ -1,4 +1,4 @@
-import { Suspense } from 'react'
+import { Suspense, useState } from 'react'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { App } from './controller/App.tsx'
 import { lazyScreen } from './navigation/lazy-screen.ts'
@@ -8,13 +8,19 @@ const { Screen: AssistantPanel } = lazyScreen(() => import('../assistant/Assista
 
 /** All brands where a desktop program stands behind the page, else the first brand alone. */
 export function AppRoot() {
-  if (desktopBridge()) return <WorkspaceHost />
+  return desktopBridge() ? <WorkspaceHost /> : <FirstBrand />
+}
+
+function FirstBrand() {
+  const [shown, setShown] = useState(false)
   return (
     <>
-      <App />
-      <Suspense>
-        <AssistantPanel />
-      </Suspense>
+      <App onShown={() => setShown(true)} />
+      {shown && (
+        <Suspense>
+          <AssistantPanel />
+        </Suspense>
+      )}
     </>
   )
 }

@@ -21,6 +21,7 @@ export function WorkspaceHost() {
   const { workspaces, activeId, switching, error } = useSyncExternalStore(host.subscribe, host.get)
   /** The brand whose setup is open; null for a new one. */
   const [setup, setSetup] = useState<ActiveWorkspace | null | undefined>()
+  const [shown, setShown] = useState(false)
   useEffect(() => host.open(), [host])
 
   const active = workspaces.find(({ id }) => id === activeId)
@@ -39,6 +40,7 @@ export function WorkspaceHost() {
             key={active.id}
             workspace={active}
             registerGuard={host.registerGuard}
+            onShown={() => setShown(true)}
             brands={{
               workspaces,
               activeId,
@@ -54,7 +56,7 @@ export function WorkspaceHost() {
           />
         )}
       </div>
-      {active && setup === undefined && (
+      {active && shown && setup === undefined && (
         <Suspense>
           <AssistantPanel workspaces={workspaces} onSelectWorkspace={host.select} />
         </Suspense>

@@ -1,33 +1,42 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
-
-const app = fileURLToPath(new URL('../../dist/app/', import.meta.url))
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
 
 const MOST_KB = 180
 
-test('the first page waits for at most 180 KB of compressed scripts', () => {
-  const page = readFileSync(`${app}index.html`, 'utf8')
-  const files = new Set(Array.from(page.matchAll(/\/assets\/([^"]+\.js)"/g), ([, file]) => file!))
-  for (const file of readdirSync(`${app}assets`)) if (/^english-texts-.*\.js$/.test(file)) files.add(file)
-  expect([...files].map((file) => file.split('-')[0])).toEqual(expect.arrayContaining(['start', 'english']))
-  // A set also goes through what is added to it meanwhile.
-  for (const file of files) {
-    const code = readFileSync(`${app}assets/${file}`, 'utf8')
-    for (const [, next] of code.matchAll(/\b(?:from|import)\s*"\.\/([^"]+\.js)"/g)) files.add(next!)
-  }
+let service: RunningService
 
-  const weights = [...files].map((file) => ({ file, kb: compressedKb(`${app}assets/${file}`) }))
-  const total = weights.reduce((sum, { kb }) => sum + kb, 0)
-  const list = weights.map(({ file, kb }) => `${file}: ${kb.toFixed(1)} KB`).join('\n')
-  expect(total, `Import what the first page doesn't need with import():\n${list}`).toBeLessThan(MOST_KB)
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
 })
 
-/** As the service sends it: small files go out as they are. */
-function compressedKb(file: string): number {
-  try {
-    return readFileSync(`${file}.br`).length / 1000
-  } catch {
-    return readFileSync(file).length / 1000
-  }
-}
+test('a browser asks for at most 180 KB of compressed scripts before the first page shows', async () => {
+  const profile = await newProfile()
+  await profile.addInitScript(() => {
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('.rail-pages')) return
+      observer.disconnect()
+      Object.assign(window, { shownAt: performance.now() })
+    }).observe(document, { childList: true, subtree: true })
+  })
+  const { page } = await openPage(service.url, { profile })
+  await page.waitForFunction(() => 'shownAt' in window)
+  const scripts = await page.evaluate(() => {
+    const { shownAt } = window as unknown as { shownAt: number }
+    return (
+      (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+        // The texts of data wait for an idle moment, which also comes while the service is slow to answer.
+        .filter(({ name, startTime }) => /\.js$/.test(name) && startTime <= shownAt)
+        .filter(({ name }) => !name.includes('/english-of-data-'))
+        .map(({ name, encodedBodySize }) => ({ file: name.replace(/.*\//, ''), kb: encodedBodySize / 1000 }))
+    )
+  })
+  expect(scripts.map(({ file }) => file.split('-')[0])).toContain('start')
+  const total = scripts.reduce((sum, { kb }) => sum + kb, 0)
+  const list = scripts.map(({ file, kb }) => `${file}: ${kb.toFixed(1)} KB`).join('\n')
+  expect(total, `Load later what the first page can do without:\n${list}`).toBeLessThan(MOST_KB)
+})

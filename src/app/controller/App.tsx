@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react'
+import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { afterPaint } from '../../kit/after-paint.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
@@ -26,14 +26,20 @@ interface AppProps {
   registerGuard?: RegisterBrandGuard
   /** Missing where the page shows one brand only. */
   brands?: BrandNavigation
+  /** Called once the first page is on the screen: whatever it does without can load now. */
+  onShown?: () => void
 }
 
 /** One brand's interface, from its opening to the switch to another brand. */
-export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps) {
+export function App({ workspace = MAIN_BRAND, registerGuard, brands, onShown }: AppProps) {
   const [app] = useState(() => createApp(workspace))
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
 
   const [shown, setShown] = useState(false)
+  const pageShown = useEffectEvent(() => {
+    setShown(true)
+    onShown?.()
+  })
 
   useEffect(() => followBrandState(app), [app])
   useEffect(() => {
@@ -41,7 +47,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands }: AppProps)
     void openDraftAtStart(app)
     loadScreensWhenIdle()
   }, [app, loaded])
-  useEffect(() => (loaded ? afterPaint(() => setShown(true)) : undefined), [loaded])
+  useEffect(() => (loaded ? afterPaint(() => pageShown()) : undefined), [loaded])
   useEffect(() => careForOpenDraft(app), [app])
   useEffect(() => followCreation(app), [app])
   usePageHistory(app)
