@@ -72,6 +72,8 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
       } catch (error) {
         const code = textForm(recordOf(error).code) || 'research-priority-timeout'
         if (!signal.aborted) block(candidate, 'Native Bildschritte warten fehlgeschlagen', error, code)
+        // Others may have become ready behind it.
+        setImmediate(() => void pump())
         return
       }
       const claimed = claimJob(records)
