@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { zstdDecompressSync } from 'node:zlib'
 import { WebSocketServer } from 'ws'
@@ -22,8 +23,13 @@ export interface FakeChatGPT {
 const picture =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** What the real Codex program talks to: sign-in, models and pictures. Its sockets may be blocked, as some offices do. */
-export async function startFakeChatGPT({ blocksSockets = false } = {}): Promise<FakeChatGPT> {
+interface FakeOptions {
+  /** As some offices do: with a refusal, or by never answering. */
+  blocksSockets?: boolean | 'silently'
+}
+
+/** What the real Codex program talks to: sign-in, models and pictures. */
+export async function startFakeChatGPT({ blocksSockets = false }: FakeOptions = {}): Promise<FakeChatGPT> {
   const server = createServer(async (request, response) => {
     const body = await readBody(request)
     const reply = (value: unknown, status = 200) =>
@@ -51,7 +57,9 @@ export async function startFakeChatGPT({ blocksSockets = false } = {}): Promise<
   })
 
   const sockets = new WebSocketServer({ noServer: true })
+  const unanswered = new Set<Duplex>()
   server.on('upgrade', (request, socket, head) => {
+    if (blocksSockets === 'silently') return void unanswered.add(socket)
     if (blocksSockets) return socket.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, (connection) => {
       // A later turn sends only what is new.
@@ -77,6 +85,7 @@ export async function startFakeChatGPT({ blocksSockets = false } = {}): Promise<
     turns: { socket: 0, https: 0 },
     async stop() {
       for (const client of sockets.clients) client.terminate()
+      for (const socket of unanswered) socket.destroy()
       server.closeAllConnections()
       await new Promise((resolve) => server.close(resolve))
     },

@@ -166,8 +166,10 @@ async function appServer(): Promise<void> {
     if (message.method === behaviour().stuck) note(message.method ?? '')
     const reply = (result: unknown) => event({ id: message.id, result })
     if (message.method === 'initialize') reply({ userAgent: 'codex/0.162.1' })
-    else if (message.method === 'thread/start') reply({ thread: { id: randomUUID() } })
-    else if (message.method === 'turn/start') {
+    else if (message.method === 'thread/start') {
+      note('thread/start', message.params)
+      reply({ thread: { id: randomUUID() } })
+    } else if (message.method === 'turn/start') {
       const { threadId = '' } = message.params ?? {}
       reply({ turn: { id: `turn-${threadId}`, status: 'inProgress' } })
       void runTurn(threadId, nextTurn('appServer', message.params), interrupted)

@@ -51,9 +51,10 @@ export function createPlanGeneration({
 }: GenerationOptions): PlanGeneration {
   const slots = createRunSlots(() => textSlots, planCancelled)
   const isWarm = env.RADAREZ_CODEX_WARM !== '0'
-  const appServer = isWarm ? createCodexAppServer() : null
+  const network = { socketsFail: false }
+  const appServer = isWarm ? createCodexAppServer({ network }) : null
   // One of its own: with the settings for pictures the one for texts would start anew each time.
-  const pictureServer = isWarm ? createCodexAppServer() : null
+  const pictureServer = isWarm ? createCodexAppServer({ network }) : null
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
 
   function forgetAccount(): void {

@@ -184,7 +184,7 @@ async function aPackage(folder: string, binary: string) {
   return `sha512-${createHash('sha512').update(bytes).digest('base64')}`
 }
 
-test('the first sign-in loads the program, says how far it is, and keeps nothing that is damaged', async () => {
+test('the first sign-in loads the program, says how far it is, and keeps nothing that is damaged; then the plan answers', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'codex-package-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true }))
   const codex = await installFakeCodex(join(folder, 'program'))
@@ -205,6 +205,7 @@ test('the first sign-in loads the program, says how far it is, and keeps nothing
     await reaches(status)
     const kept = await readdir(join(data, 'ai/codex-runtime'))
     assert.deepEqual(kept, status === 'failed' ? [] : ['0.162.1'])
+    if (status === 'signed-in') expect(await plan.generate({ prompt: 'x' })).toMatchObject({ ok: true })
   }
   log.mockRestore()
 })

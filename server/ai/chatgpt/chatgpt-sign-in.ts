@@ -82,7 +82,12 @@ export function createChatGPTSignIn({
       })
       // The account may have outlived an earlier version of the program.
       if (!signal.aborted && (await confirm().catch(() => false))) end('signed-in')
-      else if (!signal.aborted) return await watch(mode, await start(mode))
+      else if (!signal.aborted) {
+        const program = await start(mode)
+        if (!signal.aborted) return await watch(mode, program)
+        program.stop()
+        await program.ended
+      }
     } catch (error) {
       if (!signal.aborted) {
         console.error('[chatgpt] The program could not be loaded:', String(error))

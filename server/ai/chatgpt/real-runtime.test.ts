@@ -12,7 +12,7 @@ const program = process.env.REAL_CODEX
 const slowMs = Number(process.env.REAL_CODEX_SLOW_MS ?? 3000)
 
 /** Starts the real program and sends it to the fake instead of the internet. */
-async function aRealPlan(options: { blocksSockets: boolean }) {
+async function aRealPlan(options: Parameters<typeof startFakeChatGPT>[0]) {
   const data = await mkdtemp(join(tmpdir(), 'real-codex-'))
   onTestFinished(() => rm(data, { recursive: true, force: true, maxRetries: 5 }))
   const backend = await startFakeChatGPT(options)
@@ -28,6 +28,7 @@ case "$*" in
 esac
 command="$1"
 shift
+[ "$command" = app-server ] && set -- -c 'model_providers.openai-https.base_url="${backend.url}/v1"' "$@"
 exec "${program}" "$command" ${settings} "$@"
 `,
     { mode: 0o755 },
@@ -85,3 +86,24 @@ for (const blocksSockets of [false, true]) {
     slowMs + 120_000,
   )
 }
+
+const silentTitle = 'the real program waits only once for WebSockets that nobody answers'
+test.skipIf(!program)(
+  program ? silentTitle : `${silentTitle} (skipped: REAL_CODEX names no program of @openai/codex)`,
+  async () => {
+    const { backend, plan } = await aRealPlan({ blocksSockets: 'silently' })
+    await plan.startLogin('device')
+    await vi.waitFor(async () => assert.equal((await plan.status()).login.status, 'signed-in'), {
+      timeout: 30_000,
+      interval: 200,
+    })
+    assert.deepEqual(await plan.generate({ prompt: 'Write' }), { ok: true })
+    const start = performance.now()
+    assert.deepEqual(await plan.generate({ prompt: 'Write' }), { ok: true })
+    assert.equal((await plan.generateImage({ prompt: 'A lake' })).mime, 'image/png')
+    assert.ok(performance.now() - start < 30_000)
+    assert.deepEqual(backend.pictures, ['A lake\nCanvas: portrait 1024x1536.'])
+    await plan.logout()
+  },
+  240_000,
+)

@@ -3,6 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished, test, vi } from 'vitest'
+import { recordOf } from '../../../src/models/core/json.ts'
 import { type FakeTurn, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import { type AppServerTurn, appServerArgs, createCodexAppServer } from './codex-app-server.ts'
@@ -84,6 +85,16 @@ test('a turn has its full time once the program has found a connection', async (
   const lost = { method: 'error', params: { error: { message: 'Reconnecting... 5/5' }, willRetry: true } }
   const { ask } = await aServer([{ answer: 'late', pauseMs: 1000, events: [lost], delayMs: 1000 }])
   assert.equal(await ask({ timeoutMs: 1600 }), 'late')
+})
+
+test('a network that swallows WebSockets is waited for only once', async () => {
+  const message = 'Falling back from WebSockets to HTTPS transport. request timed out'
+  const { codex, ask } = await aServer([{ events: [{ method: 'warning', params: { message } }] }, {}])
+  await ask()
+  await ask()
+  const threads = await codex.calls('thread/start')
+  const providers = threads.map(({ input }) => recordOf(input).modelProvider)
+  assert.deepEqual(providers, [undefined, 'openai-https'])
 })
 
 test('a process that no longer reacts makes way for a new one', async () => {

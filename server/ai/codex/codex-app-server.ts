@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import { AppServerError, type Connection, type Listener, openConnection } from './app-server-connection.ts'
-import { fileFingerprint } from './codex-exec.ts'
+import { fileFingerprint, overrides } from './codex-exec.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
 
 // A long-running Codex process answers many calls, so that none waits for a program to start. Every call is a
@@ -52,7 +52,20 @@ interface AppServerOptions {
   idleMs?: number
   startTimeoutMs?: number
   clientVersion?: string
+  /** What several servers learn about the network that they share. */
+  network?: { socketsFail: boolean }
 }
+
+/**
+ * The same provider without WebSockets. Some networks swallow those: a thread then waits for two minutes before it
+ * takes HTTPS, and the next one would wait again.
+ */
+const httpsProvider = 'openai-https'
+const httpsProviderSettings = overrides([
+  `model_providers.${httpsProvider}.name="OpenAI"`,
+  `model_providers.${httpsProvider}.requires_openai_auth=true`,
+  `model_providers.${httpsProvider}.supports_websockets=false`,
+])
 
 const perTurnSettings = ['model_reasoning_effort=', 'service_tier=', 'model=']
 
@@ -69,6 +82,7 @@ export function createCodexAppServer({
   idleMs = 600_000,
   startTimeoutMs = 20_000,
   clientVersion = '2.5',
+  network = { socketsFail: false },
 }: AppServerOptions = {}): CodexAppServer {
   let current: { key: string; connection: Connection; ready: Promise<void> } | undefined
   let runningTurns = 0
@@ -79,7 +93,10 @@ export function createCodexAppServer({
     const key = JSON.stringify([binary, await fileFingerprint(binary), args, env.CODEX_HOME ?? '', cwd])
     if (current?.key !== key || !current.connection.isOpen()) {
       stop()
-      const connection = openConnection(binary, ['app-server', ...args], { env, cwd })
+      const connection = openConnection(binary, ['app-server', ...args, ...httpsProviderSettings], {
+        env,
+        cwd,
+      })
       current = { key, connection, ready: initialize(connection) }
     }
     const { connection, ready } = current
@@ -117,9 +134,13 @@ export function createCodexAppServer({
     const connection = await unlessAborted(connect(turn), signal, cancelled)
     runningTurns += 1
     restartIdleTimer()
-    const thread = startThread(connection, turn)
+    const thread = startThread(connection, turn, network.socketsFail)
+    const onSocketsFail = () => {
+      network.socketsFail = true
+    }
     try {
-      return await runTurn(connection, await unlessAborted(thread, signal, cancelled), turn, reader)
+      const threadId = await unlessAborted(thread, signal, cancelled)
+      return await runTurn(connection, threadId, { ...turn, onSocketsFail }, reader)
     } finally {
       runningTurns -= 1
       restartIdleTimer()
@@ -144,6 +165,7 @@ function cancelled(message = 'Abgebrochen.'): AppServerError {
 async function startThread(
   connection: Connection,
   { model, serviceTier, cwd, baseInstructions }: AppServerTurn,
+  withoutSockets: boolean,
 ): Promise<string> {
   const result = await connection.request('thread/start', {
     model,
@@ -153,6 +175,7 @@ async function startThread(
     ephemeral: true,
     cwd,
     baseInstructions,
+    ...(withoutSockets && { modelProvider: httpsProvider }),
   })
   const id = isRecord(result.thread) && result.thread.id
   if (typeof id !== 'string' || !id) {
@@ -189,7 +212,7 @@ function readAnswer(): TurnReader<string> {
 async function runTurn<T>(
   connection: Connection,
   threadId: string,
-  request: AppServerTurn,
+  request: AppServerTurn & { onSocketsFail(): void },
   reader: TurnReader<T>,
 ): Promise<T> {
   const { prompt, images = [], schema, model, effort, signal, timeoutMs = 180_000 } = request
@@ -201,6 +224,9 @@ async function runTurn<T>(
       if (params.threadId !== threadId) return
       // Where one kind of connection is blocked, minutes go by until the program takes another.
       if (params.willRetry === true || method === 'warning') limit.refresh()
+      if (method === 'warning' && /falling back from websockets/i.test(String(params.message))) {
+        request.onSocketsFail()
+      }
       let early: T | undefined
       try {
         reader.onEvent({ ...params, type: method.replace('/', '.') })
