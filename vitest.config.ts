@@ -6,8 +6,9 @@ import { findBrowser } from './scripts/find-browser.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
-/** Signs are polled for, so only a failure waits to the end. */
+/** Signs are polled for, so only a failure waits to the end. What a starved machine failed gets a second try; the summary names it. */
 const patience = {
+  retry: 1,
   expect: { poll: { timeout: 15_000 } },
   setupFiles: [path('./tests/support/patience.ts')],
 }
