@@ -353,7 +353,8 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
     setDrag(NO_DRAG)
   }
   return (
-    <ol ref={list} onDragOver={draggedOver} onDrop={dropped}>
+    // What is approved is what is built: nothing changes in between.
+    <ol ref={list} inert={busy === 'build'} onDragOver={draggedOver} onDrop={dropped}>
       {cards.map((card, index) => (
         <StoryboardCard
           key={card.id}

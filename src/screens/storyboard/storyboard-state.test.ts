@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
-import { createStoryboardSession } from './storyboard-state.ts'
+import { createStoryboardSession, isBriefChanged } from './storyboard-state.ts'
 
 const card = (id: string, title: string) =>
   ({ id, title, role: 'body', body: '', imageIdea: '' }) as PublicCard
@@ -18,7 +18,7 @@ function openStoryboard() {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
     const { slides, index } = JSON.parse(String(body))
-    if (slides) stored = { ...stored, slides }
+    if (slides) stored = { ...stored, slides, brief: { ...brief, slideCount: slides.length } }
     if (address.pathname.endsWith('/card')) {
       const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
       stored = { ...stored, slides: rewritten }
@@ -65,6 +65,18 @@ test('writing a card again leaves the others alone, also what is typed into them
   await vi.runAllTimersAsync()
   expect(storedTitles()).toEqual(['First', 'New', 'Last'])
   expect(session.getState().saving).toBe('saved')
+})
+
+test('a storyboard with a card less can be built as it is', async () => {
+  const { session, onBuild } = openStoryboard()
+  session.edit((cards) => cards.slice(1))
+  await vi.runAllTimersAsync()
+  expect(isBriefChanged(session.getState())).toBe(false)
+  session.setBrief({ tone: 'calm' })
+  expect(isBriefChanged(session.getState())).toBe(true)
+  session.resetBrief()
+  await session.build()
+  expect(onBuild).toHaveBeenCalledOnce()
 })
 
 test('leaving the screen saves what was just typed', async () => {

@@ -97,7 +97,10 @@ export function createStoryboardSession({
       if (state.record?.id !== saved.id) return true
       // What was typed meanwhile stays, and goes with the next save.
       const isLatest = state.cards === cards
-      update({ record: answer ?? saved, saving: isLatest ? 'saved' : 'pending' })
+      const record = answer ?? saved
+      // The service counts the cards: a removed one is no change of the brief.
+      const brief = { ...state.brief, slideCount: record.brief.slideCount }
+      update({ record, brief, saving: isLatest ? 'saved' : 'pending' })
       return isLatest || send()
     } catch (error) {
       update({ saving: 'failed', error: messageOf(error) })
