@@ -151,8 +151,12 @@ test('a post under review counts as published once the platform shows it', async
   await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
 }, 40_000)
 
-test('a run that no program carries on any more is closed', async () => {
+test('after an end of the program at the last click, its next start closes the run and finds the post', async () => {
+  report('submitting')
+  const url = postOnPlatform('content')
+  replaceService.mockImplementation(() => room.restart())
   views = start()
   views.resumeReadBacks()
-  await vi.waitFor(() => expect(replaceService).toHaveBeenCalledOnce())
-})
+  await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
+  expect(replaceService).toHaveBeenCalledOnce()
+}, 30_000)

@@ -234,14 +234,16 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   async function readBack(item: ReadBack, attempt: number): Promise<'settled' | 'deferred' | 'not-found'> {
     if (isOccupied()) return 'deferred'
     const { publicationId, workspaceId, platform } = item
-    const publication = await findPublication(workspaceId, publicationId)
+    const publications = await listPublications(workspaceId)
+    const publication = publications.find(({ id }) => id === publicationId)
     const state = publication?.channels[platform]
     const isLookedFor = state?.status === 'uncertain' && state.autoConfirm?.status === 'checking'
     if (!publication?.fingerprint || !isLookedFor) return 'settled'
     if (publication.status === 'publishing' || isOccupied()) return 'deferred'
     const { fingerprint } = publication
     const request = { workspaceId, platform, fingerprint }
-    const found = await withReader(item, (page) => readBackPublishedPost(page, item)).catch(() => undefined)
+    const search = { ...item, known: otherPosts(publications, publication, platform) }
+    const found = await withReader(item, (page) => readBackPublishedPost(page, search)).catch(() => undefined)
     if (found) {
       const { source, url } = found
       const verification = { source, captionMatched: true, public: true, underReview: false }
@@ -273,7 +275,10 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         for (const platform of ['tiktok', 'instagram'] as const) resumeChannel(publication, platform)
       }
     }
-    if (isHeld && !parts.publisher?.isActive()) options.replaceService()
+    if (!isHeld || parts.publisher?.isActive()) return
+    options.replaceService()
+    // Only the new service knows what became of the run.
+    plan('resume', timing.deferralMs, () => resume().catch(() => {}))
   }
 
   function resumeChannel(publication: Publication, platform: AccountPlatform): void {
@@ -375,6 +380,16 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
       timers.clear()
     },
   }
+}
+
+/** Earlier attempts with the same text look alike, but their posts are spoken for. */
+function otherPosts(
+  publications: readonly Publication[],
+  publication: Publication,
+  platform: AccountPlatform,
+): string[] {
+  const others = publications.filter(({ id }) => id !== publication.id)
+  return others.flatMap(({ channels }) => channels[platform]?.url ?? [])
 }
 
 function scopeOf({ accountTargets, targets, captions }: Publication, platform: AccountPlatform) {

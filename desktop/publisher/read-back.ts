@@ -29,6 +29,8 @@ interface ExpectedPost {
   caption: string
   /** Milliseconds; older posts are others. */
   createdAfter: number
+  /** Addresses of posts that belong to other publications. */
+  known?: readonly string[]
 }
 
 /** The upper half of a TikTok post's number is the second in which it was made. */
@@ -161,6 +163,7 @@ export async function readBackTikTokPost(
     account,
     caption,
     createdAfter,
+    known = [],
     expectedUrl = null,
     timeoutMs = 45_000,
     retryMs = 8000,
@@ -175,7 +178,7 @@ export async function readBackTikTokPost(
     const posts = only
       ? [tiktokPostAt(only)]
       : (await newestTikTokPosts(page, handle))
-          .filter(({ createdAt }) => (createdAt ?? 0) >= createdAfter)
+          .filter(({ createdAt, url }) => (createdAt ?? 0) >= createdAfter && !known.includes(url))
           .slice(0, maxPosts)
     for (const post of posts) {
       await open(page, post.url)
@@ -204,7 +207,7 @@ interface InstagramSearch extends ExpectedPost {
 /** Pinned posts come first, so the newest may stand behind them. */
 export async function reconcileInstagramAfterSubmit(
   page: ReadPage,
-  { account, caption, createdAfter, isReel }: InstagramSearch,
+  { account, caption, createdAfter, known = [], isReel }: InstagramSearch,
 ): Promise<{ url: string; postedAt: number } | undefined> {
   const handle = accountHandle(account)
   if (!handle) return undefined
@@ -218,7 +221,7 @@ export async function reconcileInstagramAfterSubmit(
         'Instagram-Profil nicht geladen.',
         GRID_LIMIT_MS,
       )
-      for (const url of posts.slice(0, INSTAGRAM_TILES)) {
+      for (const url of posts.slice(0, INSTAGRAM_TILES).filter((post) => !known.includes(post))) {
         await open(page, url)
         const detail = until(
           () => page.driver.page('instagram-post-detail', { account: handle, caption }),

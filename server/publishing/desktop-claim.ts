@@ -132,6 +132,8 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
         startedAt: publications.now(),
         error: null,
         resumeChannels: channels,
+        // Whoever sends it wants to see what becomes of it.
+        trashedAt: null,
       })
     } catch (error) {
       queue.busy = false

@@ -22,11 +22,12 @@ import {
   isStrongProof,
   maxError,
   maxPhase,
+  newConfirmation,
   pendingPhase,
   pendingState,
   validatePendingReceipt,
 } from './platform-receipts.ts'
-import { assertNoPriorDelivery } from './prior-delivery.ts'
+import { assertNoPriorDelivery, assertOwnPost } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { tokenHash } from './publication-recovery.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -96,6 +97,12 @@ export function createDesktopProgress(parts: PublisherParts) {
     return publicView(takeEvent(publication, channel, state, event as ProgressEvent))
   }
 
+  /** A post that was only found again, not confirmed by the platform itself, may be an earlier attempt's. */
+  function assertReadBack(publication: StoredPublication, { status, confirmation, url }: ChannelState): void {
+    const isFound = status === 'published' || status === 'pending-review'
+    if (isFound && confirmation !== 'explicit-success') assertOwnPost(publications, publication, url)
+  }
+
   /** One step of the run that holds the publication. */
   function takeEvent(
     publication: StoredPublication,
@@ -120,6 +127,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       autoConfirm: null,
       ...outcomeOf(publication, channel, event, { isSubmitting, now }),
     }
+    assertReadBack(publication, next)
     const channels = { ...publication.channels, [channel]: next }
     const isClosed = claimedChannels(publication).every((claimed) => isSettled(channels[claimed]))
     const status = isClosed ? stoppedStatus(channels) : 'publishing'
@@ -135,7 +143,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...(hasStopped ? { error: next.error ?? null } : {}),
     })
     if (isClosed) queue.busy = false
-    if (status === 'published') parts.supersedePreviews(saved)
+    if (status === 'published') parts.supersedePreviews([saved])
     return saved
   }
 
@@ -158,6 +166,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       updatedAt: now,
       attention: null,
     }
+    assertReadBack(publication, state)
     const channels = { ...publication.channels, [channel]: state }
     const stopped = stoppedStatus(channels)
     const updated: StoredPublication = { ...publication, channels, updatedAt: now, ...noteEvent(event) }
@@ -183,7 +192,7 @@ export function createDesktopProgress(parts: PublisherParts) {
           ? null
           : 'Später bestätigter Kanal gespeichert. Nur ungesendete Kanäle fortsetzen.',
     })
-    if (stopped === 'published') parts.supersedePreviews(saved)
+    if (stopped === 'published') parts.supersedePreviews([saved])
     return saved
   }
 
@@ -363,14 +372,7 @@ function autoConfirmation(
 ): Pick<ChannelState, 'autoConfirm'> {
   if (autoConfirm !== true) return {}
   return {
-    autoConfirm: {
-      status: 'checking',
-      acceptance: (textForm(acceptance) || 'unconfirmed-after-submit').slice(0, 40),
-      since: now,
-      attempts: 0,
-      nextAt: null,
-      lastCheckedAt: null,
-    },
+    autoConfirm: newConfirmation(now, textForm(acceptance).slice(0, 40) || undefined),
   }
 }
 

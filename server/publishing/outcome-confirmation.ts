@@ -9,6 +9,7 @@ import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/worksp
 import { assertReceiptAccount, boundHandle, validatePostUrl } from './account-binding.ts'
 import { channelAdapter, isSlideshowChannel } from './channels/registry.ts'
 import { pendingPhase, pendingState, validatePendingReceipt } from './platform-receipts.ts'
+import { assertOwnPost } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import type { PublisherParts } from './publisher.ts'
 
@@ -52,6 +53,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     if (!['blocked', 'reported', 'uncertain', 'pending-review', 'submitting'].includes(state.status)) {
       throw new AppError('Dieser Kanal ist nicht zum Abgleich offen.')
     }
+    assertOwnPost(publications, publication, url)
     const now = publications.now()
     const next = isPending
       ? pendingChannel(publication, platform, state, receipt, now)
@@ -65,7 +67,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
       desktopToken: null,
       reviewToken: null,
     })
-    if (saved.status === 'published') supersedePreviews(saved)
+    if (saved.status === 'published') supersedePreviews([saved])
     return saved
   }
 
@@ -108,12 +110,6 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
       publication,
       platform === 'tiktok' ? tiktokPostTime(url) : receipt.verification?.postedAt,
     )
-    const isTaken = publications
-      .all()
-      .some((other) => other.id !== id && !other.deletionReport && hasPost(other, url))
-    if (isTaken) {
-      throw new AppError('Dieser Beitrag ist schon mit einer anderen Veröffentlichung verknüpft.')
-    }
     const settled = reconciled(id, { platform, fingerprint, receipt: { ...receipt, url } })
     const linked: ChannelState = {
       ...(settled.channels[platform] as ChannelState),
@@ -155,14 +151,6 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
 
 function readReceipt({ receipt }: JsonRecord): PlatformReceipt {
   return (isRecord(receipt) ? receipt : {}) as unknown as PlatformReceipt
-}
-
-function hasPost({ channels }: StoredPublication, url: string): boolean {
-  return Object.values(channels ?? {}).some(
-    (state) =>
-      (state.status === 'published' || state.status === 'pending-review') &&
-      withoutSlash(state.url) === withoutSlash(url),
-  )
 }
 
 function assertLinkedReceipt({ signal, contentMatched, verification }: PlatformReceipt): void {

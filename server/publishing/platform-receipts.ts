@@ -4,7 +4,11 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import type { ChannelState, PostVerification } from '../../src/models/publishing/publication-types.ts'
+import type {
+  AutoConfirmation,
+  ChannelState,
+  PostVerification,
+} from '../../src/models/publishing/publication-types.ts'
 import { assertReceiptAccount, validatePostUrl } from './account-binding.ts'
 
 // What counts as proof of a post, and what of it is kept.
@@ -89,6 +93,11 @@ export function pendingPhase(receipt: PlatformReceipt, phase?: unknown): string 
   const { observedPhase, verification } = receipt
   const text = observedPhase || verification?.observedPhase || phase || acceptedUnderReview
   return textForm(text).slice(0, maxPhase)
+}
+
+/** The desktop program's search for a post, before its first look. */
+export function newConfirmation(now: string, acceptance = 'unconfirmed-after-submit'): AutoConfirmation {
+  return { status: 'checking', acceptance, since: now, attempts: 0, nextAt: null, lastCheckedAt: null }
 }
 
 /** A step that failed after the post was live. It never changes what is said about the post. */

@@ -1,4 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
@@ -142,6 +143,26 @@ export function isOvertaken(
     republishRepeats !== undefined &&
     repeatedDeliveries(others, publication, channels).some((post) => !republishRepeats.includes(post))
   )
+}
+
+/** Attempts with the same text look alike on the platform, so each post there proves one publication only. */
+export function assertOwnPost(
+  publications: PublicationStore,
+  { id }: StoredPublication,
+  url: string | null | undefined,
+): void {
+  const address = (value: unknown) => textForm(value).replace(/\/$/, '')
+  const isThere = ({ status, url: known }: ChannelState) =>
+    (status === 'published' || status === 'pending-review') && address(known) === address(url)
+  const isTaken = publications
+    .deliveries()
+    .some(
+      (other) =>
+        other.id !== id && !other.deletionReport && Object.values(other.channels ?? {}).some(isThere),
+    )
+  if (url && isTaken) {
+    throw new AppError('Dieser Beitrag ist schon mit einer anderen Veröffentlichung verknüpft.')
+  }
 }
 
 /** Runs before a claim, for the channels that it will send. */

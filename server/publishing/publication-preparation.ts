@@ -183,6 +183,12 @@ export function createPreparation(parts: PublisherParts) {
     })
   }
 
+  /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
+  function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
+    const draftHash = draftDigest(draft)
+    return same.status === 'ready' && same.draftHash !== draftHash ? commit({ ...same, draftHash }) : same
+  }
+
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {
     const prepared = await check(input)
     const { draft, reviewed } = prepared
@@ -199,7 +205,9 @@ export function createPreparation(parts: PublisherParts) {
       )
     }
     if (same) {
-      return publicView(input.retryBlocked === true ? retry(same, prepared, commit) : same)
+      return publicView(
+        input.retryBlocked === true ? retry(same, prepared, commit) : reviewedAgain(same, draft, commit),
+      )
     }
     queue.assertAvailable(attempt)
     return publicView(commit(await writePublication(prepared)))

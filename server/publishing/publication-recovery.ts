@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
+import { newConfirmation } from './platform-receipts.ts'
 
 const interrupted = 'Dienst wurde während der Veröffentlichung beendet; Plattformstatus prüfen.'
 const interruptedBeforeSending =
@@ -36,7 +37,7 @@ export function recoverInterrupted(publication: StoredPublication, now: string):
   const channels: StoredPublication['channels'] = Object.fromEntries(
     Object.entries(publication.channels ?? {}).map(([channel, state]) => [
       channel,
-      recoverChannel(state, nothingSent),
+      recoverChannel(state, { nothingSent, now }),
     ]),
   )
   return {
@@ -58,7 +59,10 @@ export function recoverInterrupted(publication: StoredPublication, now: string):
   }
 }
 
-function recoverChannel(state: ChannelState, nothingSent: boolean): ChannelState {
+function recoverChannel(
+  state: ChannelState,
+  { nothingSent, now }: { nothingSent: boolean; now: string },
+): ChannelState {
   const { status, error, phase } = state
   const recoveryPreviousStatus = status
   if (isActive(status)) {
@@ -68,6 +72,8 @@ function recoverChannel(state: ChannelState, nothingSent: boolean): ChannelState
       recoveryPreviousStatus,
       error: error || interrupted,
       phase: phase || 'Nach dem Neustart muss der Plattformstatus geprüft werden.',
+      // The desktop program that pressed the button may have ended with it, so its next start looks for the post.
+      autoConfirm: newConfirmation(now),
     }
   }
   if (status !== 'preparing' && !(status === 'ready' && nothingSent)) return state

@@ -75,6 +75,14 @@ test('the same review gives the same publication, also after it went out', async
   expect(await prepare()).toMatchObject({ id: first.id, status: 'published' })
 })
 
+test('a preview can be sent although the draft changed in what no slide and no text shows', async () => {
+  const { id } = await prepare()
+  room.store.put('draft', aDraft({ musicMood: 'warm' }))
+  const again = await prepare()
+  expect(again.id).toBe(id)
+  expect(room.claim(again).channels).toHaveLength(2)
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],
@@ -281,6 +289,26 @@ test('a deleted post goes out again from its approved files, and only on request
     desktopToken: second.desktopToken,
   })
   expect(manifest).toMatchObject({ images: [{ width: 1080, height: 1920 }, {}] })
+})
+
+test('the post of an earlier attempt does not prove its repetition', async () => {
+  const publication = await prepare({ channels: ['tiktok'] })
+  post(room.claim(publication), 'tiktok')
+  const again = await room.publisher.republish(publication.id, {
+    workspaceId: 'main',
+    fingerprint: publication.fingerprint,
+    requestId: '2f1b7c1e-6c1d-4a8e-9d57-0f6f5b1c2a3e',
+    channels: ['tiktok'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  const claim = room.claim(again)
+  report(claim, 'tiktok', 'submitting')
+  const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
+  expect(() => report(claim, 'tiktok', 'published', found)).toThrow('schon mit einer anderen')
+  report(claim, 'tiktok', 'uncertain')
+  const read = { platform: 'tiktok', fingerprint: again.fingerprint, workspaceId: 'main' }
+  expect(() => room.publisher.reconcile(again.id, { ...read, ...found })).toThrow('schon mit einer anderen')
 })
 
 test('a republish takes the approved files to the account that is chosen now', async () => {

@@ -38,8 +38,8 @@ export interface PublisherParts extends Required<Omit<PublisherOptions, 'limits'
   publications: PublicationStore
   queue: PublicationQueue
   preparations: PreparationQueue
-  /** Takes older previews of a published slideshow out of the way. */
-  supersedePreviews: (completed: StoredPublication) => void
+  /** Takes older previews of published slideshows out of the way. */
+  supersedePreviews: (completed: readonly StoredPublication[]) => void
 }
 
 export type Publisher = ReturnType<typeof createPublisher>
@@ -59,16 +59,21 @@ export function createPublisher({
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 
-  function supersedePreviews(completed: StoredPublication): void {
-    const replaces = (preview: StoredPublication) =>
-      preview.id !== completed.id &&
+  function supersedePreviews(completed: readonly StoredPublication[]): void {
+    const byDraft = Map.groupBy(completed, ({ draftId }) => draftId)
+    const isReplaced = (preview: StoredPublication) =>
       preview.status === 'ready' &&
-      preview.draftId === completed.draftId &&
-      preview.createdAt <= completed.createdAt &&
-      (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
-        (channel) => completed.channels?.[channel] && sameChannelAccount(preview, completed, channel),
-      )
-    for (const preview of publications.all().filter(replaces)) {
+      byDraft
+        .get(preview.draftId)
+        ?.some(
+          (post) =>
+            preview.id !== post.id &&
+            preview.createdAt <= post.createdAt &&
+            (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
+              (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
+            ),
+        )
+    for (const preview of publications.all().filter(isReplaced)) {
       publications.save({
         ...preview,
         status: 'blocked',
@@ -105,9 +110,7 @@ export function createPublisher({
         const repaired = recoverInterrupted(publication, now())
         if (repaired) publications.save(repaired)
       }
-      for (const publication of publications.all()) {
-        if (publication.status === 'published') supersedePreviews(publication)
-      }
+      supersedePreviews(publications.all().filter(({ status }) => status === 'published'))
     },
 
     /** Every publication, newest first. Planned ones whose time has come are ready from now on. */
