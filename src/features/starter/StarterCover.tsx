@@ -5,7 +5,7 @@ import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { coverKey, drawnCover, starterCover } from './starter-covers.ts'
 
-/** The first slide of a starter template, shown once it is finished; if that fails, its photo with its words. */
+/** The first slide of a starter template: its photo at once, the words as soon as they are drawn. */
 export function StarterCover({
   card,
   language,
@@ -17,29 +17,28 @@ export function StarterCover({
 }) {
   const [box, near] = useNearViewport<HTMLSpanElement>('240px')
   const key = coverKey({ id: card.id, language, brand })
-  const [drawn, setDrawn] = useState(() => ({ key, address: drawnCover(key) }))
-  const address = drawn.key === key ? drawn.address : undefined
+  const [drawn, setDrawn] = useState(() => ({ key, address: drawnCover(key), isNew: false }))
+  const { address, isNew } = drawn.key === key ? drawn : { address: drawnCover(key), isNew: false }
+  const isKnown = address !== undefined
 
   useEffect(() => {
-    if (!near) return
+    if (!near || isKnown) return
     let wanted = true
     starterCover({ id: card.id, language, brand }).then((address) => {
-      if (wanted) setDrawn({ key, address })
+      if (wanted) setDrawn({ key, address, isNew: true })
     })
     return () => {
       wanted = false
     }
-  }, [near, card.id, language, brand, key])
+  }, [near, isKnown, card.id, language, brand, key])
 
   return (
     <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
-      {address === '' && (
-        <>
-          {card.cover && <ThumbnailImage src={card.cover} />}
-          <span className="starter-cover-hook">{card.hook}</span>
-        </>
+      {card.cover && (!address || isNew) && <ThumbnailImage src={card.cover} />}
+      {address === '' && <span className="starter-cover-hook">{card.hook}</span>}
+      {address && (
+        <img src={address} alt="" decoding="sync" draggable={false} data-new={isNew || undefined} />
       )}
-      {address && <img src={address} alt="" decoding="sync" draggable={false} />}
     </span>
   )
 }

@@ -62,7 +62,7 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
         <Steps state={state} />
       )}
       <Originals state={state} active={task.active} />
-      <Tiles state={state} active={task.active} />
+      <Tiles state={state} active={task.active && !state.isUnreachable} />
       <StickerProgressLine job={job} active={task.active} />
       {state.nextStep && <p className="creation-news">{t(state.nextStep)}</p>}
       {keepsImages && (

@@ -43,6 +43,14 @@ export default function ResourceLibrary({
   const [pinterestRequest, setPinterestRequest] = useState(0)
   const { brandLanguage: language, brand: brandName = '' } = brand
   const isTemplates = tab === 'templates'
+  const changeTab = (next: Tab) => {
+    setTab(next)
+    // Answered already: coming back must not open the same dialog again.
+    setEditRequest(null)
+    setSaveRequest(0)
+    setCreateRequest(0)
+    setPinterestRequest(0)
+  }
 
   return (
     <>
@@ -70,7 +78,7 @@ export default function ResourceLibrary({
           )
         }
       />
-      <LibraryTabs tab={tab} onTab={setTab} />
+      <LibraryTabs tab={tab} onTab={changeTab} />
       {isTemplates ? (
         <div className="library-templates" role="tabpanel" aria-labelledby="library-tab-templates">
           <section>
