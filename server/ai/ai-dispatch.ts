@@ -14,7 +14,7 @@ import { aiPrompt, asRecord, knownTasks } from './ai-prompt.ts'
 import type { AiRouter, RoutedTextRequest } from './ai-router.ts'
 import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
-import { savePicture } from './provider-pictures.ts'
+import { requireRoom, savePicture } from './provider-pictures.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
 import { drawStubImage } from './stub-image.ts'
 
@@ -120,6 +120,7 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     if (provider === 'codex') {
       throw new AppError('Wähle für kommerzielle Bildgenerierung einen Anbieter mit API-Key.')
     }
+    await requireRoom(data)
     const referenceImage = referencePath ? await readReferenceImage(referencePath) : undefined
     const orchestrator = codexRouteOf(preferences, 'images', { kind: 'image' }) ?? undefined
     const image = await router.generateImage(

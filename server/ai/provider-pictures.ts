@@ -1,10 +1,23 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat, statfs, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 
 const folderOf = (data: string) => join(data, 'ai/provider-images')
 const unusedAfterMs = 600_000
+/** Eight pictures may arrive at once, and each is written three times until it is a slide's. */
+const neededBytes = 100 * 1024 * 1024
+
+/** Nobody pays for a picture that can't be kept. */
+export async function requireRoom(data: string): Promise<void> {
+  const { bavail, bsize } = await statfs(data)
+  if (bavail * bsize >= neededBytes) return
+  throw new AppError(
+    'Auf diesem Computer ist kaum noch Speicherplatz frei. Schaffe Platz und versuche es dann noch einmal.',
+    { status: 507, code: 'DISK_FULL' },
+  )
+}
 
 /** Saves what a provider drew until somebody imports it, and gives its path. */
 export async function savePicture(data: string, bytes: Buffer, mime: string): Promise<string> {

@@ -1,6 +1,6 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import { storageProblem } from './storage-problems.ts'
+import { storageProblem, untilStored } from './storage-problems.ts'
 
 test('a full disk is named, and other errors keep their own words', () => {
   const database = new DatabaseSync(':memory:')
@@ -18,4 +18,22 @@ test('a full disk is named, and other errors keep their own words', () => {
   })
   expect(storageProblem(Object.assign(new Error(), { code: 'EROFS' }))?.message).toContain('schreibgeschützt')
   expect(storageProblem(new Error('no such table'))).toBeNull()
+})
+
+test('what must not get lost is written once there is room, and other errors end the waiting', async () => {
+  const refusals = [{ code: 'ENOSPC' }, { code: 'ERR_SQLITE_ERROR', errcode: 13 }]
+  let written = 0
+  const write = () => {
+    const refusal = refusals.pop()
+    if (refusal) throw refusal
+    written++
+  }
+  await untilStored(write, 1)
+  expect(written).toBe(1)
+
+  const broken = new Error('no such table')
+  const fail = () => {
+    throw broken
+  }
+  await expect(untilStored(fail, 1)).rejects.toBe(broken)
 })

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
 
@@ -33,4 +34,18 @@ export function storageProblem(error: unknown): AppError | null {
   const code = error.code === 'ERR_SQLITE_ERROR' ? Number(error.errcode) & 255 : error.code
   const problem = problems.find(({ codes }) => codes.some((known) => known === code))
   return problem ? new AppError(problem.message, { status: problem.status, cause: error }) : null
+}
+
+const secondLookMs = 5000
+
+/** For what must not get lost: repeats a write until the disk takes it. */
+export async function untilStored(write: () => void, waitMs = secondLookMs): Promise<void> {
+  while (true) {
+    try {
+      return write()
+    } catch (error) {
+      if (!storageProblem(error)) throw error
+      await wait(waitMs, undefined, { ref: false })
+    }
+  }
 }

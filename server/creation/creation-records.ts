@@ -88,10 +88,13 @@ export function createCreationRecords({
     },
     addTiming(id, entry) {
       log(timingLine('job', id, entry))
-      const job = find(id)
-      if (!job) return
-      const timings = [...(job.timings ?? []), timingEntry(entry)].slice(-keptTimings)
-      store.put('adaptation-job', { ...job, timings })
+      try {
+        const job = find(id)
+        const timings = [...(job?.timings ?? []), timingEntry(entry)].slice(-keptTimings)
+        if (job) store.put('adaptation-job', { ...job, timings })
+      } catch {
+        // No picture is lost for want of a note on how long it took.
+      }
     },
   }
 }

@@ -7,6 +7,7 @@ import { prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
+import { storageProblem, untilStored } from '../core/storage-problems.ts'
 import type { CreationFields, CreationRecords } from './creation-records.ts'
 import type { CreationServices } from './creation-services.ts'
 
@@ -83,16 +84,17 @@ export function createPreparationQueue(options: PreparationQueueOptions): Prepar
     try {
       await prepare(job, controller.signal)
     } catch (error) {
-      const { status, phase } = records.find(job.id) ?? {}
-      if (!controller.signal.aborted && (status === 'pending' || status === 'preparing')) {
-        const errorDetail = messageOf(error)
+      const errorDetail = messageOf(storageProblem(error) ?? error)
+      await untilStored(() => {
+        const { status, phase } = records.find(job.id) ?? {}
+        if (controller.signal.aborted || (status !== 'pending' && status !== 'preparing')) return
         records.write(job.id, `Vorbereitung blockiert: ${errorDetail}`, {
           status: 'blocked',
           phase: phase ?? 'reference',
           error: 'preparation-failed',
           errorDetail,
         })
-      }
+      })
     } finally {
       current = null
       setImmediate(() => void pump())

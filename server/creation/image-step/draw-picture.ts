@@ -48,7 +48,13 @@ export function drawPicture(
   const place = index + 1
   const request = () => generateImage({ prompt, referencePath, workspaceId: job.workspaceId, signal })
 
+  function refuseUnwanted(): void {
+    if (!isWanted()) throw new AppError('Der native Auftrag wurde vor der Bildgenerierung übernommen.')
+  }
+
   async function attempt(count: number): Promise<MadePicture> {
+    // It may have waited long for its turn.
+    refuseUnwanted()
     const startedAt = new Date().toISOString()
     const start = performance.now()
     const note = (timing: JsonRecord | undefined, exit: string) =>
@@ -89,9 +95,7 @@ export function drawPicture(
             : `Bild ${place} wird nach einem Fehler einmal neu angefordert.`,
       )
     },
-    beforeRetry() {
-      if (!isWanted()) throw new AppError('Der native Auftrag wurde vor der Bildgenerierung übernommen.')
-    },
+    beforeRetry: refuseUnwanted,
   })
 }
 

@@ -12,6 +12,7 @@ import type { CreationServices } from '../creation-services.ts'
 import type { RemixServices } from '../remix-services.ts'
 import { drawPicture, templateReference } from './draw-picture.ts'
 import type { ImportPicture } from './import-picture.ts'
+import { isStale } from './job-claim.ts'
 import type { Lane, Lanes } from './lanes.ts'
 
 export type EarlySlide = Pick<
@@ -43,12 +44,14 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
   /** Only the creation that comes next: two of them would share the provider's patience. */
   function findStartable(jobId: string): CreationJob | null {
     const job = records.find(jobId)
-    const isFree = !records.list().some(({ status }) => status === 'running')
+    const isFree = !records
+      .list()
+      .some((other) => other.status === 'running' && !isStale(other, records.now()))
     return job && isFree && isOpenCreation(job) && !lanes.find(jobId)?.hasBegun ? job : null
   }
 
   const isWanted = (jobId: string, lane: Lane) =>
-    !lane.controller.signal.aborted && isOpenCreation(records.find(jobId))
+    lane.mayAsk && !lane.controller.signal.aborted && isOpenCreation(records.find(jobId))
 
   async function drawEarly(
     job: CreationJob,
@@ -75,12 +78,14 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
     const origin = { jobId, workspaceId, index, slide, referencePath }
     return importPicture(picture, origin, (image) => {
       const current = records.find(jobId)
-      if (!current || !isWanted(jobId, lane)) throw new AppError('Der Auftrag wurde beendet.')
+      if (!current || current.status === 'cancelled') throw new AppError('Der Auftrag wurde beendet.')
       const images = normalizeNativeImages(current.nativeImages, count)
       images[index] ??= { ...image, early: true }
       const nativeImages = images.filter(Boolean)
       const text = `Bild ${nativeImages.length} von ${count} ist fertig (Slide ${index + 1}).`
-      records.write(jobId, text, { nativeImages, imageCount: nativeImages.length, imageTotal: count })
+      const fields = { nativeImages, imageCount: nativeImages.length, imageTotal: count }
+      // Where the texts have failed meanwhile, the next try finds what was paid for.
+      if (!records.write(jobId, text, fields)) records.note(jobId, fields)
     })
   }
 
@@ -101,6 +106,8 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
     prefetchStickers({ jobId, plan, slides }) {
       const job = findStartable(jobId)
       if (!job) return
+      // What an earlier try has left there counts its failed stickers as made.
+      if (lanes.find(jobId)?.earlyImages.size === 0) lanes.drop(jobId)
       const lane = lanes.withStickers(job, plan)
       const { stickers, limiter, controller } = lane
       if (!stickers) return

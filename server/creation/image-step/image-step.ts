@@ -2,7 +2,8 @@ import { messageOf } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
-import type { CreationRecords } from '../creation-records.ts'
+import { storageProblem, untilStored } from '../../core/storage-problems.ts'
+import type { CreationFields, CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import type { RemixServices } from '../remix-services.ts'
 import { createEarlyStarts, type EarlyStarts } from './early-starts.ts'
@@ -47,9 +48,12 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
   const controllers = new Map<string, AbortController>()
   let isActive = false
 
-  function block(job: CreationJob, prefix: string, error: unknown, code: string): void {
-    const message = messageOf(error)
-    records.write(job.id, `${prefix}: ${message}`, {
+  const lookLater = () => setTimeout(() => void pump(), blockedRetryMs).unref()
+
+  /** Left unsaid, it would keep all others waiting. */
+  function block({ id }: CreationJob, prefix: string, error: unknown, code: string): Promise<void> {
+    const message = messageOf(storageProblem(error) ?? error)
+    const fields: CreationFields = {
       status: 'blocked',
       phase: 'images',
       nativeImageStatus: 'waiting',
@@ -57,7 +61,8 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
       errorDetail: message,
       imagesRunning: 0,
       token: null,
-    })
+    }
+    return untilStored(() => void records.write(id, `${prefix}: ${message}`, fields))
   }
 
   /** Waits for the browser, takes the oldest creation and makes it. */
@@ -71,14 +76,14 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
         await services.awaitResearchYield({ adaptationId: candidate.id, signal })
       } catch (error) {
         const code = textForm(recordOf(error).code) || 'research-priority-timeout'
-        if (!signal.aborted) block(candidate, 'Native Bildschritte warten fehlgeschlagen', error, code)
+        if (!signal.aborted) await block(candidate, 'Native Bildschritte warten fehlgeschlagen', error, code)
         // Others may have become ready behind it.
         setImmediate(() => void pump())
         return
       }
       const claimed = claimJob(records)
       if (!claimed) {
-        setTimeout(() => void pump(), blockedRetryMs).unref()
+        lookLater()
         return
       }
       // An older one may have become ready meanwhile: whoever cancels it must reach this run.
@@ -89,7 +94,7 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
         await run(claimed, signal)
       } catch (error) {
         if (records.owns(claimed)) {
-          block(claimed, 'Native Bildschritte blockiert', error, 'native-adaptation-failed')
+          await block(claimed, 'Native Bildschritte blockiert', error, 'native-adaptation-failed')
         }
       } finally {
         setImmediate(() => void pump())
@@ -105,6 +110,10 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
     isActive = true
     try {
       await work(candidate)
+    } catch (error) {
+      // The library can't be written to right now.
+      console.error('A creation waits longer for its pictures:', messageOf(error))
+      lookLater()
     } finally {
       isActive = false
     }

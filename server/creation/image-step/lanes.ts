@@ -10,6 +10,8 @@ export interface Lane {
   /** Ends everything that was started early. */
   controller: AbortController
   hasBegun: boolean
+  /** False once no further picture is worth asking for. */
+  mayAsk: boolean
   /** By the place of the slide. */
   earlyImages: Map<number, Promise<NativeImage | null>>
 }
@@ -33,6 +35,7 @@ export function createLanes(pool: ImagePool, stickers: StickerTools): Lanes {
       stickers: null,
       controller: new AbortController(),
       hasBegun: false,
+      mayAsk: true,
       earlyImages: new Map(),
     }
     lanes.set(jobId, lane)

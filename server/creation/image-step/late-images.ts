@@ -51,7 +51,11 @@ export function createLateImages({ core, legible }: Pick<CreationServices, 'core
     },
 
     async fill({ draftId, key, url, darken }) {
-      const waiting = find(draftId)?.slides.find((slide) => slide.imagePending === key)
+      const { slides: shown = [], lateImages } = find(draftId) ?? {}
+      const waiting = shown.find((slide) => slide.imagePending === key)
+      // Whoever is editing would have to join a change that is none.
+      const isKnown = lateImages?.[key] === url || shown.some(({ image }) => image === url)
+      if (!waiting && isKnown) return
       const illustrated = waiting && !hasOwnImage(waiting) ? { ...withoutMarker(waiting), image: url } : null
       const [readable] = illustrated ? await legible([illustrated], { darken }).catch(() => []) : []
 

@@ -1,0 +1,120 @@
+import { AppError } from '../../../src/models/core/app-error.ts'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import type { CreationRecords, CreationRun } from '../creation-records.ts'
+import type { CreationServices } from '../creation-services.ts'
+import type { RemixServices, StickerLane } from '../remix-services.ts'
+import { composeSlides, draftFields, refuseOriginalImages } from './draft-composition.ts'
+import type { LateImages } from './late-images.ts'
+import type { RunPictures } from './run-pictures.ts'
+
+/** The slideshow that a run saves once and fills from then on, while somebody may be editing it. */
+export interface RunDraft {
+  /** Null until it is saved. */
+  readonly id: string | null
+  /** The places whose pictures it needs. */
+  readonly wanted: ReadonlySet<number>
+  /** Null also for one in the trash. */
+  read(): Draft | null
+  save(pictures: RunPictures, options: { isEarly: boolean; startedAt: number }): Promise<void>
+  /** Puts finished pictures into the slides that wait for them. */
+  fill(images: RunPictures['images'], places?: Iterable<number>): Promise<void>
+  /** Adds the stickers that were finished after it was saved. */
+  addStickers(): void
+  /** Nothing is owed any more. */
+  settle(): void
+}
+
+interface RunDraftOptions {
+  services: CreationServices
+  remix: RemixServices
+  records: CreationRecords
+  lateImages: LateImages
+  job: CreationJob
+  held: CreationRun
+  stickers: StickerLane | null
+}
+
+export function createRunDraft(options: RunDraftOptions): RunDraft {
+  const { services, remix, records, lateImages, job: claimed, held, stickers } = options
+  const { store } = services.core
+  const count = claimed.preparation?.slides.length ?? 0
+  const places = Array.from({ length: count }, (_, place) => place)
+  const darken = isFreeformIdea(claimed)
+
+  // One that somebody may have opened is filled, never made a second time.
+  const earlier = lateImages.draftOf(claimed)
+  const wanted = new Set(earlier ? lateImages.markOwed(earlier, claimed) : places)
+  let id = earlier?.id ?? null
+  if (!earlier && claimed.draftId) records.touch(held, { draftId: null, earlyDraftAt: null })
+
+  return {
+    get id() {
+      return id
+    },
+    wanted,
+    read: () => lateImages.draftOf({ draftId: id }),
+
+    async save(pictures, { isEarly, startedAt }) {
+      const job = records.find(held.id)
+      if (!job || !records.owns(held)) {
+        throw new AppError('Der native Auftrag wurde vor dem Entwurfsspeichern übernommen.')
+      }
+      const pending = new Set(isEarly ? places.filter(pictures.isOwed) : [])
+      const { images } = pictures
+      const { legible } = services
+      const { applyRemixStickers } = remix
+      const slides = await composeSlides({ job, images, pending, stickers, legible, applyRemixStickers })
+      refuseOriginalImages(slides, store.get('post', job.sourceId ?? ''))
+      const fields = draftFields(job, services.workspaceFor(job.workspaceId))
+      // Together: a crash in between would leave a slideshow that its creation makes a second time.
+      id = store.transaction(() => {
+        const draft = services.saveDraft({ ...fields, slides })
+        const imagesPending = draft.slides.filter(({ imagePending }) => imagePending).length
+        const text = isEarly
+          ? `Entwurf ist gespeichert; ${imagesPending} Bild(er) werden noch erstellt und erscheinen im Editor.`
+          : 'Entwurf ist gespeichert; die bearbeitbare Version ist bereit.'
+        const saved = records.writeOwned(held, text, {
+          draftId: draft.id,
+          phase: 'images',
+          imagesPending,
+          ...(isEarly && { earlyDraftAt: records.now() }),
+        })
+        if (!saved) throw new AppError('Der native Auftrag wurde nach dem Entwurfsspeichern übernommen.')
+        return draft.id
+      })
+      const kind = isEarly ? 'early' : 'full'
+      records.addTiming(held.id, { phase: 'draft', kind, ms: performance.now() - startedAt, exit: 'ok' })
+    },
+
+    async fill(images, chosen = places) {
+      const draftId = id
+      if (!draftId) return
+      const filling = Array.from(chosen, async (place) => {
+        const url = images[place]?.assetURL
+        const key = pendingImageKey(held.id, place)
+        if (url) await lateImages.fill({ draftId, key, url, darken })
+      })
+      await Promise.all(filling)
+    },
+
+    addStickers() {
+      if (!id || !stickers) return
+      const { plan, state: results } = stickers
+      lateImages.change(id, (saved) => {
+        if (saved.length !== count) return saved
+        const decorated = remix.applyRemixStickers(saved, { plan, results })
+        const hasSticker = ({ id: layer }: { id: string }) => layer.startsWith('remix-sticker-')
+        return saved.map((slide, index) =>
+          slide.layers.some(hasSticker) ? slide : (decorated[index] ?? slide),
+        )
+      })
+    },
+
+    settle() {
+      if (id) lateImages.clear(id, held.id)
+    },
+  }
+}
