@@ -160,6 +160,24 @@ describe('a film of all transitions, with texts over it, music and a voice', () 
   })
 })
 
+test('a film of short shots fades as long as the preview does', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-fade-'))
+  await writeFile(join(folder, 'base-0.png'), await drawPicture([240, 240, 240]))
+  const shots = Array.from({ length: 4 }, () => ({ slideIndex: 0, durationMs: 500, transition: 'cut' }))
+  const fades = { videoInMs: 1300, videoOutMs: 600 }
+  const plan = validatePlan({ version: 1, preset: 'tiktok', width, height, fps: 30, shots, fades })
+  const { videoPath } = await renderExport({ plan, dir: folder })
+  const frames = await readFrames(videoPath)
+  const wrong = Array.from({ length: 60 }, (_, frame) => {
+    const ms = (frame * 1000) / 30
+    const light = 240 * Math.min(1, ms / 1300, (2000 - ms) / 600)
+    const [seen] = frames.colorAt(frame, 500, 900)
+    return { frame, light, seen }
+  }).filter(({ light, seen }) => Math.abs(light - seen) > 8)
+  expect(wrong).toEqual([])
+  await rm(folder, { recursive: true, force: true })
+}, 60_000)
+
 type Base = NonNullable<ReturnType<typeof baseAtFrame>>
 
 /** The colour that the preview's rules give for one point; nothing right beside a moving edge. */

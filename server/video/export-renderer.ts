@@ -176,8 +176,12 @@ async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]
       fps,
       still: (slide) => join(dir, stillName(slide)),
       overlay: over && { list, changes: over.changes },
-      fadeInMs: first === 0 ? fades.videoInMs : 0,
-      fadeOutMs: next ? 0 : fades.videoOutMs,
+      fade: {
+        inMs: fades.videoInMs,
+        outMs: fades.videoOutMs,
+        startFrame: entries[0]?.startFrame ?? 0,
+        filmFrames: plan.totalFrames,
+      },
     })
   }
   return passes

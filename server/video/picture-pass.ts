@@ -26,8 +26,16 @@ export interface PicturePass {
   /** The file of a slide. */
   still: (slide: number) => string
   overlay?: OverlayTrack | null
-  fadeInMs?: number
-  fadeOutMs?: number
+  fade?: FilmFade
+}
+
+/** From black at the start of the film, and to black at its end. Where shots are short, it spans several passes. */
+export interface FilmFade {
+  inMs: number
+  outMs: number
+  /** Where the pass begins in the film. */
+  startFrame: number
+  filmFrames: number
 }
 
 /** Every encoding run ends with these, so that the same input gives the same file. */
@@ -179,11 +187,22 @@ function withOverlay(
   ]
 }
 
-/** From black and to black. */
-function fades({ shots, fps, fadeInMs = 0, fadeOutMs = 0 }: PicturePass): string {
+function fades({ shots, fps, fade }: PicturePass): string {
+  if (!fade) return ''
+  const { inMs, outMs, startFrame, filmFrames } = fade
+  const msAt = (frame: number) => (frame * 1000) / fps
   const seconds = (ms: number) => (Math.max(0, ms) / 1000).toFixed(3)
-  const outStartMs = (frameCount(shots) * 1000) / fps - fadeOutMs
-  const fadeIn = fadeInMs > 0 ? `fade=t=in:st=0:d=${seconds(fadeInMs)},` : ''
-  const fadeOut = fadeOutMs > 0 ? `fade=t=out:st=${seconds(outStartMs)}:d=${seconds(fadeOutMs)},` : ''
-  return fadeIn + fadeOut
+  const startMs = msAt(startFrame)
+  const outStartMs = msAt(filmFrames) - outMs
+  const filters = [
+    ...(inMs > startMs ? [`fade=t=in:st=0:d=${seconds(inMs)}`] : []),
+    ...(outMs > 0 && outStartMs < msAt(startFrame + frameCount(shots))
+      ? [`fade=t=out:st=${seconds(outStartMs)}:d=${seconds(outMs)}`]
+      : []),
+  ]
+  if (filters.length === 0) return ''
+  if (startFrame === 0) return `${filters.join(',')},`
+  // Fades count from the start of the film.
+  const start = `${seconds(startMs)}/TB`
+  return `setpts=PTS+${start},${filters.join(',')},setpts=PTS-${start},`
 }

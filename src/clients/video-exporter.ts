@@ -108,7 +108,7 @@ export async function uploadExportFrames({
     }
   } catch (error) {
     // What was uploaded is of no use to anybody.
-    if (wasCancelled(error)) void cancelExport(job.id).catch(() => {})
+    void cancelExport(job.id).catch(() => {})
     throw error
   } finally {
     releaseCanvas(picture)

@@ -1,6 +1,9 @@
 /** What the video studio and its service say. */
 const texts: Readonly<Record<string, string>> = {
   'Der Ausschnitt läuft in Schleife, bis das Video endet.': 'The excerpt repeats until the video ends.',
+  // Elsewhere, the same German word shows what is hidden: the places stay empty.
+  'Einblenden{movement}': 'Fade in{movement}',
+  'Einblenden{line}': 'Entrance{line}',
   // A key that is held down.
   halten: 'hold',
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',

@@ -80,10 +80,10 @@ export function CaptionStyleFields({
       />
       <RangeRow
         label={t('Position')}
-        display={`${Math.round(edited.position * 100)} %`}
-        min={0.2}
-        max={0.85}
-        step={0.01}
+        display="%"
+        scale={100}
+        min={20}
+        max={85}
         value={edited.position}
         gesture={gesture}
         onChange={(position) => setValues({ position })}

@@ -27,6 +27,7 @@ import { type CaptionSettings, commit, type VideoProject } from '../../models/vi
 import { CaptionList } from './CaptionList.tsx'
 import { CaptionStyleFields } from './CaptionStyleFields.tsx'
 import { ChoiceChip, ChoiceTile } from './ChoiceTile.tsx'
+import { movementName } from './movement-name.ts'
 import { StyleSample } from './StyleSample.tsx'
 import { type ChoicePreview, useStudio } from './studio-context.ts'
 
@@ -299,14 +300,14 @@ function Entrances({ captions, onSet }: ChoiceFieldProps): JSX.Element {
   const preview = useCaptionPreview(captions)
   return (
     <>
-      <h4 className="video-field-name">{t('Einblenden')}</h4>
+      <h4 className="video-field-name">{t('Einblenden{line}', { line: '' })}</h4>
       <div className="choice-chips">
         {CAPTION_ANIMATIONS.map(({ id, label }) => {
           const fields = { animation: { preset: id, durationMs: animation.durationMs || 250 } }
           return (
             <ChoiceChip
               key={id}
-              label={t(label)}
+              label={movementName(t, label)}
               isChosen={animation.preset === id}
               preview={() => preview(fields)}
               onPick={() => onSet(fields)}

@@ -39,6 +39,7 @@ import {
 } from '../../models/video/video-project.ts'
 import { defaultTransitionMs, TRANSITIONS, type TransitionId } from '../../models/video/video-transitions.ts'
 import { ChoiceChip, ChoiceTile } from './ChoiceTile.tsx'
+import { movementName } from './movement-name.ts'
 import { type ChoicePreview, useStudio } from './studio-context.ts'
 import { TextInOutHandles } from './TextInOutHandles.tsx'
 import { TRANSITION_DRAG_TYPE } from './TimelineTracks.tsx'
@@ -326,7 +327,7 @@ function PhaseFields({
         {presets.map(({ id, label }) => (
           <ChoiceTile
             key={id}
-            label={t(label)}
+            label={movementName(t, label)}
             isChosen={current?.preset === id}
             preview={() => runPreview(withPreset(id), run, phase, durationMs)}
             onPick={() => change(withPreset(id))}
@@ -348,22 +349,25 @@ function PhaseFields({
         />
       )}
       {current && phase !== 'loop' && (
-        <InspectorRow label={t('Kurve')}>
+        <>
+          <h4 className="video-field-name">{t('Kurve')}</h4>
           <SegmentedControl
             label={t('Kurve')}
+            className="segmented-full"
             options={EASINGS.map(({ id, label }) => ({ value: id, label: t(label) }))}
             value={current.easing ?? 'smooth'}
             onChange={(easing) => update({ easing })}
           />
-        </InspectorRow>
+        </>
       )}
       {current && (
         <RangeRow
           label={t('Stärke')}
-          display={`${Math.round((current.intensity ?? 1) * 100)} %`}
-          min={0.5}
-          max={1.5}
-          step={0.05}
+          display="%"
+          scale={100}
+          min={50}
+          max={150}
+          step={5}
           value={current.intensity ?? 1}
           gesture={gesture}
           onChange={(intensity) => update({ intensity })}

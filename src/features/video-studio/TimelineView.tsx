@@ -334,7 +334,8 @@ function Ruler({
   return (
     <div className="timeline-ruler" onPointerDown={onPointerDown}>
       {labels.map((ms) => (
-        <span key={ms} style={{ left: ms * pxPerMs }}>
+        // Beside the playhead, which rests at the very start.
+        <span key={ms} style={{ left: ms * pxPerMs || 8 }}>
           {formatTimecode(ms).replace(/\.0$/, '')}
         </span>
       ))}

@@ -101,7 +101,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const shown = hover.choice?.project ?? project
   const stills = useStills(shown, look)
   const waveform = useAudioAnalysis(project, session)
-  usePickedMusic(session, music)
+  usePickedMusic(session, music, project)
   useSpaceBar(playback.toggle)
   useEffect(
     () =>
@@ -236,19 +236,21 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   )
 }
 
-/** The project takes over what was picked in the library. Beats of another track go. */
-function usePickedMusic(session: ProjectSession, music: MusicPick | null): void {
+/** The project has the music that was picked in the library, also after it was loaded anew. Beats of another track go. */
+function usePickedMusic(session: ProjectSession, music: MusicPick | null, { audio }: VideoProject): void {
+  const trackId = music?.track.id
+  const excerptStartMs = Math.round((music?.excerptStart ?? 0) * 1000)
+  const isTaken = audio.music?.trackId === trackId && audio.music?.excerptStartMs === excerptStartMs
   useEffect(() => {
-    if (!music) return
-    const trackId = music.track.id
-    const excerptStartMs = Math.round(music.excerptStart * 1000)
+    if (!trackId || isTaken) return
     session.silent((project) => {
-      const { audio } = project
-      if (audio.music?.trackId === trackId && audio.music.excerptStartMs === excerptStartMs) return project
-      const beats = audio.beats?.sourceKey.startsWith(`${trackId}:`) ? audio.beats : null
-      return commit(project, { audio: { ...audio, music: { trackId, excerptStartMs }, beats } })
+      const { beats } = project.audio
+      const kept = beats?.sourceKey.startsWith(`${trackId}:`) ? beats : null
+      return commit(project, {
+        audio: { ...project.audio, music: { trackId, excerptStartMs }, beats: kept },
+      })
     })
-  }, [session, music])
+  }, [session, trackId, excerptStartMs, isTaken])
 }
 
 const TAKES_SPACE = 'input, textarea, select, [contenteditable], [role="menu"], [role="dialog"], .timeline'

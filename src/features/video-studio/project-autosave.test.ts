@@ -119,3 +119,14 @@ test('a drag is one step to undo', async () => {
   session.undo()
   expect(session.state()).toMatchObject({ canUndo: false, present: { shots: [{ durationMs: 3000 }, {}] } })
 })
+
+test('music that was picked stays when an edit is undone', async () => {
+  const { session, lengthen } = openSession()
+  lengthen(100)
+  const music = { trackId: 'paper-boats', excerptStartMs: 0 }
+  session.silent((project) => commit(project, { audio: { ...project.audio, music } }))
+  session.undo()
+  expect(session.state().present).toMatchObject({ shots: [{ durationMs: 3000 }, {}], audio: { music } })
+  session.redo()
+  expect(session.state().present).toMatchObject({ shots: [{ durationMs: 3100 }, {}], audio: { music } })
+})

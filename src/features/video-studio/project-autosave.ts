@@ -253,10 +253,11 @@ export function createProjectSession({
       isTouched = true
       show(redoChange(history) ?? history)
     },
-    /** Changes the project without a step to undo. */
+    /** Changes the project without a step to undo: whatever is undone or done again later keeps it. */
     silent(update: (project: VideoProject) => VideoProject) {
       const present = update(history.present)
-      if (present !== history.present) show({ ...history, present })
+      if (present === history.present) return
+      show({ past: history.past.map(update), present, future: history.future.map(update) })
     },
     setDraftId(id: string | null) {
       if (id === draftId) return

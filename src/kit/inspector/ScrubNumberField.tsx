@@ -1,7 +1,7 @@
 import './ScrubNumberField.css'
 import { type JSX, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
 import type { EditSteps } from './edit-steps.ts'
-import { fitToRange, readNumber, roundToStep } from './step-numbers.ts'
+import { fitToRange, readNumber, roundToStep, writeNumber } from './step-numbers.ts'
 import { useScrub } from './use-scrub.ts'
 
 export interface NumberFieldProps extends EditSteps {
@@ -38,7 +38,7 @@ export function ScrubNumberField({
   const id = useId()
   const range = { step, min, max }
   const shown = typeof value === 'number' && Number.isFinite(value) ? value * scale : null
-  const shownText = shown === null ? '' : String(roundToStep(shown, Math.min(step, 1)))
+  const shownText = shown === null ? '' : writeNumber(roundToStep(shown, Math.min(step, 1)))
   // What is being typed; null while the field follows the value.
   const [typed, setTyped] = useState<string | null>(null)
 
@@ -72,7 +72,7 @@ export function ScrubNumberField({
     } else if (direction) {
       event.preventDefault()
       const start = readNumber(typed ?? '') ?? shown
-      if (start !== null) setTyped(String(commit(start + direction * step * (event.shiftKey ? 10 : 1))))
+      if (start !== null) setTyped(writeNumber(commit(start + direction * step * (event.shiftKey ? 10 : 1))))
     }
   }
 

@@ -57,7 +57,7 @@ export function RangeRow({
   className,
   children,
   ...range
-}: Omit<RangeProps, 'unit' | 'scale'> & {
+}: Omit<RangeProps, 'unit'> & {
   label: string
   /** The value as text: its unit is shown behind the number. */
   display?: string

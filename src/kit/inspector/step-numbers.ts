@@ -1,3 +1,4 @@
+import { getFormattingLocale } from '../../locales/translate.ts'
 import { clamp } from '../../models/core/numbers.ts'
 
 export interface StepRange {
@@ -17,6 +18,11 @@ export function fitToRange(
   { step, min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY }: StepRange,
 ): number {
   return clamp(roundToStep(value, step), min, max)
+}
+
+/** As people here write it. */
+export function writeNumber(value: number): string {
+  return value.toLocaleString(getFormattingLocale(), { useGrouping: false, maximumFractionDigits: 6 })
 }
 
 /** What was typed, with a comma or a point; null when it is no number. */

@@ -132,7 +132,7 @@ function linesOf(
 
 /** How many pieces a text that is being typed shows. */
 export function typewriterCount(reveal: number, units: number): number {
-  return reveal <= 0 ? 0 : Math.min(units, Math.ceil(reveal * units - 1e-10))
+  return reveal <= 0 ? 0 : Math.min(units, Math.ceil(reveal * units - 1e-9))
 }
 
 /** Draws a text as it looks at one moment. The scale leads from a frame 1080 wide to the canvas. */

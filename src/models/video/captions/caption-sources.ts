@@ -104,14 +104,17 @@ export function normalizeTranscript(reply: unknown, offsetMs = 0): { segments: R
     start: Math.round(entry.start * 1000) + offsetMs,
     end: Math.round(entry.end * 1000) + offsetMs,
   })
-  const words = timed(allWords).filter(({ text }) => text)
-  const segments = timed(allSegments).map((segment) => ({
-    ...onVideo(segment),
-    words: words
-      .filter((word) => word.start >= segment.start - 1 && word.end <= segment.end + 1)
-      .map(onVideo),
-  }))
+  const words = timed(allWords)
+    .filter(({ text }) => text)
+    .map(onVideo)
+  const segments = timed(allSegments)
+    .map(onVideo)
+    .map((segment) => ({
+      ...segment,
+      // Both were rounded for themselves.
+      words: words.filter(({ start, end }) => start >= segment.start - 1 && end <= segment.end + 1),
+    }))
   if (segments.length > 0 || words.length === 0) return { segments }
   const whole = { start: words[0]!.start, end: words.at(-1)!.end, text: joinWords(words) }
-  return { segments: [{ ...onVideo(whole), words: words.map(onVideo) }] }
+  return { segments: [{ ...whole, words }] }
 }

@@ -84,6 +84,8 @@ export function spread(
 }
 
 const SENTENCE_END = /[.!?…]["»“”']?$/
+/** "3. Sleep" is one sentence: its number is no line to read by itself. */
+const NUMBERING = /^[0-9]{1,2}\.$/
 
 /** Cuts words into lines. A line ends with its sentence, and no last word stands alone. */
 export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: number): W[][] {
@@ -102,7 +104,8 @@ export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: nu
   }
   for (const word of words) {
     sentence.push(word)
-    if (SENTENCE_END.test(textOf(word))) close()
+    const isNumbering = sentence.length === 1 && NUMBERING.test(textOf(word))
+    if (SENTENCE_END.test(textOf(word)) && !isNumbering) close()
   }
   close()
   return lines

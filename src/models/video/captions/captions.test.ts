@@ -46,6 +46,7 @@ describe('words', () => {
     { text: 'a b c d e f g h i', size: 4, gives: [4, 5] },
     { text: 'a b c d e. f g', size: 4, gives: [5, 2] },
     { text: 'a b c', size: 1, gives: [1, 1, 1] },
+    { text: '3. a b. c', size: 4, gives: [3, 1] },
   ]) {
     test(`"${text}" in lines of ${size}`, () => {
       expect(chunkWords(text.split(' '), size).map((line) => line.length)).toEqual(gives)
@@ -126,9 +127,11 @@ test('a transcript counts on the clock of the video', () => {
     { text: 'Hallo', start: 0.5, end: 0.9 },
     { text: 'Welt', start: 1, end: 1.4 },
   ]
+  const answer = { text: 'Ja', start: 1.6, end: 1.8 }
   const heard = { start: 2500, end: 3400, text: 'Hallo Welt', words: [{ start: 2500 }, { start: 3000 }] }
   const segments = [{ start: 0.5, end: 1.4, text: 'Hallo Welt' }]
-  expect(normalizeTranscript({ words, segments }, 2000)).toMatchObject({ segments: [heard] })
+  const transcript = normalizeTranscript({ words: [...words, answer], segments: [...segments, answer] }, 2000)
+  expect(transcript).toMatchObject({ segments: [heard, { text: 'Ja', words: [{ start: 3600 }] }] })
   expect(normalizeTranscript({ words }, 2000)).toMatchObject({ segments: [heard] })
   const items = captionsFromTranscript(
     [
