@@ -28,16 +28,27 @@ export function CreatorContextStrip({ postId }: { postId: string }): JSX.Element
   const bars = !inSample && views !== null ? [{ id: 'self', views, state: 'self' as const }, ...posts] : posts
   const tallest = Math.max(1, ...bars.map((bar) => bar.views ?? 0))
   const heightOf = (value: number | null) => Math.max(3, Math.round(Math.sqrt((value ?? 0) / tallest) * 100))
-  const text = formatOutlier(score, locale)
+  const badge = (
+    <span className="creator-score" data-band={outlierBand(score)}>
+      {formatOutlier(score, locale)}
+    </span>
+  )
+  // The badge stands in the sentence, wherever the language wants it.
+  const [before, after] = t('{score} über dem Creator-Median', { score: '\n' }).split('\n')
   return (
     <section className="creator-context" aria-label={t('Im Kontext des Creators')}>
       <p className="creator-context-head">
-        <span className="creator-score" data-band={outlierBand(score)}>
-          {text}
-        </span>
-        {score === null
-          ? t(REASONS[context.reason as MissingScoreReason] ?? REASONS['no-baseline'])
-          : t('{score} über dem Creator-Median', { score: text })}
+        {score === null ? (
+          <>
+            {badge} {t(REASONS[context.reason as MissingScoreReason] ?? REASONS['no-baseline'])}
+          </>
+        ) : (
+          <>
+            {before}
+            {badge}
+            {after}
+          </>
+        )}
       </p>
       <small>
         @{handle}

@@ -14,6 +14,7 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { discoveryKey } from '../../models/discover/post-title.ts'
+import { FORMAT_LABELS, formatTypeOf, HOOK_LABELS, hookTypeOf } from '../../models/discover/radar-taxonomy.ts'
 import { type PostMetric, postMetricEvidence, verifiedView } from '../../models/references/metric-evidence.ts'
 import { slidePreviews } from '../../models/references/reference-media.ts'
 import { BreakdownPanel } from './BreakdownPanel.tsx'
@@ -85,6 +86,7 @@ export function OriginalPreview({
           <Metrics post={post} />
           <section className="original-why" aria-labelledby="original-why">
             <h3 id="original-why">{t('Warum es funktioniert')}</h3>
+            <KnownFacts post={post} />
             <CreatorContextStrip postId={post.id} />
             <BreakdownPanel key={post.id} post={post} disabled={busy} />
           </section>
@@ -204,6 +206,29 @@ function OriginalSlides({
         {t('Bilder aktualisieren')}
       </Button>
     </div>
+  )
+}
+
+/** How a post opens and is built, as long as no breakdown says it better; what is only guessed stays out. */
+function KnownFacts({ post }: { post: ReferencePost }): JSX.Element | null {
+  const { t } = useLocale()
+  if (post.breakdown || post.templateTags) return null
+  const hook = hookTypeOf(post)
+  const format = formatTypeOf(post, hook.value)
+  const facts = [
+    { name: 'Hook', ...hook, label: HOOK_LABELS[hook.value] },
+    { name: 'Format', ...format, label: FORMAT_LABELS[format.value] },
+  ].filter(({ value, source }) => value !== 'unknown' && (source === 'analysis' || source === 'on-device'))
+  if (facts.length === 0) return null
+  return (
+    <dl className="original-known">
+      {facts.map(({ name, label }) => (
+        <div key={name}>
+          <dt>{t(name)}</dt>
+          <dd>{t(label)}</dd>
+        </div>
+      ))}
+    </dl>
   )
 }
 

@@ -292,13 +292,15 @@ function SaveState({ saving }: Pick<StoryboardState, 'saving'>): JSX.Element {
       ) : (
         <Icon icon={saving === 'failed' ? CloudOff : Check} size={14} />
       )}
-      {t(
-        saving === 'saving'
-          ? 'Speichert …'
-          : saving === 'failed'
-            ? 'Offline – wird gespeichert'
-            : 'Gespeichert',
-      )}
+      <span>
+        {t(
+          saving === 'saving'
+            ? 'Speichert …'
+            : saving === 'failed'
+              ? 'Offline – wird gespeichert'
+              : 'Gespeichert',
+        )}
+      </span>
     </span>
   )
 }
