@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../models/core/json.ts'
+import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import { apiRequest } from './json-request.ts'
 
 // Bluesky, Pinterest and LinkedIn, connected with the user's own credentials. Typed secrets pass through here
@@ -82,6 +83,9 @@ export const choosePinterestBoard = ({ id, name }: PinterestBoard) =>
   call<ApiChannelConnection>('api-channels/pinterest/board', { boardId: id, boardName: name })
 
 export const readChannelPosts = () => call<{ posts?: JsonRecord[] }>('channel-posts')
+/** The person has looked: the post isn't there (any more), so its slides may go out anew. */
+export const reportChannelPostMissing = (id: string) =>
+  call(`channel-posts/${encodeURIComponent(id)}/deleted`, { confirm: CONFIRMATIONS.channelPostDeleted })
 export const readChannelMetrics = (channel: ApiChannel) =>
   call(`channel-posts/metrics?channel=${encodeURIComponent(channel)}`, undefined, METRICS_TIMEOUT_MS)
 

@@ -66,6 +66,7 @@ export async function startApiPlatforms() {
     need(request.headers['content-type'] === 'application/json', 415, { message: 'JSON expected' })
     return JSON.parse(bytes.toString())
   }
+  const findPost = (key: unknown) => posts.find(({ body }) => body.rkey && body.rkey === key)
   const blueskySession = (call: Call) => need(bearer(call) === 'jwt', 401, { error: 'InvalidToken' })
   const pinterestSession = (call: Call) =>
     need(bearer(call) === pinterest.access, 401, { code: 2, message: 'Authentication failed.' })
@@ -118,8 +119,16 @@ export async function startApiPlatforms() {
           images.length <= 4 &&
           images.every(({ image, alt }) => typeof alt === 'string' && blobs.has(image.ref.$link))
         need(isValid, 400, { error: 'InvalidRequest', message: 'Invalid record' })
+        need(!findPost(body.rkey), 500, { error: 'InternalServerError' })
         posts.push({ channel: 'bluesky', body })
-        const key = `3k${'a'.repeat(10)}${posts.length + 1}`
+        return { body: { uri: `at://${state.did}/app.bsky.feed.post/${body.rkey}`, cid: 'bafy' } }
+      },
+    ],
+    [
+      /^GET bsky\.social\/xrpc\/com\.atproto\.repo\.getRecord$/,
+      ({ query }) => {
+        const key = query.get('rkey')
+        need(findPost(key), 400, { error: 'RecordNotFound' })
         return { body: { uri: `at://${state.did}/app.bsky.feed.post/${key}`, cid: 'bafy' } }
       },
     ],

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { graphemesOf } from '../../../src/models/core/graphemes.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -235,6 +236,22 @@ async function prepare(client: ApiClient, { account, credentials = {}, media = [
   return { service, did, authorization, images }
 }
 
+const keyDigits = '234567abcdefghijklmnopqrstuvwxyz'
+
+/** The key of a new post in Bluesky's own form: the microsecond, and ten bits by chance. */
+function newRecordKey(now: Date): string {
+  const number = (BigInt(now.getTime()) * 1000n * 1024n) | BigInt(randomInt(1024))
+  return Array.from(
+    { length: 13 },
+    (_, index) => keyDigits[Number((number >> BigInt(60 - 5 * index)) & 31n)],
+  ).join('')
+}
+
+function readRecord(client: ApiClient, service: string, did: string, recordKey: string) {
+  const query = new URLSearchParams({ repo: did, collection: POST_COLLECTION, rkey: recordKey })
+  return client.request('getRecord', { url: xrpc(service, 'com.atproto.repo.getRecord', query) })
+}
+
 async function send(request: BlueskyRequest): Promise<SendResult> {
   const { account, caption, langs = [], fetchImpl, dryRun, now = () => new Date() } = request
   const blob = { $type: 'blob', ref: { $link: 'bafkreidryrun' }, mimeType: 'image/jpeg', size: 1 }
@@ -260,13 +277,22 @@ async function send(request: BlueskyRequest): Promise<SendResult> {
     ...(langs.length ? { langs: langs.slice(0, 3) } : {}),
     embed: { $type: 'app.bsky.embed.images', images },
   }
-  const { json } = await client.request('createRecord', {
-    method: 'POST',
-    url: xrpc(service, 'com.atproto.repo.createRecord'),
-    headers: { Authorization: authorization },
-    body: { repo: did, collection: POST_COLLECTION, record },
-    final: true,
-  })
+  // We name the post, so that it can be found when only the answer is lost, and can't be there twice.
+  const rkey = newRecordKey(now())
+  const { json } = await client
+    .request('createRecord', {
+      method: 'POST',
+      url: xrpc(service, 'com.atproto.repo.createRecord'),
+      headers: { Authorization: authorization },
+      body: { repo: did, collection: POST_COLLECTION, rkey, record },
+      final: true,
+    })
+    .catch((error) => {
+      if (!(error instanceof ApiError)) throw error
+      return readRecord(client, service, did, rkey).catch(() => {
+        throw error
+      })
+    })
   const [postId, owner, recordKey = ''] = postUriForm.exec(textForm(json.uri)) ?? []
   if (owner !== did) {
     const message = 'Bluesky hat keinen Link zum Beitrag geliefert.'
@@ -337,12 +363,9 @@ export const bluesky = defineChannel({
     const [, did, recordKey] = postUriForm.exec(uri) ?? []
     const service = serviceUrl(credentials?.service)
     if (!did || !recordKey || !service) return { state: 'unknown' }
-    const query = new URLSearchParams({ repo: did, collection: POST_COLLECTION, rkey: recordKey })
     try {
       const client = createApiClient({ channel: 'bluesky', fetchImpl })
-      const { json } = await client.request('getRecord', {
-        url: xrpc(service, 'com.atproto.repo.getRecord', query),
-      })
+      const { json } = await readRecord(client, service, did, recordKey)
       if (!json.uri || did !== account?.accountId) return { state: 'unknown' }
       const receipt = { url: postUrlFor(did, recordKey), postId: textForm(json.uri), account: did }
       return { state: 'published', receipt }

@@ -138,17 +138,24 @@ for (const { channel, final, url } of channels) {
     },
     { name: 'a line cut before the answer', trouble: 'cut-after', status: 'uncertain', out: 1 },
   ]
-  test.for(troubles)(`${channel}: after $name the post is $status`, async ({ trouble, status, out }) => {
+  // A lost answer settles itself where the post can be looked up.
+  const open = troubles.filter(({ trouble }) => channel !== 'bluesky' || trouble !== 'cut-after')
+  test.for(open)(`${channel}: after $name the post is $status`, async ({ trouble, status, out }) => {
     platforms.disturb(final, trouble)
     const posts = service()
     const input = aPost({ channel })
-    expect(await posts.start(input)).toMatchObject({ status, sent: status !== 'blocked' })
+    const first = await posts.start(input)
+    expect(first).toMatchObject({ status, sent: status !== 'blocked' })
     platforms.calm()
     expect((await posts.start(input)).status).toBe(status)
     const again = posts.start(aPost({ channel }))
     if (status === 'blocked') expect((await again).status).toBe('published')
     else await expect(again).rejects.toMatchObject({ code: 'duplicate' })
     expect(platforms.posts).toHaveLength(status === 'blocked' ? 1 : out)
+    if (status === 'blocked') return
+    // The person has looked, and it isn't there.
+    posts.reportDeleted(first.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
+    expect((await posts.start(aPost({ channel }))).status).toBe('published')
   })
 
   test(`${channel}: a test run writes down every request and sends no post`, async () => {
@@ -163,6 +170,14 @@ for (const { channel, final, url } of channels) {
     expect(platforms.calls).toHaveLength(before)
   })
 }
+
+test('a Bluesky post whose answer is lost is found by the name that we gave it', async () => {
+  platforms.disturb('createRecord', 'cut-after')
+  const { status, receipt } = await service().start(aPost())
+  expect(status).toBe('published')
+  expect(receipt?.url).toContain(platforms.posts[0]?.body.rkey)
+  expect(platforms.posts).toHaveLength(1)
+})
 
 test('two clicks at once make one post', async () => {
   const posts = service()

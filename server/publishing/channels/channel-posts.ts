@@ -335,9 +335,11 @@ export function createApiChannelPosts({
       }
     },
 
+    /** Also for a post that never showed up: whoever has looked for it may send the slides anew. */
     reportDeleted(id: string, { workspaceId, confirm }: PostInput): ChannelPost {
       const post = ownPost(id, workspaceId)
-      if (confirm !== CONFIRMATIONS.channelPostDeleted || post.status !== 'published') {
+      const mayBeOut = post.status === 'published' || post.status === 'uncertain'
+      if (confirm !== CONFIRMATIONS.channelPostDeleted || !mayBeOut) {
         throw invalid('Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.')
       }
       const deletionReport = { reportedAt: time(), source: 'user' } as const

@@ -5,6 +5,8 @@ import {
   type ApiChannel,
   type ApiChannelConnection,
   readApiChannels,
+  readChannelPosts,
+  reportChannelPostMissing,
   sendChannelPost,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -14,6 +16,7 @@ import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { AppError } from '../../models/core/app-error.ts'
+import { recordOf } from '../../models/core/json.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
@@ -36,6 +39,8 @@ const resultLabels: Readonly<Record<string, string>> = {
 /** What became of one channel's post. */
 export interface ChannelPostResult {
   status?: string
+  /** The unclear post that the person has to look for before its slides can go out again. */
+  unclearId?: string | undefined
   receipt?: { url?: string } | null
   error?: { message?: string } | null
 }
@@ -46,6 +51,15 @@ export function failedPost(error: unknown): { result: ChannelPostResult; isRefus
   const isRefused = status >= 400 && status < 500
   const message = error instanceof Error ? error.message : ''
   return { result: { status: isRefused ? 'refused' : 'uncertain', error: { message } }, isRefused }
+}
+
+/** The attempt that stands in the way of a new one, when nobody knows whether it is out. */
+async function unclearAttempt(failure: unknown): Promise<string | undefined> {
+  const { existingId } = failure instanceof AppError ? recordOf(failure.details) : {}
+  if (!existingId) return undefined
+  const { posts = [] } = await readChannelPosts().catch(() => ({ posts: [] }))
+  const isUnclear = posts.some(({ id, status }) => id === existingId && status === 'uncertain')
+  return isUnclear ? String(existingId) : undefined
 }
 
 interface ApiChannelSectionProps {
@@ -129,12 +143,13 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     confirmed &&
     !busy
 
-  async function send(): Promise<void> {
+  async function send(rows: readonly Row[], missingId?: string): Promise<void> {
     setSending(true)
     setError('')
     try {
+      if (missingId) await reportChannelPostMissing(missingId)
       const images = await renderImages()
-      for (const row of chosen) {
+      for (const row of rows) {
         if (!mounted.current) return
         const result = await sendOne(row, images)
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
@@ -163,11 +178,12 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         requestId: request,
       })
       ids.delete(id)
-      return answer as ChannelPostResult
+      const unclearId = answer.status === 'uncertain' ? String(answer.id) : undefined
+      return { ...(answer as ChannelPostResult), unclearId }
     } catch (failure) {
       const { result, isRefused } = failedPost(failure)
       if (isRefused) ids.delete(id)
-      return result
+      return { ...result, unclearId: await unclearAttempt(failure) }
     }
   }
 
@@ -203,14 +219,23 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       {first && (
         <div className="api-channels-send">
           <p>{t(hint)}</p>
-          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => void send()}>
+          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => void send(chosen)}>
             {chosen.length === 1
               ? t('An {v0} senden', { v0: first.label })
               : t('An {v1} weitere Kanäle senden', { v1: chosen.length })}
           </Button>
         </div>
       )}
-      <Results results={results} />
+      <Results
+        results={results}
+        busy={!canSend || sending}
+        onSendAnew={(id, missingId) =>
+          void send(
+            rows.filter((row) => row.id === id),
+            missingId,
+          )
+        }
+      />
       {error && (
         <p className="api-channels-error" role="alert">
           {t(error)}
@@ -287,13 +312,19 @@ function ChannelRow({
   )
 }
 
-function Results({ results }: { results: Readonly<Partial<Record<ApiChannel, ChannelPostResult>>> }) {
+interface ResultsProps {
+  results: Readonly<Partial<Record<ApiChannel, ChannelPostResult>>>
+  busy: boolean
+  onSendAnew: (channel: string, missingId: string) => void
+}
+
+function Results({ results, busy, onSendAnew }: ResultsProps) {
   const { t } = useLocale()
   const entries = Object.entries(results)
   if (entries.length === 0) return null
   return (
     <ul className="api-channels-results" aria-live="polite">
-      {entries.map(([id, { status = '', receipt, error }]) => (
+      {entries.map(([id, { status = '', receipt, error, unclearId }]) => (
         <li key={id}>
           <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b> {t(resultLabels[status] ?? 'Nicht gesendet')}{' '}
           {receipt?.url && (
@@ -302,6 +333,11 @@ function Results({ results }: { results: Readonly<Partial<Record<ApiChannel, Cha
             </a>
           )}
           {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
+          {unclearId && (
+            <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, unclearId)}>
+              {t('Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.')}
+            </Button>
+          )}
           {id === 'pinterest' && status === 'published' && (
             <small>
               {t(
