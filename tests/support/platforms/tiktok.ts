@@ -23,8 +23,11 @@ export interface TikTokTreatment {
   isSignedOut: boolean
   /** One photo disappears after the sound has been chosen. */
   losesPhoto: boolean
-  /** Rows show what they can be used with only under the pointer; a search starts only with its suggestion. */
-  picker: 'plain' | 'hover' | 'suggestion'
+  /**
+   * Rows show what they can be used with only under the pointer; a search starts only with its suggestion; there is no
+   * search at all.
+   */
+  picker: 'plain' | 'hover' | 'suggestion' | 'list'
   /** The picker has nothing that may be used. */
   isSilent: boolean
 }
@@ -160,11 +163,11 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
     at('replace').onclick = pick
   }
   const pick = () => {
-    at('layer').innerHTML = '<div role="dialog" style="width: 400px"><input placeholder="Search sounds"><div id="rows"></div></div>'
+    at('layer').innerHTML = '<div role="dialog" style="width: 400px"><input placeholder="Search sounds"' + (treatment.picker === 'list' ? ' hidden' : '') + '><div id="rows"></div></div>'
     const show = (query) => {
       const found = treatment.isSilent ? [] : sounds.filter(({ title }) => query.split(' ').some((word) => title.toLowerCase().includes(word)))
       at('rows').innerHTML = found.map(({ title, artist, time }) =>
-        '<div class="sound" style="display: flex; height: 50px"><strong>' + title + '</strong><span>' + time + ' · ' + artist + '</span>' + (treatment.picker === 'hover' ? '' : '<button>Use</button>') + '</div>').join('')
+        '<div class="sound" style="display: flex; height: 50px"><a href="/music/' + title.replaceAll(' ', '-') + '"><strong>' + title + '</strong></a><span>' + time + ' · ' + artist + '</span>' + (treatment.picker === 'hover' ? '' : '<button>Use</button>') + '</div>').join('')
       at('rows').querySelectorAll('.sound').forEach((row, index) => row.onmouseenter = () => {
         if (treatment.picker !== 'hover' || row.querySelector('button')) return
         row.append(Object.assign(document.createElement('button'), { textContent: 'Use', onclick: () => use(found[index]) }))
