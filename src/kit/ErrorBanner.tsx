@@ -11,6 +11,7 @@ export function ErrorBanner({
   action,
   details,
   detailsLabel,
+  detailsOpen = false,
   className,
 }: {
   tone?: 'error' | 'warning'
@@ -21,6 +22,8 @@ export function ErrorBanner({
   /** Technical details, folded away under `detailsLabel`. */
   details?: string
   detailsLabel?: string
+  /** For a title that says too little without them. */
+  detailsOpen?: boolean
   className?: string
 }): JSX.Element {
   return (
@@ -30,7 +33,7 @@ export function ErrorBanner({
         <p className="banner-title">{title}</p>
         {children && <div className="banner-text">{children}</div>}
         {details && (
-          <details className="banner-details">
+          <details className="banner-details" open={detailsOpen}>
             <summary>{detailsLabel}</summary>
             <pre>{details}</pre>
           </details>

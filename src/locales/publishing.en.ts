@@ -4,5 +4,8 @@ const texts: Readonly<Record<string, string>> = {
   'Der bisherige Beitrag kann schon online sein: {channels}': 'The earlier post may already be live: {channels}',
   'Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.': 'I checked the account and still want a new post.',
   'Dieser Beitrag kann schon online sein. Sieh zuerst im Konto nach, damit er nicht doppelt erscheint.': 'This post may already be live. Check the account first, so that it does not appear twice.',
+  'Verlauf · {count} Veröffentlichungen': 'History · {count} publications',
+  '{count} lokale Veröffentlichungen': '{count} local publications',
+  'wird unwiderruflich aus Radarez gelöscht.': 'will be permanently deleted from Radarez.',
 }
 export default texts

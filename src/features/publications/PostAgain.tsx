@@ -172,7 +172,6 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
         <RepublishAction
           job={job}
           channels={chosen}
-          format={job.instagramMediaType ?? 'carousel'}
           blocked={unseen.length > 0 && !looked}
           onResult={onResult}
         />

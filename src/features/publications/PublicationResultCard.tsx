@@ -20,7 +20,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
-import { type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
+import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
 import { copyText } from './copy-text.ts'
 import { PostAgain } from './PostAgain.tsx'
 
@@ -96,13 +96,14 @@ function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[
     summary.current.length === 0 && rows.some(({ projection }) => projection.kind === 'historical')
   const facts = [
     slides > 0 && t('{count} Slides', { count: slides }),
-    createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' }),
+    plannedFor(job) || (createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' })),
     isEarlier
       ? t('Frühere Veröffentlichung')
       : summary.current.length > 0
         ? t('{v0} von {v1} Kanälen bestätigt', { v0: summary.confirmed, v1: summary.current.length })
         : t('Keine Kanäle gespeichert'),
   ]
+  const underWay = rows.filter(({ projection }) => projection.active)
   const [cover] = images
   return (
     <header className="result-head">
@@ -116,7 +117,15 @@ function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[
           <Icon icon={verdictIcons[tone] ?? CircleQuestionMark} size={24} />
           {t(label)}
         </h2>
-        <p role="status">{facts.filter(Boolean).join(' · ')}</p>
+        <p role="status">
+          {facts.filter(Boolean).join(' · ')}
+          {underWay.length > 0 && (
+            <span>
+              {t('Aktuell:')}{' '}
+              {underWay.map(({ name, projection }) => `${name}: ${t(projection.status)}`).join(' · ')}
+            </span>
+          )}
+        </p>
       </div>
       <dl className="result-counts">
         <Count value={live}>{t('live')}</Count>

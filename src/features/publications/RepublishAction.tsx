@@ -7,10 +7,13 @@ import { invalidatePublicationHistory } from '../../clients/publication-history-
 import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
 import { activeWorkspaceId, isValidRequestId, requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
+import { InfoTip } from '../../kit/InfoTip.tsx'
+import { Segmented } from '../../kit/Segmented.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from './publication-events.ts'
 import { republishAccountTargets } from './republish-accounts.ts'
 import { gotNoAnswer } from './unclear-outcome.ts'
@@ -23,9 +26,17 @@ interface Wish {
   format: InstagramMediaType
 }
 
+const formatOf = ({ instagramMediaType, channels }: ListedPublication): InstagramMediaType =>
+  (instagramMediaType ?? channels?.instagram?.mediaType) === 'reel' ? 'reel' : 'carousel'
+
 const storageKey = (key: string) => `dividaro:republish:${key}`
 
+/** Where the browser keeps nothing, a wish lasts as long as the page. */
+const wishes = new Map<string, Wish>()
+
 function readWish(key: string, stored: InstagramMediaType): Wish | null {
+  const known = wishes.get(key)
+  if (known) return known
   try {
     const text = localStorage.getItem(storageKey(key))
     if (!text) return null
@@ -38,11 +49,13 @@ function readWish(key: string, stored: InstagramMediaType): Wish | null {
 }
 
 function keepWish(key: string, wish: Wish | null): void {
+  if (wish) wishes.set(key, wish)
+  else wishes.delete(key)
   try {
     if (wish) localStorage.setItem(storageKey(key), JSON.stringify(wish))
     else localStorage.removeItem(storageKey(key))
   } catch {
-    // It then lasts as long as the page.
+    // It is known here.
   }
 }
 
@@ -50,13 +63,11 @@ function keepWish(key: string, wish: Wish | null): void {
 export function RepublishAction({
   job,
   channels,
-  format,
   blocked,
   onResult,
 }: {
   job: ListedPublication
   channels: readonly string[]
-  format: InstagramMediaType
   /** Something must be confirmed first. */
   blocked: boolean
   onResult: (publication: ListedPublication) => void
@@ -66,6 +77,10 @@ export function RepublishAction({
   const { disabled } = republishAvailability(job, channels, workspaceId)
   const key = [workspaceId, job.id, job.fingerprint, channels.join()].join(':')
   const [running, setRunning] = useState(false)
+  const [chosenFormat, setFormat] = useState(() => formatOf(job))
+  // What a wish without an answer stands for can't change any more.
+  const pending = readWish(key, formatOf(job))
+  const format = pending?.format ?? chosenFormat
   const [error, setError] = useState({ of: '', text: '' })
   const current = useRef(key)
   useEffect(() => {
@@ -79,7 +94,7 @@ export function RepublishAction({
     const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
     setRunning(true)
     setError({ of: key, text: '' })
-    const wish = readWish(key, job.instagramMediaType ?? 'carousel') ?? { id: requestId(), format }
+    const wish = pending ?? { id: requestId(), format }
     keepWish(key, wish)
     try {
       const accountTargets = await republishAccountTargets(channels, workspaceId)
@@ -107,14 +122,17 @@ export function RepublishAction({
     } catch (failure) {
       const text = gotNoAnswer(failure)
         ? 'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.'
-        : (failure as Error).message ||
-          'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.'
+        : setupErrorMessage(
+            failure,
+            'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.',
+          )
       setError({ of: key, text })
     } finally {
       setRunning(false)
     }
   }
 
+  const isFixed = disabled || running || pending !== null
   const [first = ''] = channels
   const name = platformName(first)
   const label =
@@ -125,6 +143,28 @@ export function RepublishAction({
         : t('Auf {v0} Kanälen erneut veröffentlichen', { v0: channels.length })
   return (
     <div className="post-again-send">
+      {channels.includes('instagram') && (
+        <div className="post-again-format">
+          {t('Instagram-Format')}
+          <InfoTip id="publish.instagramFormat" />
+          <Segmented
+            compact
+            onPanel
+            label={t('Instagram-Format für die nächste Veröffentlichung')}
+            value={format}
+            options={[
+              { value: 'carousel', label: t('Karussell'), disabled: isFixed },
+              { value: 'reel', label: t('Reel'), disabled: isFixed },
+            ]}
+            onChange={setFormat}
+          />
+        </div>
+      )}
+      {running && (
+        <p className="post-again-note" role="status">
+          {t('Wird erneut veröffentlicht …')}
+        </p>
+      )}
       {error.of === key && error.text && (
         <p className="recovery-error" role="alert">
           {t(error.text)}

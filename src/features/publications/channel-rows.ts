@@ -1,4 +1,5 @@
 import { republishChannels } from '../../clients/publication-recovery.ts'
+import { getFormattingLocale, t } from '../../locales/translate.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
@@ -29,6 +30,24 @@ export interface ResultRow {
 export const resultChannelName = (channel: string): string =>
   ({ tiktok: 'TikTok', instagram: 'Instagram', youtube: 'YouTube Short' })[channel] ?? channel
 
+const PLANNED: ListedChannel = { status: 'scheduled' }
+const isPlanned = (job: ListedPublication, { status }: ListedChannel) =>
+  job.status === 'scheduled' && status === 'ready'
+
+/** When a planned post goes out, or is looked at again; empty for any other. */
+export function plannedFor({ status, scheduledAt }: ListedPublication): string {
+  const time = new Date(scheduledAt ?? '')
+  if (status !== 'scheduled' || Number.isNaN(time.getTime())) return ''
+  const when = time.toLocaleString(getFormattingLocale(), {
+    weekday: 'short',
+    day: 'numeric',
+    month: 'short',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+  return t('Für {when}', { when })
+}
+
 /** The attempt's channels, and those that could still be posted to. */
 export function resultRows(job: ListedPublication): ResultRow[] {
   const states = new Map<string, ListedChannel>(publicationDisplayChannels(job))
@@ -44,7 +63,7 @@ export function resultRows(job: ListedPublication): ResultRow[] {
         name: resultChannelName(channel),
         state,
         projection: projectPublicationChannel(state, channel, job),
-        status: publicationChannelStatus(state, channel, job),
+        status: publicationChannelStatus(isPlanned(job, state) ? PLANNED : state, channel, job),
       },
     ]
   })

@@ -12,6 +12,7 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
 
 const MAYBE_SENT =
   'Dein Fortschritt ist gespeichert, aber es ist unklar, ob der Mac schon gesendet hat. Prüfe den Kanal und sende nicht noch einmal.'
@@ -70,7 +71,7 @@ export function useResume({ show, say }: ResumeOptions) {
       const otherwise = isStored
         ? MAYBE_SENT
         : 'Die gespeicherte Veröffentlichung konnte nicht fortgesetzt werden.'
-      tell(() => say((error instanceof Error && error.message) || otherwise))
+      tell(() => say(setupErrorMessage(error, otherwise)))
     } finally {
       setResuming(false)
       invalidatePublicationHistory(workspaceId)

@@ -134,7 +134,7 @@ export function ComposeView({
       profiles,
       profileId: profileId ?? '',
       handle: accountLine(projection, handle),
-      detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : t('Karussell · 4:5'),
+      detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : undefined,
     }
   })
   if (native) {
@@ -178,7 +178,11 @@ export function ComposeView({
           channels={channels}
           youtubeEnabled={video.youtube}
           values={copy.values}
-          status={{ writing: copy.writing, loading: copy.loading, note: copyNote(copy) }}
+          status={{
+            writing: copy.writing || compose.isCopyAwaited,
+            loading: copy.loading,
+            note: copyNote(copy),
+          }}
           busy={busy}
           onEdit={copy.edit}
           onHashtagsLeft={copy.normalizeHashtags}

@@ -25,6 +25,8 @@ import { publicationQueueMessage } from '../../models/publishing/publication-mes
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
+import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
 import {
@@ -72,6 +74,10 @@ const isSending = (publication: ListedPublication | null) =>
   publication !== null &&
   !publication.deletionReport &&
   publicationStatus(publication).status.state === 'running'
+
+/** Nothing more happens to it by itself. */
+const hasEnded = (publication: ListedPublication) =>
+  !['running', 'waiting'].includes(publicationStatus(publication).status.state)
 
 /** One look before the post goes out; afterwards, what became of it. */
 export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
@@ -122,6 +128,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       ({ id, draftId: of, deletionReport, trashedAt }) =>
         draftId !== null && of === draftId && !trashedAt && !deletionReport && !aside.includes(id),
     ) ?? null
+  /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
+  const followed = useRef(false)
+  const findNews = (list: PublicationHistory) => {
+    const own = findOwn(list)
+    return !followed.current || ['publishing', 'uncertain'].includes(own?.status ?? '') ? own : null
+  }
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
@@ -135,11 +147,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }, [openRequest])
 
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
-  const follow = useEffectEvent(() =>
-    setShown((last) =>
-      last ? (publications.find(({ id }) => id === last.id) ?? last) : findOwn(publications),
-    ),
-  )
+  const follow = useEffectEvent(() => {
+    const newest = publications.find(({ id }) => id === shown?.id)
+    // What was said about the last step is over, too.
+    if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
+    const news = findNews(publications)
+    followed.current = true
+    setShown((last) => (last ? (publications.find(({ id }) => id === last.id) ?? last) : news))
+  })
   useEffect(() => {
     if (open && history.ready && publications) follow()
   }, [open, history.ready, publications])
@@ -148,8 +163,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (busy) return
     if (isPrepareBusy(entry.error)) return setProgress(STILL_PREPARING)
     setProgress(null)
-    if (entry.error)
-      setError((entry.error instanceof Error && entry.error.message) || 'Anfrage fehlgeschlagen.')
+    if (entry.error) setError(setupErrorMessage(entry.error, 'Anfrage fehlgeschlagen.'))
     else if (entry.value?.id) setShown(entry.value)
   })
   useEffect(() => {
@@ -193,6 +207,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     operations.stop()
     setOpen(false)
     setPlanOpen(false)
+    followed.current = false
+    // Another draft's post was only in the way.
+    setShown((last) => (last?.draftId === draftId ? last : null))
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})
@@ -201,20 +218,20 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     desktopBridge()
       ?.openAccountProfile?.({ profileId, workspaceId })
       .catch((error: unknown) =>
-        setError(
-          (error instanceof Error && error.message) ||
-            t('{v0} konnte nicht geöffnet werden.', { v0: channel }),
-        ),
+        setError(setupErrorMessage(error, t('{v0} konnte nicht geöffnet werden.', { v0: channel }))),
       )
+  }
+  const showOther = (publication: ListedPublication | null) => {
+    setShown(publication)
+    setError('')
+    setProgress(null)
   }
   const startAnew = () => {
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
     ])
-    setShown(null)
-    setError('')
-    setProgress(null)
+    showOther(null)
     compose.confirm(false)
   }
   const historyNote = historyFailed && (
@@ -253,6 +270,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         shown={shown}
         blocker={blocker}
         publications={publications}
+        own={findOwn(publications)}
         draftId={draftId}
         abilities={abilities}
         operations={operations}
@@ -260,11 +278,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         historyReady={history.ready && !historyFailed}
         historyNote={historyNote}
         publishing={publishing}
-        onShow={(publication) => {
-          setShown(publication)
-          setError('')
-          setProgress(null)
-        }}
+        onShow={showOther}
         onStartAnew={startAnew}
         onRetry={() => {
           const { captions = {}, tiktokTitle = '' } = shown
@@ -353,6 +367,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
           <p>{t('Melde dich auf deinem Mac in Chrome bei den ausgewählten Konten an.')}</p>
         )}
         {historyNote}
+        {blocker && (
+          <PublicationResultCard
+            job={blocker}
+            onCheckAccount={abilities.canOpenAccounts ? checkAccount : undefined}
+            onRepublishResult={showOther}
+            onDetails={() => showOther(blocker)}
+          />
+        )}
         {abilities.native && !abilities.nativePublishing && (
           <ErrorBanner title={t('Starte Radarez nach dem Update neu, um direkt zu veröffentlichen.')} />
         )}

@@ -7,10 +7,14 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
-import { publicationEvidenceGuidance } from '../../models/publishing/publication-evidence.ts'
-import { publicationIssue } from '../../models/publishing/publication-issues.ts'
+import {
+  isCanonicalPlatformPostUrl,
+  publicationEvidenceGuidance,
+} from '../../models/publishing/publication-evidence.ts'
+import { isKnownIssue, publicationIssue } from '../../models/publishing/publication-issues.ts'
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
 import { PublicationResultCard, titleOfPublication } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
@@ -22,6 +26,8 @@ interface ReviewViewProps {
   shown: ListedPublication
   blocker: ListedPublication | undefined
   publications: PublicationHistory
+  /** The latest attempt of the open draft. */
+  own: ListedPublication | null
   draftId: string | null
   abilities: ReturnType<typeof panelAbilities>
   operations: Operations
@@ -29,7 +35,8 @@ interface ReviewViewProps {
   historyReady: boolean
   historyNote: ReactNode
   publishing: Publishing
-  onShow: (publication: ListedPublication) => void
+  /** Null for the draft itself. */
+  onShow: (publication: ListedPublication | null) => void
   onStartAnew: () => void
   onRetry: () => void
   onCheckAccount?: (channel: string, profileId: string) => void
@@ -45,11 +52,11 @@ const inPreparation = ['ready', 'scheduled']
 
 /** A prepared, planned or finished attempt, and the ways on from it. */
 export function ReviewView(props: ReviewViewProps): JSX.Element {
-  const { shown, blocker, publications, draftId, operations, message, publishing, onShow, onClose } = props
+  const { shown, blocker, publications, own, draftId, operations, message, publishing, onShow, onClose } =
+    props
   const { t } = useLocale()
   const { busy, error } = operations
   const isOwn = shown.draftId === draftId
-  const own = publications.find((publication) => publication.draftId === draftId && !publication.trashedAt)
   const cardActions = (publication: ListedPublication) => ({
     onCheckAccount: props.onCheckAccount,
     onRepublishResult: onShow,
@@ -59,7 +66,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         : (channel: string) => publishing.resume(publication, channel),
   })
   const canStartAnew = isOwn && !inPreparation.includes(shown.status ?? '')
-  const mayBeLive = Object.keys(shown.channels ?? {}).some((channel) => mayBeLiveUnseen(shown, channel))
+  const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
+    mayBeLiveUnseen(shown, channel),
+  )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true
   const history = publications.filter(({ deletionReport, trashedAt }) => !deletionReport && !trashedAt)
@@ -81,7 +90,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
             onDetails={blocker.id === shown.id ? undefined : () => onShow(blocker)}
           />
         )}
-        {shown.channels?.instagram?.omitted === 'music' && (
+        {recordOf(shown.channels?.instagram?.music).omitted === true && (
           <p>{t('Instagram: ohne Musik, da der Foto-Upload keine Musikauswahl angeboten hat.')}</p>
         )}
         {error ? (
@@ -89,6 +98,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
             title={t(publicationIssue(error))}
             details={t(error)}
             detailsLabel={t('Fehlerdetails')}
+            detailsOpen={!isKnownIssue(error)}
           />
         ) : (
           message && <p role="status">{message}</p>
@@ -107,7 +117,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
             </Button>
           </div>
         )}
-        {!isOwn && own && (
+        {!isOwn && (
           <Button disabled={busy} onClick={() => onShow(own)}>
             {t('Zurück zum aktuellen Entwurf')}
           </Button>
@@ -128,9 +138,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         </details>
         {history.length > 0 && (
           <details className="publishing-history">
-            <summary>
-              {t('Verlauf ·')} {history.length} {t('Veröffentlichungen')}
-            </summary>
+            <summary>{t('Verlauf · {count} Veröffentlichungen', { count: history.length })}</summary>
             <ul>
               {history.map((publication) => (
                 <li key={publication.id}>
@@ -159,12 +167,20 @@ function Texts({ job }: { job: ListedPublication }) {
         </p>
         {state.phase && <p>{t(state.phase)}</p>}
         {guidance && <p>{t(guidance)}</p>}
+        {typeof state.metadataWarning === 'string' && (
+          <p className="recovery-error">{t(state.metadataWarning)}</p>
+        )}
         {channel === 'tiktok' && job.tiktokTitle && (
           <p>
             {t('Titel:')} {job.tiktokTitle}
           </p>
         )}
         <p className="result-caption">{job.captions?.[channel]}</p>
+        {isCanonicalPlatformPostUrl(state.url, channel) && (
+          <a href={state.url ?? ''} target="_blank" rel="noreferrer">
+            {t('Plattform öffnen')}
+          </a>
+        )}
       </div>
     )
   })

@@ -14,6 +14,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
@@ -57,6 +58,12 @@ export const queuedChannels = (channels: readonly string[], youtube: boolean): r
 
 const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): boolean =>
   youtubeOnlyPreparation === true && status === 'youtube-only'
+
+/** Where it goes now: channels that were sent to before are left alone. */
+function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPublication): string[] {
+  const isDue = (channel: string) => channels?.[channel]?.status === 'ready'
+  return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
+}
 
 const publicationPath = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
@@ -210,9 +217,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         'Diese ältere Vorschau kann noch nicht direkt veröffentlichen. Geh zurück zur Bearbeitung und bereite sie neu vor.',
       )
     }
-    say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', {
-      v0: publishedNames(channels, video.youtube).join(', '),
-    })
+    say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', { v0: namesOf(publication).join(', ') })
     const started = await publishPublication(sendRequest(publication, publication.workspaceId || workspaceId))
     if (started?.status !== 'publishing') {
       throw new AppError('Die native Veröffentlichung wurde nicht gestartet.')

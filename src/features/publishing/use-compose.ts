@@ -57,6 +57,8 @@ export interface ComposeAccount extends AccountFacts {
 
 export interface Compose {
   copy: PublishCopy
+  /** Texts that the post can't go without are being written. */
+  isCopyAwaited: boolean
   captions: { instagram: string; tiktok: string }
   channels: readonly AccountPlatform[]
   toggleChannel: (channel: string, on: boolean) => void
@@ -266,6 +268,7 @@ export function useCompose(options: ComposeOptions): Compose {
   onErrorNow.current = onError
   return {
     copy,
+    isCopyAwaited: copy.pending && copyMissing,
     captions,
     channels,
     toggleChannel(channel, on) {

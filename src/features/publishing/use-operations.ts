@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { setupErrorMessage } from '../channels/account-setup.ts'
 import type { TextValues } from './channel-validation.ts'
 import { isPrepareBusy } from './publish-inflight.ts'
 
@@ -66,7 +67,7 @@ export function useOperations(): Operations {
       if (isPrepareBusy(failure)) setProgress(STILL_PREPARING)
       else {
         setProgress(null)
-        setError((failure instanceof Error && failure.message) || 'Anfrage fehlgeschlagen.')
+        setError(setupErrorMessage(failure, 'Anfrage fehlgeschlagen.'))
       }
     } finally {
       if (isCurrent()) {

@@ -4,6 +4,8 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
     de: '1 Slideshow war nicht mehr lesbar, alle anderen sind da.',
     en: '1 slideshow could no longer be read. All others are here.',
   },
+  'Verlauf · {count} Veröffentlichungen': { de: 'Verlauf · 1 Veröffentlichung', en: 'History · 1 publication' },
+  '{count} lokale Veröffentlichungen': { de: '1 lokale Veröffentlichung', en: '1 local publication' },
   '{count} Slides': { de: '1 Slide', en: '1 slide' },
   '{n} Slides': { de: '1 Slide', en: '1 slide' },
   '{count} Slides · {date}': { de: '1 Slide · {date}', en: '1 slide · {date}' },

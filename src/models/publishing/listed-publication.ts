@@ -10,8 +10,8 @@ export interface ListedChannel extends ChannelRecord {
   handle?: string | null
   caption?: string | null
   metadataWarning?: unknown
-  /** What the platform offered no choice of, such as `music`. */
-  omitted?: unknown
+  /** The sound it went out with, or that the platform offered none. */
+  music?: unknown
   receiptId?: string | null
   providerReceiptId?: string | null
   providerPostId?: string | null

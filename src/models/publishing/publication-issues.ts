@@ -44,7 +44,7 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
   )
 }
 
-const issues: readonly Sentence[] = [
+const knownIssues: readonly Sentence[] = [
   [
     /tiktok hat den beitrag angenommen/i,
     'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Beitrag über die Adresse in den Details; nicht erneut senden.',
@@ -69,13 +69,17 @@ const issues: readonly Sentence[] = [
     /login|anmeld|konto.*bestätigt|identität|captcha|sicherheitsprüfung/i,
     'Öffne das betroffene Konto und prüfe Anmeldung oder Sicherheitsabfrage. Danach kannst du den offenen Kanal fortsetzen.',
   ],
-  [
-    /./s,
-    'Dieser Schritt konnte nicht abgeschlossen werden. Prüfe den Kanalstatus und die technischen Details.',
-  ],
 ]
+
+/** Whether there is a sentence for this very error, not only one that fits all. */
+export const isKnownIssue = (message: string): boolean => firstFit(knownIssues, message) !== undefined
 
 /** A plain sentence for a raw error text; empty for an empty one. */
 export function publicationIssue(message: unknown): string {
-  return firstFit(issues, String(message ?? '')) ?? ''
+  const text = String(message ?? '')
+  if (!text) return ''
+  return (
+    firstFit(knownIssues, text) ??
+    'Dieser Schritt konnte nicht abgeschlossen werden. Prüfe den Kanalstatus und die technischen Details.'
+  )
 }

@@ -2,7 +2,12 @@ import { ArrowUpRight, ChevronDown, Ellipsis } from 'lucide'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
-import { livePostAddress, type ResultRow, resultRows } from '../../features/publications/channel-rows.ts'
+import {
+  livePostAddress,
+  plannedFor,
+  type ResultRow,
+  resultRows,
+} from '../../features/publications/channel-rows.ts'
 import type { PublicationResult } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
@@ -35,7 +40,8 @@ interface PublicationGroupRowProps {
   onDraft?: () => void
 }
 
-const timeOf = ({ createdAt, updatedAt }: ListedPublication) => displayDate(createdAt || updatedAt)
+const timeOf = (attempt: ListedPublication) =>
+  plannedFor(attempt) || displayDate(attempt.createdAt || attempt.updatedAt)
 
 /** One post with the state of each channel; earlier attempts fold out. */
 export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Element {

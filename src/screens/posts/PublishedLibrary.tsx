@@ -1,6 +1,6 @@
 import './PublishedLibrary.css'
 import { RotateCw, Search, Trash2 } from 'lucide'
-import { type JSX, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -64,6 +64,10 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const [search, setSearch] = useState('')
   const query = useSettledValue(search, 250)
   const trash = useLibraryTrash({ workspaceId, publications: history.publications, refresh: history.refresh })
+  const startAnew = useEffectEvent(trash.clear)
+  // Nobody removes what they no longer see.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another search shows other rows
+  useEffect(() => startAnew(), [query])
 
   const draftOf = ({ draftId }: { draftId?: string | null }) => drafts.find(({ id }) => id === draftId)
   const titleOf = (publication: ListedPublication) => {
@@ -286,10 +290,10 @@ function PurgeDialog({ trash }: { trash: Trash }) {
       onCancel={trash.clear}
       onConfirm={trash.purge}
     >
-      <b>
-        {ids.length} {t('lokale')} {ids.length === 1 ? t('Veröffentlichung') : t('Veröffentlichungen')}
-      </b>{' '}
-      {t('werden unwiderruflich aus Radarez gelöscht.')}{' '}
+      <b>{t('{count} lokale Veröffentlichungen', { count: ids.length })}</b>{' '}
+      {ids.length === 1
+        ? t('wird unwiderruflich aus Radarez gelöscht.')
+        : t('werden unwiderruflich aus Radarez gelöscht.')}{' '}
       {t('Deine Entwürfe und Beiträge auf TikTok, Instagram und YouTube bleiben erhalten.')}
       <br />
       {titles.slice(0, 3).join(' · ')}

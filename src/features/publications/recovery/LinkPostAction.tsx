@@ -11,6 +11,7 @@ import { TextField } from '../../../kit/TextField.tsx'
 import { getFormattingLocale } from '../../../locales/translate.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
+import { setupErrorMessage } from '../../channels/account-setup.ts'
 import { updatedPublication } from '../publication-events.ts'
 
 const refusals = new Map<unknown, string>([
@@ -25,9 +26,6 @@ interface RecentPost {
   url: string
   createdAt?: string | null
 }
-
-const messageOf = (error: unknown, otherwise: string) =>
-  (error instanceof Error && error.message) || otherwise
 
 /** Ties a post that is out already to an unclear channel. Nothing is sent. */
 export function LinkPostAction({
@@ -60,7 +58,7 @@ export function LinkPostAction({
     try {
       await task()
     } catch (cause) {
-      setError(messageOf(cause, failure))
+      setError(setupErrorMessage(cause, failure))
     } finally {
       setWorking('')
     }
