@@ -120,7 +120,7 @@ function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[
         <p role="status">
           {facts.filter(Boolean).join(' · ')}
           {underWay.length > 0 && (
-            <span>
+            <span className="result-current">
               {t('Aktuell:')}{' '}
               {underWay.map(({ name, projection }) => `${name}: ${t(projection.status)}`).join(' · ')}
             </span>
