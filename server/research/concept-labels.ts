@@ -6,11 +6,17 @@ import { CONCEPT_TYPES, type Concept } from '../../src/models/discover/concept-t
 import { CONCEPT_LABEL_VERSION } from '../../src/models/discover/concepts.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { drawNumberedSheet, type SheetLook } from '../core/numbered-sheet.ts'
 import type { ConceptLabeler } from './concept-label-route.ts'
-import { drawCoverSheet } from './cover-sheet.ts'
 
 const postsPerSheet = 12
 const postsPerRun = 48
+const coverSheet: SheetLook = {
+  tile: { width: 256, height: 340 },
+  gap: 6,
+  quality: { tile: 78, sheet: 76 },
+  badge: { inset: 4, widths: [36, 48], height: 32, radius: 9, fontSize: 20 },
+}
 const offered: readonly Concept[] = [...CONCEPT_TYPES, 'other']
 
 /** For the AI. */
@@ -72,10 +78,11 @@ export function createConceptLabeler(options: ConceptLabelerOptions): ConceptLab
       signature: signatureOf(post),
       cover: join(data, 'media', basename(coverOf(post))),
     }))
-    const sheet = await drawCoverSheet(
-      entries.map(({ cover }) => cover),
+    const sheet = await drawNumberedSheet({
+      paths: entries.map(({ cover }) => cover),
       read,
-    )
+      look: coverSheet,
+    })
     const answer = await generate({
       prompt: promptFor(entries),
       responseSchema: schemaFor(entries.length),

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type PostLink, parsePostLink, resolvedTikTokPost } from '../../src/models/discover/post-link.ts'
@@ -12,7 +11,7 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { publicJob } from './public-projections.ts'
-import { willBeStarted } from './research-jobs.ts'
+import { newSearch, willBeStarted } from './research-jobs.ts'
 import type { ResearchWorkers } from './research-workers.ts'
 import type { WakeBrowser } from './wake-browser.ts'
 
@@ -95,31 +94,20 @@ function refusal(status: number, code: string, text: string): AppError {
   return new AppError(text, { status, code })
 }
 
-function linkJob(post: TikTokPost, workspaceId: string, at: string): ResearchJob {
-  return {
-    id: randomUUID(),
-    workspaceId,
-    keyword: `@${post.handle}`,
-    jobKind: LINK_JOB_KIND,
-    linkPostId: post.id,
-    linkUrl: post.canonicalUrl,
-    postUrls: [post.canonicalUrl],
-    minShare: 0,
-    minViews: 0,
-    windowDays: 0,
-    target: 1,
-    excludePostIds: [],
-    status: 'pending',
-    publicSite: true,
-    userInitiated: true,
-    createdAt: at,
-    measured: 0,
-    candidates: 0,
-    viewsKnown: 0,
-    over50k: 0,
-    over1m: 0,
-    events: [{ at, text: 'Link wird gelesen.' }],
-  }
+function linkJob({ handle, id, canonicalUrl }: TikTokPost, workspaceId: string, at: string): ResearchJob {
+  return newSearch(
+    {
+      workspaceId,
+      keyword: `@${handle}`,
+      jobKind: LINK_JOB_KIND,
+      linkPostId: id,
+      linkUrl: canonicalUrl,
+      postUrls: [canonicalUrl],
+      target: 1,
+      publicSite: true,
+    },
+    { at, text: 'Link wird gelesen.' },
+  )
 }
 
 /** Follows a short link a few steps, on the platform's own addresses only. Null when it leads to no post. */

@@ -36,7 +36,7 @@ export function publicJob(job: ResearchJob): PublicResearchJob {
   const counts = Object.fromEntries(counters.map((name) => [name, bounded(job[name])]))
   const captureCount = bounded(job.captureCount ?? listOf(job.postUrls).length)
   const isLink = job.jobKind === LINK_JOB_KIND
-  const isCapture = bounded(job.captureCount) > 0 || job.jobKind === 'capture'
+  const isCapture = captureCount > 0 || job.jobKind === 'capture'
   const linkPostId = isLink && /^\d{1,25}$/.test(textForm(job.linkPostId)) ? job.linkPostId : undefined
   const reason = helpReason(job)
   return {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -22,6 +23,29 @@ export const RUN_AT_ONCE = '1970-01-01T00:00:00.000Z'
 
 const networkFailure =
   /fetch failed|failed to fetch|network error|econnreset|econnrefused|connection closed|timed out/i
+
+type Wish = Pick<ResearchJob, 'keyword'> & { workspaceId: string } & Partial<ResearchJob>
+
+/** A search that a person has asked for, as it begins. */
+export function newSearch(wish: Wish, { at, text }: ResearchEvent): ResearchJob {
+  return {
+    id: randomUUID(),
+    minShare: 0,
+    minViews: 0,
+    windowDays: 0,
+    excludePostIds: [],
+    userInitiated: true,
+    status: 'pending',
+    createdAt: at,
+    measured: 0,
+    candidates: 0,
+    viewsKnown: 0,
+    over50k: 0,
+    over1m: 0,
+    events: [{ at, text }],
+    ...wish,
+  }
+}
 
 export function withEvent(job: ResearchJob, text: string, at: string): ResearchEvent[] {
   const events = recordsOf(job.events) as unknown as ResearchEvent[]

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -8,7 +7,6 @@ import { textForm } from '../../src/models/core/text.ts'
 import { normalizePost } from '../../src/models/research/captured-records.ts'
 import {
   isActiveResearch,
-  LINK_JOB_KIND,
   type PublicResearchJob,
   type ResearchJob,
   type ResearchSearch,
@@ -28,6 +26,7 @@ import {
   isVisibleSearch,
   keepsBrowserBusy,
   namesPosts,
+  newSearch,
   RUN_AT_ONCE,
   runningTopicSearch,
   sameKeyword,
@@ -165,27 +164,14 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       return { status: 200, value: { job: publicJob(active), message } }
     }
     const message = waitingMessage()
-    const at = now()
-    const job = store.put<ResearchJob>('job', {
-      id: randomUUID(),
+    const wish = {
       workspaceId,
       keyword,
-      minShare: 0,
       minViews: isFiniteNumber(input.minViews) ? Math.max(0, input.minViews) : 1_000_000,
-      windowDays: 0,
       target: clamp(Math.trunc(Number(input.target)) || 30, 1, 60),
-      excludePostIds: [],
-      status: 'pending',
       publicSite: true,
-      userInitiated: true,
-      createdAt: at,
-      measured: 0,
-      candidates: 0,
-      viewsKnown: 0,
-      over50k: 0,
-      over1m: 0,
-      events: [{ at, text: message }],
-    })
+    }
+    const job = store.put('job', newSearch(wish, { at: now(), text: message }))
     return { status: 201, value: { job: publicJob(job), message } }
   }
 
@@ -210,7 +196,8 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
         (job) =>
           job.userInitiated === true &&
           !job.adaptationId &&
-          job.jobKind !== LINK_JOB_KIND &&
+          // A post that was read is no topic to come back to.
+          !namesPosts(job) &&
           Boolean(textForm(job.keyword).trim()) &&
           belongsToWorkspace(job, workspaceId),
       )
@@ -250,8 +237,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       return { status: 200, value: store.put('job', { ...job, userInitiated: true, updatedAt: at }) }
     }
     const count = (value: unknown, most: number) => clamp(Number(value) || 0, 0, most)
-    const job = store.put<ResearchJob>('job', {
-      id: randomUUID(),
+    const wish = {
       workspaceId,
       keyword,
       postUrls,
@@ -259,14 +245,9 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       minViews: count(input.minViews, Number.MAX_SAFE_INTEGER),
       windowDays: count(input.windowDays, 365),
       target: clamp(Number(input.target) || 20, 1, 50),
-      excludePostIds: [],
-      userInitiated: true,
-      status: 'pending',
-      createdAt: at,
-      measured: 0,
-      events: [{ at, text: 'Wartet auf Start in der Chrome-Erweiterung.' }],
-    })
-    return { status: 201, value: job }
+    }
+    const text = 'Wartet auf Start in der Chrome-Erweiterung.'
+    return { status: 201, value: store.put('job', newSearch(wish, { at, text })) }
   }
 
   function cancelJob(id: string, workspaceId: string): ResearchJob {

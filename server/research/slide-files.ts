@@ -1,11 +1,14 @@
 import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 
 const downloadsAtOnce = 6
+/** A card that waits keeps one of the browser's few connections from everything else on the page. */
+const patienceMs = 2000
 const maxBytes = 12_000_000
 const extensions = ['.jpg', '.webp', '.png', '.jpeg']
 
@@ -26,7 +29,10 @@ export interface SlideMedia {
 }
 
 export interface SlideFiles {
-  /** The file of one slide, fetched from the platform when nobody has yet. Slides count from 1. */
+  /**
+   * The file of one slide, fetched from the platform when nobody has yet. Slides count from 1. What doesn't come soon
+   * is there when a card asks again.
+   */
   file(post: JsonRecord, slide: number, priority?: Priority): Promise<SlideFile | null>
   /** What is on this computer under a media address. */
   stored(address: unknown): Promise<SlideFile | null>
@@ -37,13 +43,22 @@ interface SlideFilesOptions {
   media: () => SlideMedia
 }
 
+/** One slide on its way, for all who ask for it. */
+interface Search {
+  file: Promise<SlideFile | null>
+  /** Settles when the platform has to be asked. */
+  fetching: Promise<void>
+}
+
 /**
  * Slides that a card asks for are kept under the name that a full capture gives them, so that each is fetched once.
  * The post itself is never written: leafing through slides must not refresh the list they are in.
  */
 export function createSlideFiles({ data, media }: SlideFilesOptions): SlideFiles {
   const limited = createDownloadPool()
-  const inFlight = new Map<string, Promise<SlideFile | null>>()
+  const inFlight = new Map<string, Search>()
+  /** The platform's pictures take longer than a card can wait, so nobody waits until one has come. */
+  let isSlow = false
 
   async function stored(address: unknown): Promise<SlideFile | null> {
     const path = join(data, 'media', basename(textForm(address)))
@@ -54,6 +69,7 @@ export function createSlideFiles({ data, media }: SlideFilesOptions): SlideFiles
   async function fetchSlide(name: string, address: string, priority: Priority): Promise<SlideFile | null> {
     try {
       const { bytes, ext } = await limited(() => media().download(address), priority)
+      isSlow = false
       await media().store.write(name + ext, bytes)
       return await stored(name + ext)
     } catch {
@@ -61,7 +77,11 @@ export function createSlideFiles({ data, media }: SlideFilesOptions): SlideFiles
     }
   }
 
-  async function find(post: JsonRecord, slide: number, priority: Priority): Promise<SlideFile | null> {
+  async function find(
+    post: JsonRecord,
+    slide: number,
+    fetch: (name: string, address: string) => Promise<SlideFile | null>,
+  ): Promise<SlideFile | null> {
     const name = `${textForm(post.id)}-${slide}`
     const original = referenceFiles(post).find(({ index }) => index === slide)
     const known = [...(original ? [original.url] : []), ...extensions.map((extension) => name + extension)]
@@ -70,20 +90,49 @@ export function createSlideFiles({ data, media }: SlideFilesOptions): SlideFiles
       if (file) return file
     }
     const address = listOf(post.slides)[slide - 1]
-    const fetched = typeof address === 'string' ? await fetchSlide(name, address, priority) : null
-    if (fetched || slide !== 1 || !isRecord(post.discoveryPreview)) return fetched
-    return stored(post.discoveryPreview.url)
+    return typeof address === 'string' ? fetch(name, address) : null
+  }
+
+  function search(post: JsonRecord, slide: number, priority: Priority): Search {
+    const key = `${textForm(post.id)}-${slide}`
+    const running = inFlight.get(key)
+    if (running) return running
+    const { promise: fetching, resolve: noteFetching } = Promise.withResolvers<void>()
+    const file = find(post, slide, (name, address) => {
+      noteFetching()
+      return fetchSlide(name, address, priority)
+    }).finally(() => inFlight.delete(key))
+    inFlight.set(key, { file, fetching })
+    return { file, fetching }
+  }
+
+  /** Null when it takes too long; the search goes on. */
+  async function soon({ file, fetching }: Search): Promise<SlideFile | null> {
+    const answered = new AbortController()
+    const { signal } = answered
+    const tooLate = fetching
+      .then(() => wait(isSlow ? 0 : patienceMs, undefined, { signal }))
+      .then(
+        () => {
+          isSlow = true
+          return null
+        },
+        () => null,
+      )
+    try {
+      return await Promise.race([file, tooLate])
+    } finally {
+      answered.abort()
+    }
   }
 
   return {
     stored,
-    file(post, slide, priority = {}) {
-      const key = `${textForm(post.id)}-${slide}`
-      const running = inFlight.get(key)
-      if (running) return running
-      const work = find(post, slide, priority).finally(() => inFlight.delete(key))
-      inFlight.set(key, work)
-      return work
+    async file(post, slide, priority = {}) {
+      const found = search(post, slide, priority)
+      const file = await (priority.background ? found.file : soon(found))
+      if (file || slide !== 1 || !isRecord(post.discoveryPreview)) return file
+      return stored(post.discoveryPreview.url)
     },
   }
 }

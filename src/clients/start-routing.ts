@@ -1,5 +1,7 @@
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import { type LinkProblem, parseSocialLink, type SocialLink } from '../models/navigation/start-intent.ts'
+import { putReadLink } from './read-link-handoff.ts'
 import type { workspaceFetch } from './workspace-scope.ts'
 
 export const TEMPLATE_QUERY_KEY = 'radarez:template-query'
@@ -84,6 +86,7 @@ export async function openLinkFlow(
     void Promise.resolve()
       .then(runPendingResearch)
       .catch(() => {})
+    putReadLink({ jobId: textForm(recordOf(job).id), postId: textForm(link.postId) })
     onNavigate('discover')
     return { kind: 'capture', job, link }
   } catch (error) {

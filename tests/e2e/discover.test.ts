@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
+import { connectWorker, readPost } from '../support/research-worker.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -46,6 +47,24 @@ test('from a niche on the start page to a version of one’s own', async () => {
   const { body } = await service.request('/api/state')
   expect(body.drafts).toMatchObject([{ source: { handle: 'paperbirds' } }])
   expect(complaints).toEqual([])
+})
+
+test('a link on the start page is read, and Discover shows its post', async () => {
+  const { page } = await openPage(service.url)
+  const id = '7301234567890123999'
+  await page
+    .getByRole('textbox', { name: 'TikTok link, niche or idea' })
+    .fill(`https://www.tiktok.com/@slowdesk/photo/${id}`)
+  await page.keyboard.press('Enter')
+  await page.getByText('Reading the original', { exact: true }).waitFor()
+
+  const worker = await connectWorker(service)
+  const { job } = (await worker.ask('claim', {})).body
+  const post = readPost(id, { handle: 'slowdesk', niche: job.keyword, slides: [] })
+  await worker.ask('capture', { researchJobId: job.id, accounts: [], posts: [post], mediaMode: 'none' })
+  await worker.ask('progress', { id: job.id, status: 'done', message: 'Fertig.' })
+  await page.getByText('Original read', { exact: true }).waitFor()
+  await page.getByText('1 slideshow from your link').waitFor()
 })
 
 test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {

@@ -35,4 +35,17 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.': { de: '1 Text blieb unverändert, weil Formatierung verloren gegangen wäre.', en: '1 text was left unchanged because formatting would have been lost.' },
   '{v0} Konten und {v1} Beiträge importiert.': { de: '1 Konto und {v1} Beiträge importiert.', en: 'Imported 1 account and {v1} posts.' },
   '{v0} PNGs (1080 × 1350) und Beschreibung exportiert.': { de: '1 PNG (1080 × 1350) und Beschreibung exportiert.', en: 'Exported 1 PNG (1080 × 1350) and description.' },
+  'Slideshows für „{query}“': { de: 'Slideshow für „{query}“', en: 'slideshow for “{query}”' },
+  'gemerkte Slideshows': { de: 'gemerkte Slideshow', en: 'saved slideshow' },
+  'Slideshows aus allen Themen': { de: 'Slideshow aus allen Themen', en: 'slideshow from all topics' },
+  'Slideshows gefunden': { de: 'Slideshow gefunden', en: 'slideshow found' },
+  'Slideshows liegen unter deinen Grenzen für Aufrufe oder Likes.': { de: 'Slideshow liegt unter deinen Grenzen für Aufrufe oder Likes.', en: 'slideshow is below your view or like limits.' },
+  'weitere passende Slideshows haben noch keine gespeicherte Bildvorschau.': { de: 'weitere passende Slideshow hat noch keine gespeicherte Bildvorschau.', en: 'more matching slideshow has no saved image preview yet.' },
+  '{v0} thematisch passende Slideshows sind gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.': {
+    de: '1 thematisch passende Slideshow ist gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.',
+    en: '1 slideshow on this topic is saved. You can also view slideshows below your limit or without an image preview.',
+  },
+  'Alle {count} passenden Slideshows zeigen': { de: 'Passende Slideshow zeigen', en: 'Show the matching slideshow' },
+  '{count} Treffer gefunden': { de: '1 Treffer gefunden', en: '1 result found' },
+  'Seitenlimit erreicht · {count} Treffer': { de: 'Seitenlimit erreicht · 1 Treffer', en: 'Page limit reached · 1 result' },
 }

@@ -160,8 +160,8 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
       return makeStatus('running', {
         ...(step > 0 && { step, steps: researchSteps.length }),
         detail: researchPhases.get(phase) ?? 'Suche läuft',
-        count: current,
-        total,
+        // Until its first report, a search has nothing to count.
+        ...(Number(total) > 0 && { count: current, total }),
       })
     }
     case 'paused':

@@ -1,15 +1,12 @@
 import './DiscoverResults.css'
-import { Search } from 'lucide'
 import { type JSX, memo, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
-import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { LinkButton } from '../../kit/TextLink.tsx'
 import { recordsOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer, DiscoveryPost } from '../../models/discover/discovery-answer.ts'
 import { discoveryKey } from '../../models/discover/post-title.ts'
@@ -18,18 +15,18 @@ import type { StatusRecord } from '../../models/status/status-types.ts'
 import { cardHeadline, knownMetric, metric } from './card-facts.ts'
 import { ActiveFilterPills } from './controls/ActiveFilterPills.tsx'
 import { ConceptChips } from './controls/ConceptChips.tsx'
-import { DiscoverEntry } from './controls/DiscoverEntry.tsx'
 import { DiscoverFilterPanel } from './controls/DiscoverFilterPanel.tsx'
 import { ResultsSummary } from './controls/ResultsSummary.tsx'
 import { SaveSearchForm } from './controls/SaveSearchForm.tsx'
 import { DiscoverCard } from './DiscoverCard.tsx'
 import { MatchReason } from './MoreActionsMenu.tsx'
+import { NothingFound } from './NothingFound.tsx'
 import type { Narrowing } from './narrowing.ts'
 import { resultsSource } from './results-source.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
 import { useDrawnCards } from './use-drawn-cards.ts'
 import { type FoundPosts, MOST_CARDS, PORTION } from './use-found-posts.ts'
-import { canSearchPlatform, type Research } from './use-research.ts'
+import type { Research } from './use-research.ts'
 import type { SavedSearches } from './use-saved-searches.ts'
 import type { Ranking } from './view-state.ts'
 
@@ -91,7 +88,9 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
       {loading && <SkeletonDecks label={t('Slideshows werden geladen …')} />}
       {items.length > 0 && <Cards {...props} items={items.slice(0, drawn)} />}
       {result && items.length > 0 && <MorePosts answer={result} drawn={drawn} page={page} />}
-      {result && !error && items.length === 0 && <Nothing {...props} answer={result} />}
+      {result && !error && items.length === 0 && (
+        <NothingFound page={page} research={props.research} found={found} answer={result} />
+      )}
       {bookmarks.error && (
         <p role="alert" className="discover-problem">
           {t(bookmarks.error)}
@@ -169,14 +168,17 @@ function FilterNotes({ counts }: { counts: DiscoveryAnswer['counts'] }): JSX.Ele
       <summary>{t('So wirken deine Filter')}</summary>
       {hiddenByMetrics > 0 && (
         <p>
-          {hiddenByMetrics} {t('Slideshows liegen unter deinen Grenzen für Aufrufe oder Likes.')}
+          {hiddenByMetrics}{' '}
+          {t('Slideshows liegen unter deinen Grenzen für Aufrufe oder Likes.', { count: hiddenByMetrics })}
           {unknownViews > 0 && t(' Bei {v0} davon fehlen bestätigte Aufrufe.', { v0: unknownViews })}
         </p>
       )}
       {hiddenWithoutPreview > 0 && (
         <p>
           {hiddenWithoutPreview}{' '}
-          {t('weitere passende Slideshows haben noch keine gespeicherte Bildvorschau.')}
+          {t('weitere passende Slideshows haben noch keine gespeicherte Bildvorschau.', {
+            count: hiddenWithoutPreview,
+          })}
         </p>
       )}
     </details>
@@ -307,94 +309,5 @@ function MorePosts({
         </p>
       )}
     </div>
-  )
-}
-
-/** What can be done where no slideshow is left. */
-function Nothing({ page, research, found, answer }: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
-  const { t } = useLocale()
-  const { state, change } = page
-  const { scope, bookmarkFilter, onlyPreview, includeRelated } = state
-  const { appliedQuery, researching, job } = research
-  const { matches = 0, hiddenByMetrics = 0 } = answer.counts
-  const query = appliedQuery.trim()
-  if (scope === 'saved') {
-    return (
-      <DiscoverEntry
-        steps={false}
-        title={t(bookmarkFilter ? 'Keine passende gemerkte Slideshow' : 'Deine Merkliste ist noch leer')}
-        text={t('Merk dir Slideshows mit dem Lesezeichen auf der Karte.')}
-      />
-    )
-  }
-  if (researching) {
-    return (
-      <DiscoverEntry
-        steps={false}
-        title={t('Wir suchen passende Foto-Slideshows')}
-        text={t(
-          'Wir lesen passende Foto-Slideshows mit Aufrufen, Likes und Speicherungen direkt aus der TikTok-Suche.',
-        )}
-      />
-    )
-  }
-  if (matches > 0) {
-    const title =
-      hiddenByMetrics > 0
-        ? 'Noch nichts über deiner Aufrufgrenze'
-        : onlyPreview
-          ? 'Die Bildvorschauen fehlen noch'
-          : 'Keine Treffer für diese Filter'
-    return (
-      <DiscoverEntry
-        steps={false}
-        title={t(title)}
-        text={t(
-          '{v0} thematisch passende Slideshows sind gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.',
-          { v0: matches },
-        )}
-        action={
-          <Button onClick={found.resetAll}>
-            {t('Alle {count} passenden Slideshows zeigen', { count: matches })}
-          </Button>
-        }
-      />
-    )
-  }
-  if (scope === 'search' && !job && !query) {
-    return (
-      <DiscoverEntry
-        title={t('Sieh, was in deiner Nische funktioniert')}
-        text={t(
-          'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit Aufrufen, Likes und Speicherungen und sortiert sie nach dem, was am besten läuft.',
-        )}
-      />
-    )
-  }
-  return (
-    <DiscoverEntry
-      title={t('Noch keine Slideshows für „{query}“', { query })}
-      text={t('Starte eine neue Suche auf TikTok. Gefundene Slideshows bleiben gespeichert.')}
-      action={
-        <>
-          <Button
-            look="primary"
-            icon={Search}
-            disabled={!canSearchPlatform(state, research)}
-            onClick={() => void research.start(query)}
-          >
-            {t('Auf TikTok suchen')}
-          </Button>
-          {scope === 'search' && !includeRelated && (
-            <Button onClick={() => change({ includeRelated: true })}>
-              {t('Ähnliche Themen einbeziehen')}
-            </Button>
-          )}
-          <LinkButton onClick={() => change({ scope: 'all' })}>
-            {t('Alle gespeicherten Themen öffnen')}
-          </LinkButton>
-        </>
-      }
-    />
   )
 }

@@ -1,12 +1,11 @@
 import { ChevronLeft, ChevronRight, ImageOff } from 'lucide'
-import { type JSX, type KeyboardEvent, useRef, useState, type WheelEvent } from 'react'
+import { type JSX, type KeyboardEvent, useEffect, useRef, useState, type WheelEvent } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
-import { thumbnailSrcSet, thumbnailUrl } from '../../kit/thumbnail-url.ts'
 import type { ReferenceFile } from '../../models/references/reference-files.ts'
+import { CARD_SIZES, preloadSlide, watchForSlide } from './picture-loading.ts'
 
-const SIZES = '(max-width: 700px) 50vw, 320px'
 const MOST_DOTS = 10
 /** A pointer that stays this long wants to see more; cards that scroll by below it don't count. */
 const RESTING_MS = 100
@@ -34,10 +33,18 @@ export function SlideCarousel({
   const total = slides.length
   const index = Math.min(place.index, total - 1)
   const slide = slides[index]!
+  const isMissing = place.failed.includes(slide.url)
   const position = t('Slide {index} von {total}', { index: index + 1, total })
 
+  useEffect(() => {
+    if (!isMissing) return
+    return watchForSlide(slide.url, () =>
+      setPlace((now) => ({ ...now, failed: now.failed.filter((url) => url !== slide.url) })),
+    )
+  }, [isMissing, slide.url])
+
   const preloadAround = (at: number) => {
-    for (const near of [slides[at - 1], slides[at + 1]]) if (near) preload(near.url)
+    for (const near of [slides[at - 1], slides[at + 1]]) if (near) preloadSlide(near.url)
   }
   const step = (by: number) => {
     const next = Math.max(0, Math.min(index + by, total - 1))
@@ -78,13 +85,13 @@ export function SlideCarousel({
           .join(' · ')}
         onClick={onOpen}
       >
-        {place.failed.includes(slide.url) ? (
+        {isMissing ? (
           <MissingPicture title={t('Bild gerade nicht verfügbar')} />
         ) : (
           <ThumbnailImage
             key={slide.url}
             src={slide.url}
-            sizes={SIZES}
+            sizes={CARD_SIZES}
             alt={position}
             loading={index === 0 && !priority ? 'lazy' : 'eager'}
             fetchPriority={index > 0 ? 'low' : priority ? 'high' : 'auto'}
@@ -137,12 +144,4 @@ export function MissingPicture({ title }: { title: string }): JSX.Element {
       {t('Original auf TikTok ansehen')}
     </span>
   )
-}
-
-function preload(url: string): void {
-  const image = new Image()
-  image.decoding = 'async'
-  image.sizes = SIZES
-  image.srcset = thumbnailSrcSet(url) ?? ''
-  image.src = thumbnailUrl(url, 720)
 }

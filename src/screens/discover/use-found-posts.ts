@@ -105,6 +105,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
       !result?.items.length &&
       !loading &&
       !error &&
+      !research.isTopicActive &&
       !research.researching &&
       !result?.counts.matches &&
       activeFilters === 0,

@@ -2,10 +2,12 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { takeDiscoverHandoff } from '../../clients/discover-handoff.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
+import { takeReadLink } from '../../clients/read-link-handoff.ts'
 import { takeTemplateQueryHandoff } from '../../clients/start-routing.ts'
 import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { textForm } from '../../models/core/text.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import { isSinglePostCaptureJob, isTopicResearchJob } from '../../models/discover/template-query.ts'
@@ -88,20 +90,24 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     await task.start({ keyword: text, target: TARGET, minViews: Number(activeMinViews(state)) })
   }
 
-  async function readLink(text: string): Promise<void> {
-    const { value, error } = await requestLinkResearch(text)
-    if (!value) return setLinkError(error)
+  const showLink = (postId: string) => {
     stopTyping()
-    task.adopt(value)
-    wakeResearch()
     change({
       presetQuery: null,
-      linkFocus: textForm(value.postId),
+      linkFocus: postId,
       scope: 'search',
       radarTab: 'all',
       facets: noFacets,
       dropped: [],
     })
+  }
+
+  async function readLink(text: string): Promise<void> {
+    const { value, error } = await requestLinkResearch(text)
+    if (!value) return setLinkError(error)
+    task.adopt(value)
+    wakeResearch()
+    showLink(textForm(value.postId))
   }
 
   const start: Research['start'] = async (given) => {
@@ -134,7 +140,10 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   }
   useEffect(() => () => clearTimeout(typing.current), [])
 
-  useFollowing({ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, start, apply, openedJobId })
+  useFollowing({
+    ...{ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId },
+    ...{ start, apply, showLink },
+  })
 
   const hasWindow = desktopBridge()?.openBrowser !== undefined
   return {
@@ -173,7 +182,8 @@ export function canSearchPlatform({ scope, linkFocus }: DiscoverState, research:
   return scope === 'search' && !linkFocus && isTopic && !task.active && !task.submitting
 }
 
-interface Followed extends Pick<Research, 'task' | 'job' | 'tabs' | 'start' | 'apply'> {
+interface Followed extends Pick<Research, 'task' | 'job' | 'tabs' | 'earlierTab' | 'start' | 'apply'> {
+  showLink: (postId: string) => void
   page: DiscoverPage
   isTopic: boolean
   isCapture: boolean
@@ -184,51 +194,61 @@ interface Followed extends Pick<Research, 'task' | 'job' | 'tabs' | 'start' | 'a
 
 /** The page takes over what was begun elsewhere: on the start page, in another window, before a restart. */
 function useFollowing(followed: Followed): void {
-  const { page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, openedJobId } = followed
+  const { page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId } = followed
   const { change } = page
+  /** The search that reads a link from the start page. */
+  const linkJobId = useRef('')
   const followedId = useRef(openedJobId)
   const isFirst = useRef(true)
   const jobId = job?.id
   const topicId = isTopic ? jobId : undefined
 
-  const followKeyword = useEffectEvent(() => {
+  /** Without a search of the page's own, the field says what the posts below it are about. */
+  const followTopicShown = useEffectEvent(() => {
     const keepsText = isFirst.current && page.restored
     isFirst.current = false
-    if (!keepsText && (!job || isCapture)) change({ searchValue: keyword })
+    if (keepsText || task.submitting || page.state.presetQuery !== null) return
+    if (!job || isCapture) change({ searchValue: earlierTab?.query ?? keyword })
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the keyword, and whose it is
-  useEffect(followKeyword, [keyword, jobId, isCapture])
-
-  const open = useEffectEvent(() => {
-    const handoff = takeDiscoverHandoff()
-    if (handoff) {
-      const facets = handoff.hook ? { facets: { ...noFacets, hook: handoff.hook } } : {}
-      change({ searchValue: handoff.query, ...facets })
-      void followed.start(handoff.query)
-    }
-    const { query } = takeTemplateQueryHandoff()
-    if (query && !handoff && !task.active) followed.apply(query, query)
-  })
-  useEffect(open, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the topic, and whose it is
+  useEffect(followTopicShown, [keyword, earlierTab?.id, jobId, isCapture])
 
   /** Another job that the brand has, unless this page has one by then. */
   const adopt = useEffectEvent(async (id: string, fits: (job: LocalJob) => boolean, signal: AbortSignal) => {
     const answer = await localRequest('public-research', null, id).catch(() => null)
     if (answer?.job && fits(answer.job) && !signal.aborted) task.adopt(answer)
   })
-  const adoptStored = useEffectEvent((signal: AbortSignal) => {
-    if (!task.job && !task.submitting && openedJobId) void adopt(openedJobId, () => true, signal)
+  const open = useEffectEvent((signal: AbortSignal) => {
+    const link = takeReadLink()
+    const handoff = takeDiscoverHandoff()
+    const { query } = takeTemplateQueryHandoff()
+    if (link) {
+      linkJobId.current = link.jobId
+      followed.showLink(link.postId)
+      void adopt(link.jobId, () => true, signal)
+    } else if (handoff) {
+      const facets = handoff.hook ? { facets: { ...noFacets, hook: handoff.hook } } : {}
+      change({ searchValue: handoff.query, ...facets })
+      void followed.start(handoff.query)
+    } else {
+      if (query && !task.active) followed.apply(query, query)
+      if (!task.job && openedJobId) void adopt(openedJobId, () => true, signal)
+    }
   })
   useEffect(() => {
-    const ended = new AbortController()
-    adoptStored(ended.signal)
-    return () => ended.abort()
+    const opened = new AbortController()
+    open(opened.signal)
+    return () => opened.abort()
   }, [])
 
-  const tickets = useActivityCenter()?.tickets ?? []
-  const ticketId = tickets.find(({ kind, objectId }) => kind === 'job' && objectId)?.objectId
+  const { tickets = [], attention = [] } = useActivityCenter() ?? {}
+  const isSearch = ({ kind, objectId }: ActivityRow) => kind === 'job' && Boolean(objectId)
+  // One that waits for its user is only news where there is no other.
+  const waiting = task.job ? [] : attention.filter(({ status }) => status.state === 'needs-you')
+  const ticketId = [...tickets, ...waiting].find(isSearch)?.objectId
   const adoptTicket = useEffectEvent((signal: AbortSignal) => {
-    if (!ticketId || ticketId === task.job?.id || task.submitting || task.active) return
+    const isTakingLink = linkJobId.current !== '' && linkJobId.current !== task.job?.id
+    if (!ticketId || ticketId === task.job?.id || isTakingLink || task.submitting || task.active) return
     void adopt(ticketId, ({ jobKind }) => jobKind === 'research', signal)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: only news from elsewhere

@@ -21,17 +21,24 @@ export function ResultsSummary(props: SummaryProps): JSX.Element {
   const { answer, research, source } = props
   const { t } = useLocale()
   const query = research.appliedQuery.trim()
+  const count = answer?.counts.found ?? 0
   const subject: Partial<Record<ResultsSource, string>> = {
-    bookmarks: t('gemerkte Slideshows'),
-    all: t('Slideshows aus allen Themen'),
+    bookmarks: t('gemerkte Slideshows', { count }),
+    all: t('Slideshows aus allen Themen', { count }),
     link: t('Slideshow aus deinem Link'),
   }
-  const found = query ? t('Slideshows für „{query}“', { query }) : t('Slideshows gefunden')
+  const found = query ? t('Slideshows für „{query}“', { query, count }) : t('Slideshows gefunden', { count })
+  // A link that is still being read has no number to show.
+  const isCounted = source !== 'link' || count > 0
   return (
     <p className="discover-summary" aria-live="polite">
       {answer && (
         <>
-          <strong>{answer.counts.found ?? 0}</strong> {subject[source] ?? found}
+          {isCounted && (
+            <>
+              <strong>{count}</strong> {subject[source] ?? found}
+            </>
+          )}
           <Age {...props} />
         </>
       )}

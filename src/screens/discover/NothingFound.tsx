@@ -1,0 +1,133 @@
+import { Search } from 'lucide'
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
+import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
+import { DiscoverEntry } from './controls/DiscoverEntry.tsx'
+import type { DiscoverPage } from './use-discover-view.ts'
+import type { FoundPosts } from './use-found-posts.ts'
+import { canSearchPlatform, type Research } from './use-research.ts'
+
+interface NothingFoundProps {
+  page: DiscoverPage
+  research: Research
+  found: FoundPosts
+  answer: DiscoveryAnswer
+}
+
+/** What can be done where there is no slideshow to see. */
+export function NothingFound(props: NothingFoundProps): JSX.Element | null {
+  const { page, research, answer } = props
+  const { t } = useLocale()
+  const { scope, bookmarkFilter, linkFocus } = page.state
+  const { matches = 0, found = 0 } = answer.counts
+  if (scope === 'saved') {
+    return (
+      <DiscoverEntry
+        steps={false}
+        title={t(bookmarkFilter ? 'Keine passende gemerkte Slideshow' : 'Deine Merkliste ist noch leer')}
+        text={t('Merk dir Slideshows mit dem Lesezeichen auf der Karte.')}
+      />
+    )
+  }
+  if (research.researching) {
+    // How far the one post is stands above.
+    if (linkFocus) return null
+    return (
+      <DiscoverEntry
+        steps={false}
+        title={t('Wir suchen passende Foto-Slideshows')}
+        text={t(
+          'Wir lesen passende Foto-Slideshows mit Aufrufen, Likes und Speicherungen direkt aus der TikTok-Suche.',
+        )}
+      />
+    )
+  }
+  if (matches > 0 && found === 0) return <Filtered {...props} />
+  if (scope === 'search' && !research.job && !research.appliedQuery.trim()) {
+    return (
+      <DiscoverEntry
+        title={t('Sieh, was in deiner Nische funktioniert')}
+        text={t(
+          'Suche ein Thema oder füge einen TikTok-Link ein. Radarez sammelt öffentliche Foto-Slideshows mit Aufrufen, Likes und Speicherungen und sortiert sie nach dem, was am besten läuft.',
+        )}
+      />
+    )
+  }
+  return <SearchOffer {...props} />
+}
+
+/** There are slideshows on the topic, but none within what was asked for. */
+function Filtered({ page, found, answer }: NothingFoundProps): JSX.Element {
+  const { t } = useLocale()
+  const { matches = 0, hiddenByMetrics = 0 } = answer.counts
+  const title =
+    hiddenByMetrics > 0
+      ? 'Noch nichts über deiner Aufrufgrenze'
+      : page.state.onlyPreview
+        ? 'Die Bildvorschauen fehlen noch'
+        : 'Keine Treffer für diese Filter'
+  return (
+    <DiscoverEntry
+      steps={false}
+      title={t(title)}
+      text={t(
+        '{v0} thematisch passende Slideshows sind gespeichert. Du kannst auch Slideshows unter deiner Grenze oder ohne Bildvorschau ansehen.',
+        { v0: matches },
+      )}
+      action={
+        <Button onClick={found.resetAll}>
+          {t('Alle {count} passenden Slideshows zeigen', { count: matches })}
+        </Button>
+      }
+    />
+  )
+}
+
+function SearchOffer({ page: { state, change }, research, answer }: NothingFoundProps): JSX.Element {
+  const { t } = useLocale()
+  const { scope, includeRelated } = state
+  const query = research.appliedQuery.trim()
+  const canSearch = canSearchPlatform(state, research)
+  const { submitting } = research.task
+  // The posts are there, only nobody has their pictures.
+  const lacksPictures = Boolean(answer.counts.found)
+  return (
+    <DiscoverEntry
+      steps={canSearch && !lacksPictures}
+      title={
+        lacksPictures
+          ? t('Die Bildvorschauen fehlen noch')
+          : t('Noch keine Slideshows für „{query}“', { query })
+      }
+      text={
+        canSearch ? t('Starte eine neue Suche auf TikTok. Gefundene Slideshows bleiben gespeichert.') : ''
+      }
+      action={
+        <>
+          {(canSearch || submitting) && (
+            <Button
+              look="primary"
+              icon={Search}
+              disabled={submitting}
+              onClick={() => void research.start(query)}
+            >
+              {t('Auf TikTok suchen')}
+            </Button>
+          )}
+          {scope === 'search' && !includeRelated && (
+            <Button onClick={() => change({ includeRelated: true })}>
+              {t('Ähnliche Themen einbeziehen')}
+            </Button>
+          )}
+          {scope !== 'all' && (
+            <LinkButton onClick={() => change({ scope: 'all' })}>
+              {t('Alle gespeicherten Themen öffnen')}
+            </LinkButton>
+          )}
+        </>
+      }
+    />
+  )
+}
