@@ -67,7 +67,7 @@ export function CreatorOptionsChooser({
         <p className="creator-options-title" id={`${id}-people`}>
           {t('Wer soll zu sehen sein?')}
         </p>
-        <PictureChoices labelledBy={`${id}-people`} className="creator-options-row">
+        <PictureChoices labelledBy={`${id}-people`} className="creator-options-row creator-options-people">
           {PEOPLE_CHOICES.map((people) => (
             <PictureChoice
               key={people.id}

@@ -232,11 +232,14 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           initialCollectionId={searchFor}
           defaultName={value.name}
           onClose={() => setSearchFor(null)}
-          onImported={async ({ collection }) => {
+          onImported={async ({ collection, failed }) => {
             setSearchFor(null)
             await reloadCollections()
             setSource('pinterest')
             link(collection.id)
+            setProblem(
+              failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : '',
+            )
           }}
         />
       )}
