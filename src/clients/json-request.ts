@@ -1,7 +1,7 @@
 import { t } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
-import { workspaceFetch } from './workspace-scope.ts'
+import { UNREACHABLE, workspaceFetch } from './workspace-scope.ts'
 
 export interface JsonRequestOptions extends Omit<RequestInit, 'body'> {
   /** The active brand when absent. */
@@ -33,9 +33,15 @@ export async function apiRequest<T = JsonRecord>(
     const timeout = AbortSignal.timeout(timeoutMs)
     init.signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout
   }
-  const response = await fetchImpl(`/api/${path}`, withJsonBody(init, body), workspaceId)
-  if (response.ok) return (await response.json()) as T
-  throw refusal(response.status, await readLoosely(response), t(failure))
+  try {
+    const response = await fetchImpl(`/api/${path}`, withJsonBody(init, body), workspaceId)
+    if (response.ok) return (await response.json()) as T
+    throw refusal(response.status, await readLoosely(response), t(failure))
+  } catch (error) {
+    if (!(error instanceof DOMException) || error.name !== 'TimeoutError') throw error
+    // In words for the user; callers tell it by its name.
+    throw new DOMException(UNREACHABLE, 'TimeoutError')
+  }
 }
 
 /** As `apiRequest`, for a full path; an answer without JSON counts as an empty record. */

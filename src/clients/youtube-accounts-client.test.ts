@@ -1,5 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { peekYouTubeAccounts, readYouTubeAccounts, updateYouTubeAccounts } from './youtube-accounts-client.ts'
+import {
+  clearYouTubeAccountsClient,
+  peekYouTubeAccounts,
+  readYouTubeAccounts,
+  updateYouTubeAccounts,
+} from './youtube-accounts-client.ts'
 
 const listOf = (...channels: string[]) => ({
   selectedChannelId: channels[0] ?? null,
@@ -8,11 +13,10 @@ const listOf = (...channels: string[]) => ({
 
 /** Answers in the order of the requests, when the test says so. */
 let requests: { body: unknown; answer: (reply: object) => void }[]
-let brand = ''
+const brand = 'loma'
 beforeEach(() => {
   requests = []
-  // Each test has a brand that no other test has read.
-  brand = `b${Math.random().toString(36).slice(2)}`
+  clearYouTubeAccountsClient()
   vi.stubGlobal('fetch', (_: unknown, { body }: RequestInit) => {
     const { promise, resolve } = Promise.withResolvers<Response>()
     requests.push({
@@ -32,6 +36,17 @@ test('screens that ask at once share a request, and later ones its reply', async
   expect(await Promise.all(readings)).toEqual([listOf('UC1'), listOf('UC1')])
   expect(await read()).toEqual(listOf('UC1'))
   expect(requests).toHaveLength(1)
+})
+
+test('a screen that gives up leaves the reading to the others', async () => {
+  const screen = new AbortController()
+  const left = readYouTubeAccounts({ workspaceId: brand, signal: screen.signal })
+  const waiting = read()
+  await asked(1)
+  screen.abort()
+  await expect(left).rejects.toThrow(/aborted/)
+  requests[0]?.answer(listOf('UC1'))
+  expect(await waiting).toEqual(listOf('UC1'))
 })
 
 test('a reply that a newer reading has overtaken is given to nobody', async () => {

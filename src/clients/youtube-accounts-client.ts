@@ -73,8 +73,24 @@ function entryOf(workspaceId: string): Entry {
 
 const isAccounts = (reply: unknown): reply is YouTubeAccounts => Array.isArray(recordOf(reply).accounts)
 
-const ask = (path: string, workspaceId: string, body?: JsonRecord): Promise<JsonRecord> =>
-  apiRequest(path, body, { workspaceId, timeoutMs: TIMEOUT_MS, failure: FAILED })
+const ask = (
+  path: string,
+  workspaceId: string,
+  body?: JsonRecord,
+  signal?: AbortSignal,
+): Promise<JsonRecord> =>
+  apiRequest(path, body, { workspaceId, timeoutMs: TIMEOUT_MS, failure: FAILED, signal })
+
+/** Whoever gives up stops waiting; the work goes on for everybody else. */
+function untilAborted<Answer>(work: Promise<Answer>, signal?: AbortSignal): Promise<Answer> {
+  if (!signal) return work
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason)
+    if (signal.aborted) giveUp()
+    signal.addEventListener('abort', giveUp, { once: true })
+    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', giveUp))
+  })
+}
 
 function store(entry: Entry, value: YouTubeAccounts): void {
   entry.value = value
@@ -97,13 +113,35 @@ export function peekYouTubeAccounts(
   return freshOnly && !isFresh ? undefined : entry.value
 }
 
-export async function readYouTubeAccounts({
-  workspaceId = activeWorkspaceId(),
-  force = false,
-}: {
+/** The next reading asks the service again. */
+export function invalidateYouTubeAccounts(workspaceId = activeWorkspaceId()): YouTubeAccounts | undefined {
+  const entry = entryOf(workspaceId)
+  expire(entry)
+  return entry.value
+}
+
+export function clearYouTubeAccountsClient(): void {
+  entries.clear()
+}
+
+interface YouTubeAccountsRead {
   workspaceId?: string
   force?: boolean
-} = {}): Promise<YouTubeAccounts> {
+  signal?: AbortSignal
+}
+
+export async function readYouTubeAccounts({
+  signal,
+  ...options
+}: YouTubeAccountsRead = {}): Promise<YouTubeAccounts> {
+  signal?.throwIfAborted()
+  return untilAborted(readShared(options), signal)
+}
+
+async function readShared({
+  workspaceId = activeWorkspaceId(),
+  force = false,
+}: Omit<YouTubeAccountsRead, 'signal'>): Promise<YouTubeAccounts> {
   const entry = entryOf(workspaceId)
   while (entry.change) await entry.change
   if (force) expire(entry)
@@ -126,7 +164,7 @@ export async function readYouTubeAccounts({
     } finally {
       if (entry.reading?.generation === generation) entry.reading = undefined
     }
-    return readYouTubeAccounts({ workspaceId })
+    return readShared({ workspaceId })
   }
 }
 
@@ -136,10 +174,12 @@ export type YouTubeChange =
   | { action: 'verify'; channelId?: string }
 
 /** Changes of a brand's channels reach the service one after the other; reads wait for them. */
-export function updateYouTubeAccounts(
+export async function updateYouTubeAccounts(
   change: YouTubeChange,
   workspaceId = activeWorkspaceId(),
+  signal?: AbortSignal,
 ): Promise<Partial<YouTubeAccounts>> {
+  signal?.throwIfAborted()
   const entry = entryOf(workspaceId)
   const generation = expire(entry)
   const sending = (entry.change ?? Promise.resolve()).then(async () => {
@@ -153,29 +193,50 @@ export function updateYouTubeAccounts(
       if (entry.change === settled) entry.change = undefined
     })
   entry.change = settled
-  return sending
+  return untilAborted(sending, signal)
 }
 
 // Steps of a sign-in. The desktop program asks for the page, since the service listens to nobody else.
 
-export async function readYouTubeSignIn(workspaceId: string, flowId = ''): Promise<YouTubeSignIn> {
+export async function readYouTubeOAuth(
+  workspaceId: string,
+  flowId = '',
+  signal?: AbortSignal,
+): Promise<YouTubeSignIn> {
+  signal?.throwIfAborted()
   const desktop = desktopBridge()
-  if (desktop?.getYouTubeOAuthStatus) return desktop.getYouTubeOAuthStatus({ workspaceId, flowId })
-  return ask(`youtube-oauth${flowId && `?flowId=${encodeURIComponent(flowId)}`}`, workspaceId)
+  if (desktop?.getYouTubeOAuthStatus) {
+    return untilAborted(desktop.getYouTubeOAuthStatus({ workspaceId, flowId }), signal)
+  }
+  const query = flowId && `?flowId=${encodeURIComponent(flowId)}`
+  return ask(`youtube-oauth${query}`, workspaceId, undefined, signal)
 }
 
 export async function confirmYouTubeChannel(
   workspaceId: string,
   flowId: string,
   channelId: string,
+  signal?: AbortSignal,
 ): Promise<YouTubeSignIn & Partial<YouTubeAccounts>> {
+  signal?.throwIfAborted()
   const desktop = desktopBridge()
-  if (desktop?.confirmYouTubeOAuth) return desktop.confirmYouTubeOAuth({ workspaceId, flowId, channelId })
-  return ask('youtube-oauth', workspaceId, { action: 'confirm', flowId, channelId })
+  if (desktop?.confirmYouTubeOAuth) {
+    return untilAborted(desktop.confirmYouTubeOAuth({ workspaceId, flowId, channelId }), signal)
+  }
+  return ask('youtube-oauth', workspaceId, { action: 'confirm', flowId, channelId }, signal)
 }
 
-export async function cancelYouTubeSignIn(workspaceId: string, flowId: string): Promise<YouTubeSignIn> {
+/** Without a sign-in there is nothing to end. */
+export async function cancelYouTubeOAuth(
+  workspaceId: string,
+  flowId: string | undefined,
+  signal?: AbortSignal,
+): Promise<YouTubeSignIn | undefined> {
+  if (!flowId) return
+  signal?.throwIfAborted()
   const desktop = desktopBridge()
-  if (desktop?.cancelYouTubeOAuth) return desktop.cancelYouTubeOAuth({ workspaceId, flowId })
-  return ask('youtube-oauth', workspaceId, { action: 'cancel', flowId })
+  if (desktop?.cancelYouTubeOAuth) {
+    return untilAborted(desktop.cancelYouTubeOAuth({ workspaceId, flowId }), signal)
+  }
+  return ask('youtube-oauth', workspaceId, { action: 'cancel', flowId }, signal)
 }

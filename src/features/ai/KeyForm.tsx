@@ -1,5 +1,6 @@
 import './KeyForm.css'
 import { type FormEvent, type JSX, type ReactNode, useState } from 'react'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -100,17 +101,22 @@ export function KeyProblemBanner({
 /** The Keychain did not say which keys there are. */
 export function KeychainWarning({ onRetry }: { onRetry: () => void }): JSX.Element {
   const { t } = useLocale()
+  const isInApp = desktopBridge() !== undefined
   return (
     <ErrorBanner
       tone="warning"
-      title={t('Der macOS-Schlüsselbund antwortet nicht.')}
+      title={t(isInApp ? 'Der macOS-Schlüsselbund antwortet nicht.' : 'Schlüsselbund nur in der Mac-App')}
       action={
         <Button size="compact" onClick={onRetry}>
           {t('Erneut versuchen')}
         </Button>
       }
     >
-      {t('Entsperre den Schlüsselbund und versuche es erneut.')}
+      {t(
+        isInApp
+          ? 'Entsperre den Schlüsselbund und versuche es erneut.'
+          : 'Keys werden im macOS-Schlüsselbund gespeichert. Das geht nur in der Radarez-App auf deinem Mac.',
+      )}
     </ErrorBanner>
   )
 }

@@ -24,7 +24,7 @@ import { normalizeContentLanguage, shownLanguageName } from '../../models/langua
 import { PostLanguagePicker } from '../language/PostLanguagePicker.tsx'
 import { BrandColorSwatches } from './BrandColorSwatches.tsx'
 
-const LABELS: Readonly<Record<ReviewKey, string>> = {
+const REVIEW_FIELD_LABELS: Readonly<Record<ReviewKey, string>> = {
   name: 'Name',
   benefit: 'Für wen und wie es klingt',
   topics: 'Themen',
@@ -34,7 +34,7 @@ const LABELS: Readonly<Record<ReviewKey, string>> = {
   website: 'Website',
 }
 
-const AI_NOTES: Readonly<Record<string, string>> = {
+const AI_STATUS_NOTES: Readonly<Record<string, string>> = {
   failed: 'Die KI hat nicht geantwortet. Name, Beschreibung, Logo und Farben kommen direkt von der Website.',
   skipped: 'Name, Beschreibung, Logo und Farben kommen direkt von der Website.',
 }
@@ -90,7 +90,7 @@ export function BrandWebsiteReview({
     }
     return Array.isArray(value) ? value.join(', ') : String(value ?? '')
   }
-  const aiNote = AI_NOTES[String(recordOf(analysis.ai).status)]
+  const aiNote = AI_STATUS_NOTES[String(recordOf(analysis.ai).status)]
   return (
     <Modal
       title={t('Aus deiner Website')}
@@ -152,7 +152,7 @@ export function BrandWebsiteReview({
           <ReviewLine
             key={row.key}
             row={row}
-            label={t(LABELS[row.key])}
+            label={t(REVIEW_FIELD_LABELS[row.key])}
             before={row.hadValue && row.changed ? before(row) : ''}
             onInclude={(isIncluded) => include(row.key, isIncluded)}
           >
@@ -218,7 +218,12 @@ function RowEditor({
   onChange: (value: unknown) => void
 }): JSX.Element {
   const { t } = useLocale()
-  const shared = { label: t(LABELS[key]), labelHidden: true, value: String(value ?? ''), onChange }
+  const shared = {
+    label: t(REVIEW_FIELD_LABELS[key]),
+    labelHidden: true,
+    value: String(value ?? ''),
+    onChange,
+  }
   switch (key) {
     case 'benefit':
       return <TextArea {...shared} rows={4} maxLength={1000} />

@@ -145,7 +145,10 @@ export function ChatGPTConnectionCard(): JSX.Element {
             look="primary"
             size="main"
             busy={busy}
-            onClick={() => void (status ? act({ action: 'login', mode: 'device' }) : read())}
+            // A failed sign-out leaves nothing to sign in to.
+            onClick={() =>
+              void (status && !status.signedIn ? act({ action: 'login', mode: 'device' }) : read())
+            }
           >
             {t(isRetry ? 'Erneut versuchen' : 'Mit ChatGPT anmelden')}
           </Button>
@@ -233,7 +236,8 @@ function WaitingLogin({
         </Button>
       </div>
       <p className="chatgpt-hint">
-        {expiresAt && <Countdown until={expiresAt} />}
+        {/* A download may take as long as it likes. */}
+        {expiresAt && progress === null && <Countdown until={expiresAt} />}
         {url && (
           <LinkButton disabled={busy} onClick={() => onOtherWay(mode === 'device' ? 'browser' : 'device')}>
             {t(mode === 'device' ? 'Lieber im Browser anmelden' : 'Lieber mit Code anmelden')}

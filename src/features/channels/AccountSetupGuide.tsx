@@ -94,6 +94,13 @@ export function AccountSetupGuide({
   const [error, setError] = useState('')
   const [busy, setBusy] = useState('')
   const creating = useRef(false)
+  const isClosed = useRef(false)
+  useEffect(() => {
+    isClosed.current = false
+    return () => {
+      isClosed.current = true
+    }
+  }, [])
   const pageVisible = usePageVisible()
   useGuidePlace()
 
@@ -125,8 +132,9 @@ export function AccountSetupGuide({
     )
     creating.current = false
     if (!profile) return
-    setProfileId(profile.id)
     onProfileCreated()
+    if (isClosed.current) return
+    setProfileId(profile.id)
     await showTikTok(profile.id)
   })
   useEffect(() => void entered(step), [step])

@@ -22,10 +22,10 @@ import { LinkButton } from '../../kit/TextLink.tsx'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { ApiChannelList } from './ApiChannelList.tsx'
 import {
+  createGuidedConnectionQueue,
   GUIDED_CHANNEL_ORDER,
   guidedStepRetryable,
-  newGuidedQueue,
-  reduceGuidedQueue,
+  reduceGuidedConnectionQueue,
 } from './channel-connection-queue.ts'
 import { GuidedConnection } from './GuidedConnection.tsx'
 import { DisconnectResults, resultsExtras } from './results-connection.tsx'
@@ -53,12 +53,14 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   const [connections, setConnections] = useState<Connections | null>(null)
   const [accounts, setAccounts] = useState<AccountsState>({})
   const [youtube, setYouTube] = useState<YouTubeAccounts | null>(null)
-  const [queue, dispatch] = useReducer(reduceGuidedQueue, undefined, newGuidedQueue)
+  const [queue, dispatch] = useReducer(reduceGuidedConnectionQueue, undefined, createGuidedConnectionQueue)
   const [reopened, setReopened] = useState(false)
   const [refreshing, setRefreshing] = useState(false)
   /** The channel whose results are being connected. */
   const [working, setWorking] = useState<MetricPlatform | null>(null)
   const [error, setError] = useState('')
+  /** Why the results connections could not be read; the next reading decides anew. */
+  const [readError, setReadError] = useState('')
   const [permissionsOf, setPermissionsOf] = useState<MetricPlatform | null>(null)
   const [leaving, setLeaving] = useState<MetricPlatform | null>(null)
   const flowId = useRef('')
@@ -68,10 +70,11 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
     const reading = readYouTubeAccounts({ workspaceId }).then(setYouTube, () => {})
     try {
       setConnections(await readMetricConnections())
+      setReadError('')
     } catch (reason) {
       // Without the results part, nothing is set up for them.
       if (reason instanceof AppError && reason.status === 404) setConnections({})
-      else setError(messageOf(reason))
+      else setReadError(messageOf(reason))
     }
     await reading
     setRefreshing(false)
@@ -92,7 +95,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
     if (working) return
     setWorking(platform)
     setError('')
-    dispatch({ type: 'begin', platform })
+    dispatch({ type: 'start', platform })
     try {
       const begun = await connectMetrics(platform)
       flowId.current = begun.id
@@ -236,9 +239,9 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           }}
         />
       </section>
-      {error && (
+      {(error || readError) && (
         <p className="field-error" role="alert">
-          {t(error)}
+          {t(error || readError)}
         </p>
       )}
       {!compact && <ApiChannelList active={active} />}

@@ -4,12 +4,12 @@ import { Button } from '../../kit/Button.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
 import { warmupRowStatus } from './account-setup.ts'
 import {
   accountHandleLabel,
   accountStatusRecord,
-  isVerifiedAccountStatus,
   lastCheckedLabel,
   socialPlatformName,
 } from './account-status.ts'

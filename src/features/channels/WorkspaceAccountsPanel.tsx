@@ -11,9 +11,10 @@ import { activeWorkspaceId, WORKSPACE_UPDATED } from '../../clients/workspace-sc
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 import { setupErrorMessage } from './account-setup.ts'
-import { accountHandleLabel, isVerifiedAccountStatus, socialPlatformName } from './account-status.ts'
+import { accountHandleLabel, socialPlatformName } from './account-status.ts'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
 

@@ -5,11 +5,11 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import {
-  cancelYouTubeSignIn,
+  cancelYouTubeOAuth,
   confirmYouTubeChannel,
   peekYouTubeAccounts,
   readYouTubeAccounts,
-  readYouTubeSignIn,
+  readYouTubeOAuth,
   updateYouTubeAccounts,
   type YouTubeAccount,
   type YouTubeAccounts,
@@ -60,7 +60,7 @@ const isRunning = (flow: YouTubeSignIn | null): flow is YouTubeSignIn & { id: st
 const selectedOf = ({ selectedChannelId, accounts }: YouTubeAccounts) =>
   selectedChannelId || accounts.find(({ selected }) => selected)?.channelId || ''
 
-function hintOf(account: YouTubeAccount): string {
+function youtubeAccountHint(account: YouTubeAccount): string {
   if (youtubeAccountReady(account)) return 'Verbunden · bereit'
   return account.credentialConfigured ? 'Angemeldet · wird noch geprüft' : 'Gespeichert · neu anmelden'
 }
@@ -99,10 +99,12 @@ function Connection({
     try {
       const next = await readYouTubeAccounts({ workspaceId, force })
       setKnown(next)
+      return next
     } catch (reason) {
       setError(setupErrorMessage(reason, 'YouTube-Konten konnten nicht geladen werden.'))
+    } finally {
+      setLoading(false)
     }
-    setLoading(false)
   }
   const act = async (what: string, failure: string, action: () => Promise<void>) => {
     if (working) return
@@ -120,7 +122,7 @@ function Connection({
     void load()
     // The service tells nobody but the desktop program.
     if (!desktopBridge()?.getYouTubeOAuthStatus) return
-    readYouTubeSignIn(workspaceId).then(
+    readYouTubeOAuth(workspaceId).then(
       ({ configured }) => setAvailable(configured !== false),
       () => {},
     )
@@ -139,7 +141,7 @@ function Connection({
     isGone.current = false
     return () => {
       isGone.current = true
-      if (runningId.current) cancelYouTubeSignIn(workspaceId, runningId.current).catch(() => {})
+      if (runningId.current) cancelYouTubeOAuth(workspaceId, runningId.current).catch(() => {})
     }
   }, [workspaceId])
 
@@ -155,7 +157,7 @@ function Connection({
       }
       const started: YouTubeSignIn = await desktop.startYouTubeLogin({ workspaceId })
       if (!started.id) throw new Error()
-      if (isGone.current) await cancelYouTubeSignIn(workspaceId, started.id).catch(() => {})
+      if (isGone.current) await cancelYouTubeOAuth(workspaceId, started.id).catch(() => {})
       setFlow({ status: 'authorizing', ...started })
     } catch (reason) {
       const message = setupErrorMessage(reason, 'Google-Anmeldung konnte nicht gestartet werden.')
@@ -165,7 +167,7 @@ function Connection({
     setWorking('')
   }
   const fail = (id: string, message: string) => {
-    cancelYouTubeSignIn(workspaceId, id).catch(() => {})
+    cancelYouTubeOAuth(workspaceId, id).catch(() => {})
     setFlow({ id, status: 'error' })
     setError(message)
     onGuidedOutcome?.({ status: 'failed', error: message })
@@ -173,7 +175,8 @@ function Connection({
   const finish = async () => {
     setFlow(null)
     onGuidedOutcome?.({ status: 'connected' })
-    take(await readYouTubeAccounts({ workspaceId, force: true }))
+    const next = await load(true)
+    if (next) onChange?.(selectedOf(next))
   }
   const confirm = (flowId: string, channelId: string) =>
     act(channelId, 'YouTube-Kanal konnte nicht verbunden werden.', async () => {
@@ -183,7 +186,7 @@ function Connection({
   const cancel = () => {
     if (!running) return
     void act('cancel', 'Anmeldung konnte nicht abgebrochen werden.', async () => {
-      await cancelYouTubeSignIn(workspaceId, flow.id)
+      await cancelYouTubeOAuth(workspaceId, flow.id)
       setFlow(null)
       onGuidedOutcome?.({ status: 'cancelled' })
     })
@@ -191,7 +194,7 @@ function Connection({
 
   /** Answers whether to look again. */
   const look = useEffectEvent(async (id: string): Promise<boolean> => {
-    const next = await readYouTubeSignIn(workspaceId, id)
+    const next = await readYouTubeOAuth(workspaceId, id)
     if (next.status === 'authorizing') return true
     if (next.status === 'choosing-channel') {
       setFlow(next)
@@ -311,7 +314,7 @@ function Connection({
           options={accounts.map((option) => ({
             id: option.channelId,
             label: option.title || option.channelId,
-            hint: t(hintOf(option)),
+            hint: t(youtubeAccountHint(option)),
           }))}
           onChange={(channelId) =>
             void act(channelId, 'YouTube-Kanal konnte nicht ausgewählt werden.', async () => {

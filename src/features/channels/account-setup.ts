@@ -2,8 +2,7 @@ import type { AccountCheck, Warmup } from '../../models/bridge/account-types.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { oneLine } from '../../models/core/text.ts'
-import { accountHandle } from '../../models/publishing/account-handle.ts'
-import { isVerifiedAccountStatus } from './account-status.ts'
+import { accountHandle, isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 
 const MAX_KEYWORDS = 5
 const MAX_KEYWORD_LENGTH = 60

@@ -1,18 +1,10 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
 import type { AccountCheck, AccountProfile } from '../../models/bridge/account-types.ts'
-import { accountHandle } from '../../models/publishing/account-handle.ts'
+import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
 // How the accounts of a brand are spoken of, wherever they show.
-
-/** Only the expected account itself, seen signed in, may be posted to. */
-export function isVerifiedAccountStatus(
-  check: Pick<AccountCheck, 'status' | 'handle' | 'expectedHandle'> | null | undefined,
-): boolean {
-  const handle = accountHandle(check?.handle)
-  return check?.status === 'connected' && handle !== '' && handle === accountHandle(check.expectedHandle)
-}
 
 export function socialPlatformName(platform: string): string {
   return platform === 'tiktok' ? 'TikTok' : 'Instagram'

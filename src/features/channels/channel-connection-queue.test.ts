@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
-import { type GuidedAction, newGuidedQueue, reduceGuidedQueue } from './channel-connection-queue.ts'
+import {
+  createGuidedConnectionQueue,
+  type GuidedAction,
+  reduceGuidedConnectionQueue,
+} from './channel-connection-queue.ts'
 
-const after = (...actions: GuidedAction[]) => actions.reduce(reduceGuidedQueue, newGuidedQueue())
+const after = (...actions: GuidedAction[]) =>
+  actions.reduce(reduceGuidedConnectionQueue, createGuidedConnectionQueue())
 
 test('a failed channel stays due, and can be skipped', () => {
   const failed = after(
@@ -11,11 +16,11 @@ test('a failed channel stays due, and can be skipped', () => {
   )
   expect(failed).toMatchObject({ active: true, current: 'instagram' })
   expect(failed.steps[1]).toMatchObject({ status: 'failed', error: 'scopes' })
-  expect(reduceGuidedQueue(failed, { type: 'start' }).steps[1]).toMatchObject({
+  expect(reduceGuidedConnectionQueue(failed, { type: 'start' }).steps[1]).toMatchObject({
     status: 'pending',
     error: '',
   })
-  expect(reduceGuidedQueue(failed, { type: 'skip', platform: 'instagram' }).current).toBe('youtube')
+  expect(reduceGuidedConnectionQueue(failed, { type: 'skip', platform: 'instagram' }).current).toBe('youtube')
 })
 
 test('a run ends with its last step', () => {
@@ -29,7 +34,7 @@ test('a run ends with its last step', () => {
 })
 
 test('stopping a run marks only what was under way', () => {
-  const stopped = after({ type: 'start' }, { type: 'begin', platform: 'tiktok' }, { type: 'cancel' })
+  const stopped = after({ type: 'start' }, { type: 'start', platform: 'tiktok' }, { type: 'cancel' })
   expect(stopped.steps.map(({ status }) => status)).toEqual(['cancelled', 'pending', 'pending'])
   expect(stopped).toMatchObject({ active: false, current: null })
 })

@@ -18,36 +18,38 @@ export interface GuidedQueue {
 }
 
 export type GuidedAction =
-  /** Begins a run, or takes it up again. */
-  | { type: 'start' }
+  /** Begins a run or takes it up again; with a platform, that channel's sign-in begins. */
+  | { type: 'start'; platform?: MetricPlatform }
   | { type: 'cancel' }
-  | { type: 'begin' | 'connected' | 'skip'; platform: MetricPlatform }
+  | { type: 'connected' | 'skip'; platform: MetricPlatform }
   | { type: 'failed' | 'cancelled'; platform: MetricPlatform; error?: string }
 
-export const newGuidedQueue = (): GuidedQueue => ({
-  active: false,
-  steps: GUIDED_CHANNEL_ORDER.map((platform) => ({ platform, status: 'pending', error: '' })),
-  current: 'tiktok',
-})
+export function createGuidedConnectionQueue(
+  known: Partial<Record<MetricPlatform, { connected?: boolean }>> = {},
+): GuidedQueue {
+  const steps = GUIDED_CHANNEL_ORDER.map(
+    (platform): GuidedStep => ({
+      platform,
+      status: known[platform]?.connected ? 'connected' : 'pending',
+      error: '',
+    }),
+  )
+  return { active: false, steps, current: nextGuidedConnectionStep(steps) }
+}
 
-const nextStep = (steps: readonly GuidedStep[]): MetricPlatform | null =>
+/** What failed or was stopped is due as well. */
+export const nextGuidedConnectionStep = (steps: readonly GuidedStep[]): MetricPlatform | null =>
   steps.find(({ status }) => status !== 'connected' && status !== 'skipped')?.platform ?? null
 
 const OUTCOMES = {
-  begin: 'active',
+  start: 'active',
   connected: 'connected',
   failed: 'failed',
   cancelled: 'cancelled',
   skip: 'skipped',
 } as const
 
-export function reduceGuidedQueue(queue: GuidedQueue, action: GuidedAction): GuidedQueue {
-  if (action.type === 'start') {
-    const steps = queue.steps.map((step) =>
-      guidedStepRetryable(step) ? { ...step, status: 'pending' as const, error: '' } : step,
-    )
-    return { active: true, steps, current: nextStep(steps) }
-  }
+export function reduceGuidedConnectionQueue(queue: GuidedQueue, action: GuidedAction): GuidedQueue {
   if (action.type === 'cancel') {
     const steps = queue.steps.map((step) =>
       step.platform === queue.current && (step.status === 'active' || step.status === 'pending')
@@ -56,14 +58,20 @@ export function reduceGuidedQueue(queue: GuidedQueue, action: GuidedAction): Gui
     )
     return { active: false, steps, current: null }
   }
+  if (!action.platform) {
+    const steps = queue.steps.map((step) =>
+      guidedStepRetryable(step) ? { ...step, status: 'pending' as const, error: '' } : step,
+    )
+    return { active: true, steps, current: nextGuidedConnectionStep(steps) }
+  }
   const error = 'error' in action ? (action.error ?? '') : ''
   const steps = queue.steps.map((step) =>
     step.platform === action.platform ? { ...step, status: OUTCOMES[action.type], error } : step,
   )
   // A failure stays due, so that it can be tried again; after the last step the run ends by itself.
-  const next = nextStep(steps)
-  return { active: queue.active && next !== null, steps, current: queue.active ? next : null }
+  const next = nextGuidedConnectionStep(steps)
+  return { ...queue, active: queue.active && next !== null, steps, current: queue.active ? next : null }
 }
 
-export const guidedStepRetryable = ({ status }: GuidedStep): boolean =>
-  status === 'failed' || status === 'cancelled'
+export const guidedStepRetryable = (step: GuidedStep | undefined): boolean =>
+  step?.status === 'failed' || step?.status === 'cancelled'

@@ -161,6 +161,7 @@ export function useAccountProfiles({
         } else {
           for (const profileId of profileIds) if (current) await check(profileId)
         }
+        if (current) setError('')
       } catch (failure) {
         if (current) setError(messageOf(failure, 'Wir prüfen die Konten beim nächsten Öffnen erneut.'))
       }

@@ -44,12 +44,12 @@ export function LanguageMenu({
       initialFocus="input"
       onClose={onClose}
     >
-      <LanguageList {...list} />
+      <LanguageMenuList {...list} />
     </Popover>
   )
 }
 
-function LanguageList({
+function LanguageMenuList({
   value,
   onPick,
   top,

@@ -1,5 +1,6 @@
 import type { AccountCheck, AccountProfile } from '../../models/bridge/account-types.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import {
   composeCaption,
   type PublishCopyView,
@@ -7,7 +8,6 @@ import {
   TITLE_MAX_LENGTH,
   TITLE_MIN_LENGTH,
 } from '../../models/publishing/publication-copy.ts'
-import { isVerifiedAccountStatus } from '../channels/account-status.ts'
 import type { AccountProjection } from './publish-blockers.ts'
 import type { PublishVideo } from './use-publish-video.ts'
 

@@ -26,7 +26,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { guideById, HELP_GROUPS, HELP_GUIDES, type HelpGuide, searchGuides } from './guides.ts'
 
-const ICONS: Readonly<Record<string, IconNode>> = {
+const GUIDE_ICONS: Readonly<Record<string, IconNode>> = {
   'first-slideshow': Sparkles,
   'viral-remix': Compass,
   automation: Bot,
@@ -102,7 +102,7 @@ function GuideList({ query, onQuery }: { query: string; onQuery: (query: string)
             <section key={id} className="help-group">
               <h2>{t(label)}</h2>
               {guides.map((guide) => (
-                <GuideRow key={guide.id} guide={guide} />
+                <GuideCard key={guide.id} guide={guide} />
               ))}
             </section>
           )
@@ -112,11 +112,11 @@ function GuideList({ query, onQuery }: { query: string; onQuery: (query: string)
   )
 }
 
-function GuideRow({ guide: { id, title, summary, steps, minutes } }: { guide: HelpGuide }): JSX.Element {
+function GuideCard({ guide: { id, title, summary, steps, minutes } }: { guide: HelpGuide }): JSX.Element {
   const { t } = useLocale()
   return (
     <button type="button" className="help-row" onClick={() => openHelpGuide(id)}>
-      <Icon icon={ICONS[id] ?? LifeBuoy} size={18} />
+      <Icon icon={GUIDE_ICONS[id] ?? LifeBuoy} size={18} />
       <span>
         <strong>{t(title)}</strong>
         <span>{t(summary)}</span>

@@ -9,10 +9,10 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { INTERFACE_VERSION, PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
-import { type AboutPage, type ProductLinks, secureAddress, showAboutPage } from './about-pages.ts'
+import { type AboutPage, type ProductLinks, safeLinkAddress, showAboutPage } from './about-pages.ts'
 import { LegalPage } from './LegalPage.tsx'
 import { OpenSourceNotices } from './OpenSourceNotices.tsx'
-import { SetupChecklist } from './SetupChecklist.tsx'
+import { SetupTourCard } from './SetupTourCard.tsx'
 
 /** What is set up, which version this is, and what it stands on. */
 export function AboutSection({ brandName, page }: { brandName: string; page: AboutPage }): JSX.Element {
@@ -28,8 +28,8 @@ export function AboutSection({ brandName, page }: { brandName: string; page: Abo
   if (page !== 'about') return <LegalPage page={page} links={links} />
   return (
     <div className="settings-section">
-      <SetupChecklist brandName={brandName} />
-      <AppInfo version={String(info?.version || INTERFACE_VERSION)} links={links} error={error} />
+      <SetupTourCard brandName={brandName} />
+      <AppInfoSettings version={String(info?.version || INTERFACE_VERSION)} links={links} error={error} />
     </div>
   )
 }
@@ -62,7 +62,7 @@ function updateLine(update: UpdateResult | null): string {
   }
 }
 
-function AppInfo({
+function AppInfoSettings({
   version,
   links,
   error,
@@ -75,7 +75,7 @@ function AppInfo({
   const [update, setUpdate] = useState<UpdateResult | null>(null)
   const [checking, setChecking] = useState(false)
   const [failure, setFailure] = useState('')
-  const support = secureAddress(links.support)
+  const support = safeLinkAddress(links.support)
   const shownError = failure || error
 
   const check = async () => {

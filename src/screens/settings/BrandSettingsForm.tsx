@@ -56,6 +56,13 @@ export function BrandSettingsForm({
     setSaved(false)
   }
 
+  const drop = (isDone: (name: keyof BrandFields, value: unknown) => boolean) =>
+    setEdits((before) =>
+      Object.fromEntries(
+        Object.entries(before).filter(([name, value]) => !isDone(name as keyof BrandFields, value)),
+      ),
+    )
+
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (saving || !isChanged) return
@@ -64,7 +71,8 @@ export function BrandSettingsForm({
     setSaved(false)
     try {
       await onSave({ ...fields, website: brand.website ?? '', topics: listValue(fields.topics) })
-      setEdits({})
+      // What was typed meanwhile stays.
+      drop((name, value) => value === fields[name])
       setSaved(true)
     } catch (reason) {
       setError(messageOf(reason) || 'Die Einstellungen konnten nicht gespeichert werden.')
@@ -98,6 +106,8 @@ export function BrandSettingsForm({
         onApply={async (patch) => {
           setError('')
           await onSave(patch)
+          // Chosen just now, it stands above what was typed before.
+          drop((name) => name in patch)
           setSaved(true)
         }}
       />

@@ -12,7 +12,7 @@ import {
   productPrivacySections,
   productTermsSections,
 } from '../../models/product/product-info.ts'
-import { type AboutPage, type ProductLinks, secureAddress, showAboutPage } from './about-pages.ts'
+import { type AboutPage, type ProductLinks, safeLinkAddress, showAboutPage } from './about-pages.ts'
 
 const LEGAL_PAGES = {
   privacy: {
@@ -45,7 +45,7 @@ export function LegalPage({
 }): JSX.Element {
   const { t } = useLocale()
   const { title, sections, link, online } = LEGAL_PAGES[page]
-  const address = secureAddress(links[link])
+  const address = safeLinkAddress(links[link])
   const isHelp = page === 'help'
   return (
     <article className="legal-page">

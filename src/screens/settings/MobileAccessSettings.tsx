@@ -82,19 +82,22 @@ function PhoneAccessControls(): JSX.Element {
   const { t } = useLocale()
   const [access, setAccess] = useState<PhoneAccess | null>(null)
   const [busy, setBusy] = useState(false)
+  /** Of the last action; it stays until the next one. */
   const [error, setError] = useState('')
+  const [readError, setReadError] = useState('')
+  const shownError = error || readError
 
-  const ask = useCallback(async (action?: 'enable' | 'disable' | 'pair') => {
+  const read = useCallback(async () => {
     try {
-      setAccess(await askPhoneAccess(action))
-      setError('')
+      setAccess(await askPhoneAccess())
+      setReadError('')
     } catch (reason) {
-      setError(messageOf(reason))
+      setReadError(messageOf(reason))
     }
   }, [])
   useEffect(() => {
     const refresh = () => {
-      if (document.visibilityState === 'visible') void ask()
+      if (document.visibilityState === 'visible') void read()
     }
     refresh()
     const timer = setInterval(refresh, REFRESH_MS)
@@ -103,10 +106,16 @@ function PhoneAccessControls(): JSX.Element {
       clearInterval(timer)
       document.removeEventListener('visibilitychange', refresh)
     }
-  }, [ask])
+  }, [read])
   const act = async (action: 'enable' | 'disable' | 'pair') => {
     setBusy(true)
-    await ask(action)
+    setError('')
+    try {
+      setAccess(await askPhoneAccess(action))
+      setReadError('')
+    } catch (reason) {
+      setError(messageOf(reason))
+    }
     setBusy(false)
   }
 
@@ -152,9 +161,9 @@ function PhoneAccessControls(): JSX.Element {
           </div>
         </>
       )}
-      {error && (
+      {shownError && (
         <p className="field-error" role="alert">
-          {t(error)}
+          {t(shownError)}
         </p>
       )}
     </>
@@ -187,11 +196,11 @@ function Pairing({
     return () => clearTimeout(timer)
   }, [copied])
 
-  const left = pairingExpiresAt ? pairingExpiresAt - now : Number.POSITIVE_INFINITY
-  if (!pairingUrl || left <= 0) {
+  const isExpired = Boolean(pairingExpiresAt && pairingExpiresAt <= now)
+  if (!pairingUrl || isExpired) {
     return (
       <div className="phone-pairing">
-        <p>{t(pairingUrl ? 'Der vorige Code ist abgelaufen.' : 'Noch kein Code erzeugt.')}</p>
+        <p>{t(isExpired ? 'Der vorige Code ist abgelaufen.' : 'Noch kein Code erzeugt.')}</p>
         <Button disabled={busy} onClick={onNewCode}>
           {t('Neuen QR-Code erzeugen')}
         </Button>
@@ -221,8 +230,8 @@ function Pairing({
         </Button>
         <p className="settings-note">
           {t('Lass Radarez auf deinem Mac geöffnet.')}{' '}
-          {Number.isFinite(left) &&
-            `${t('Code')} ${t('gültig noch {minutes} Min.', { minutes: Math.ceil(left / 60_000) })}`}
+          {pairingExpiresAt &&
+            `${t('Code')} ${t('gültig noch {minutes} Min.', { minutes: Math.ceil((pairingExpiresAt - now) / 60_000) })}`}
         </p>
       </div>
     </div>

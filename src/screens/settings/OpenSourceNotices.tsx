@@ -1,6 +1,8 @@
 import './OpenSourceNotices.css'
+import { ChevronDown } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Icon } from '../../kit/Icon.tsx'
 
 // What the app shows or runs itself. All further libraries are listed in the file that the build writes.
 const NOTICES = [
@@ -34,7 +36,10 @@ export function OpenSourceNotices(): JSX.Element {
   const { t } = useLocale()
   return (
     <details className="open-source">
-      <summary className="about-row">{t('Open-Source-Lizenzen')}</summary>
+      <summary className="about-row">
+        {t('Open-Source-Lizenzen')}
+        <Icon icon={ChevronDown} />
+      </summary>
       <ul>
         {NOTICES.map(({ name, holder, license, url }) => (
           <li key={name}>

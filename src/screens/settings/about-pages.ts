@@ -13,7 +13,7 @@ export const isAboutPage = (section: string): section is AboutPage =>
 export const showAboutPage = (page: AboutPage): void => replaceHash(`settings?section=${page}`)
 
 /** Empty for anything but an https address. */
-export function secureAddress(value: unknown): string {
+export function safeLinkAddress(value: unknown): string {
   const address = parseWebAddress(String(value ?? ''))
   return address?.protocol === 'https:' ? address.href : ''
 }

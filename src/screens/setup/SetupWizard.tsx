@@ -2,9 +2,10 @@ import './SetupWizard.css'
 import { ArrowRight, Check } from 'lucide'
 import { type JSX, useState } from 'react'
 import { hasAnyAiKey, useAiSetup } from '../../clients/ai-setup.ts'
+import { useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
-import { useChannelReadiness } from '../../features/channels/channel-readiness.ts'
+import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -23,7 +24,7 @@ interface StepTexts {
   lead: string
 }
 
-const STEPS: readonly [StepTexts, StepTexts, StepTexts] = [
+const SETUP_STEPS: readonly [StepTexts, StepTexts, StepTexts] = [
   {
     id: 'brand',
     label: 'Marke',
@@ -43,7 +44,7 @@ const STEPS: readonly [StepTexts, StepTexts, StepTexts] = [
     lead: 'Optional. Du kannst Kanäle jederzeit in den Einstellungen verbinden.',
   },
 ]
-const DONE = STEPS.length
+const DONE = SETUP_STEPS.length
 
 /** From nothing to a first slideshow: brand, AI, channels. Each step can be skipped. */
 export default function SetupWizard({
@@ -66,17 +67,18 @@ export default function SetupWizard({
   const [at, setAt] = useState(() =>
     Math.max(
       0,
-      STEPS.findIndex(({ id }) => id === firstStep),
+      SETUP_STEPS.findIndex(({ id }) => id === firstStep),
     ),
   )
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const isDone = at === DONE
   const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
+  const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
   const complete: Record<SetupStep, boolean> = {
     brand: form.brand.trim() !== '',
     ai: hasAnyAiKey(useAiSetup()) === true,
-    channels: useChannelReadiness(),
+    channels: channels.channelDone,
   }
 
   const show = (step: number) => {
@@ -84,26 +86,31 @@ export default function SetupWizard({
     setAt(step)
     if (step === DONE) writeStored(SETUP_KEY, 'completed')
   }
-  const saveBrand = async () => {
-    if (!isChanged) return show(1)
-    if (!form.brand.trim()) return setError('Gib deiner Marke einen Namen.')
+  const saveBrand = async (next: number) => {
+    if (saving) return
+    if (!isChanged) return show(next)
+    const { profile, contentLanguage } = form
+    const name = form.brand.trim()
     setSaving(true)
     setError('')
     try {
-      const { profile, contentLanguage } = form
       await onSaveBrand({
         ...profile,
-        brand: form.brand.trim(),
+        ...(name && { brand: name }),
         benefit: form.benefit.trim(),
         contentLanguage,
       })
       setSaved(form)
-      show(1)
+      show(next)
     } catch (reason) {
       setError(messageOf(reason) || 'Die Einstellungen konnten nicht gespeichert werden.')
     }
     setSaving(false)
   }
+  const goOn = () =>
+    isChanged && !form.brand.trim() ? setError('Gib deiner Marke einen Namen.') : void saveBrand(1)
+  // Whoever went past the brand by the numbers above has typed it all the same.
+  const finish = () => void saveBrand(DONE)
   const close = () => {
     if (!isDone) writeStored(SETUP_KEY, 'skipped')
     onClose()
@@ -114,7 +121,7 @@ export default function SetupWizard({
       <Button key="skip" look="plain" className="setup-back" onClick={close}>
         {t('Einrichtung überspringen')}
       </Button>
-      <Button key="next" look="primary" trailing={ArrowRight} busy={saving} onClick={() => void saveBrand()}>
+      <Button key="next" look="primary" trailing={ArrowRight} busy={saving} onClick={goOn}>
         {t('Weiter')}
       </Button>
     </>,
@@ -138,15 +145,20 @@ export default function SetupWizard({
       <Button key="back" look="plain" className="setup-back" onClick={() => show(1)}>
         {t('Zurück')}
       </Button>
-      <Button key="later" look="plain" onClick={() => show(DONE)}>
+      <Button key="later" look="plain" onClick={finish}>
         {t('Später verbinden')}
       </Button>
-      <Button key="next" look={complete.channels ? 'primary' : 'neutral'} onClick={() => show(DONE)}>
+      <Button
+        key="next"
+        look={channels.connectedCount === SETUP_STEPS.length ? 'primary' : 'neutral'}
+        busy={saving}
+        onClick={finish}
+      >
         {t('Einrichtung abschließen')}
       </Button>
     </>,
   ]
-  const step = STEPS[at]
+  const step = SETUP_STEPS[at]
   return (
     <Modal
       title={t('Radarez einrichten')}
@@ -159,7 +171,7 @@ export default function SetupWizard({
       initialFocus=".setup-step input"
       head={
         <ol className="setup-steps" aria-label={t('Einrichtung')}>
-          {STEPS.map(({ id, label }, index) => {
+          {SETUP_STEPS.map(({ id, label }, index) => {
             const isPassed = (isDone || index < at) && complete[id]
             return (
               <li key={id}>
@@ -192,7 +204,7 @@ export default function SetupWizard({
                 setForm(next)
                 setError('')
               }}
-              onSubmit={() => void saveBrand()}
+              onSubmit={goOn}
             />
           )}
           {step.id === 'ai' && <SetupAiStep />}

@@ -105,7 +105,7 @@ export function AiProviderSettings(): JSX.Element {
   )
 }
 
-const CAPABILITIES = [
+const CAPABILITY_LABELS = [
   ['text', 'Text'],
   ['vision', 'Bildanalyse'],
   ['imageGeneration', 'Bild-Erzeugung'],
@@ -126,9 +126,11 @@ function KeyRows({
   const { t } = useLocale()
   const [opened, setOpened] = useState('')
   const [notice, setNotice] = useState('')
+  /** The voice part keeps its text and its track while its row is closed. */
+  const [wasVoiceOpen, setVoiceOpen] = useState(false)
   const describe = ({ id, capabilities = {} }: AiProvider) => {
     if (id === 'elevenlabs') return t('Sprachspuren für Videos')
-    const able = CAPABILITIES.filter(([name]) => capabilities[name]).map(([, label]) => t(label))
+    const able = CAPABILITY_LABELS.filter(([name]) => capabilities[name]).map(([, label]) => t(label))
     return (id === 'openai' ? `${t('Empfohlen')} · ` : '') + able.join(', ')
   }
   return (
@@ -165,6 +167,7 @@ function KeyRows({
                   aria-expanded={isOpen}
                   onClick={() => {
                     setOpened(isOpen ? '' : id)
+                    if (id === 'elevenlabs') setVoiceOpen(true)
                     setNotice('')
                   }}
                 >
@@ -186,7 +189,11 @@ function KeyRows({
                       {t(notice)}
                     </p>
                   )}
-                  {id === 'elevenlabs' && <VoiceTrackPanel configured={hasKey} />}
+                </div>
+              )}
+              {id === 'elevenlabs' && (isOpen || wasVoiceOpen) && (
+                <div className="key-row-more" hidden={!isOpen}>
+                  <VoiceTrackPanel configured={hasKey} />
                 </div>
               )}
             </section>

@@ -22,7 +22,7 @@ interface SpeedOptions {
   presets: Record<Speed, Record<Step, Required<Route>>>
 }
 
-const SPEEDS: Readonly<Record<Speed, { label: string; text: string }>> = {
+const SPEED_CHOICES: Readonly<Record<Speed, { label: string; text: string }>> = {
   fast: {
     label: 'Schnell',
     text: 'Schnellere Modelle für Lesen, Schreiben und Bildaufträge. Texte können etwas schlichter ausfallen.',
@@ -36,7 +36,7 @@ const SPEEDS: Readonly<Record<Speed, { label: string; text: string }>> = {
     text: 'GPT-6 Astra denkt beim Lesen und Schreiben gründlicher nach. Dauert länger.',
   },
 }
-const STEPS: Readonly<Record<Step, string>> = {
+const SPEED_STEP_LABELS: Readonly<Record<Step, string>> = {
   read: 'Lesen (Vorlage analysieren)',
   write: 'Schreiben (Slide-Texte)',
   captions: 'Captions',
@@ -47,13 +47,13 @@ const MODELS: Readonly<Record<string, string>> = {
   'gpt-6.1-sol': 'GPT-6.1 Sol',
   'gpt-6-luna': 'GPT-6 Luna',
 }
-const EFFORTS: Readonly<Record<string, string>> = {
+const EFFORT_LABELS: Readonly<Record<string, string>> = {
   low: 'Wenig nachdenken',
   medium: 'Mittel nachdenken',
   high: 'Viel nachdenken',
 }
-const stepNames = Object.keys(STEPS) as Step[]
-const modelName = (model: string) => MODELS[model] ?? model
+const stepNames = Object.keys(SPEED_STEP_LABELS) as Step[]
+const speedModelLabel = (model: string) => MODELS[model] ?? model
 
 /** How fast the ChatGPT plan works. Every choice is saved at once. */
 export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.Element | null {
@@ -113,15 +113,15 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
         <Segmented
           label={t('Tempo')}
           value={speed}
-          options={(Object.keys(SPEEDS) as Speed[]).map((value) => ({
+          options={(Object.keys(SPEED_CHOICES) as Speed[]).map((value) => ({
             value,
-            label: t(SPEEDS[value].label),
+            label: t(SPEED_CHOICES[value].label),
           }))}
           onChange={(next) => void save({ speed: next, overrides })}
         />
       </div>
       <p className="settings-note">
-        {t(SPEEDS[speed].text)} <span role="status">{notice && t(notice)}</span>
+        {t(SPEED_CHOICES[speed].text)} <span role="status">{notice && t(notice)}</span>
       </p>
       {error && (
         <p className="field-error" role="alert">
@@ -135,31 +135,37 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
       >
         <p className="settings-note">
           {stepNames
-            .map((step) => `${t(STEPS[step])}: ${modelName(overrides[step]?.model ?? preset[step].model)}`)
+            .map(
+              (step) =>
+                `${t(SPEED_STEP_LABELS[step])}: ${speedModelLabel(overrides[step]?.model ?? preset[step].model)}`,
+            )
             .join(' · ')}
         </p>
         {stepNames.map((step) => (
           <div key={step} className="routing-row">
-            <span>{t(STEPS[step])}</span>
+            <span>{t(SPEED_STEP_LABELS[step])}</span>
             <Select
-              label={t(STEPS[step])}
+              label={t(SPEED_STEP_LABELS[step])}
               labelHidden
               compact
               value={overrides[step]?.model ?? ''}
               options={[
-                asPreset(modelName(preset[step].model)),
-                ...options.models.map((model) => ({ value: model, label: modelName(model) })),
+                asPreset(speedModelLabel(preset[step].model)),
+                ...options.models.map((model) => ({ value: model, label: speedModelLabel(model) })),
               ]}
               onChange={(model) => override(step, { model })}
             />
             <Select
-              label={`${t(STEPS[step])}: ${t('Denkstufe')}`}
+              label={`${t(SPEED_STEP_LABELS[step])}: ${t('Denkstufe')}`}
               labelHidden
               compact
               value={overrides[step]?.effort ?? ''}
               options={[
-                asPreset(t(EFFORTS[preset[step].effort] ?? preset[step].effort)),
-                ...options.efforts.map((effort) => ({ value: effort, label: t(EFFORTS[effort] ?? effort) })),
+                asPreset(t(EFFORT_LABELS[preset[step].effort] ?? preset[step].effort)),
+                ...options.efforts.map((effort) => ({
+                  value: effort,
+                  label: t(EFFORT_LABELS[effort] ?? effort),
+                })),
               ]}
               onChange={(effort) => override(step, { effort })}
             />

@@ -10,7 +10,7 @@ import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
 
-const TASKS = [
+const AI_TASK_ROUTES = [
   {
     label: 'Text',
     provider: 'textProvider',
@@ -37,7 +37,7 @@ const TASKS = [
   },
 ] as const
 
-type Routing = Partial<Record<(typeof TASKS)[number]['provider' | 'model'], string>>
+type Routing = Partial<Record<(typeof AI_TASK_ROUTES)[number]['provider' | 'model'], string>>
 
 /** Which provider writes, which one looks at pictures, and which one makes them. */
 export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.Element {
@@ -63,7 +63,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
     setBusy(true)
     setError('')
     try {
-      const fields = TASKS.flatMap(({ provider, model }) => [provider, model])
+      const fields = AI_TASK_ROUTES.flatMap(({ provider, model }) => [provider, model])
       await apiRequest('ai/preferences', Object.fromEntries(fields.map((field) => [field, routing[field]])), {
         timeoutMs: 8000,
       })
@@ -88,7 +88,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
         </h3>
         <p>{t('Standard passt für fast alle.')}</p>
       </div>
-      {TASKS.map((task) => {
+      {AI_TASK_ROUTES.map((task) => {
         const able = providers.filter(
           ({ capabilities, subscription }) => subscription || capabilities?.[task.capability],
         )

@@ -11,7 +11,7 @@ interface OnDeviceStatus {
   transcribe?: boolean
 }
 
-function availability(status: OnDeviceStatus | null): string {
+function onDeviceStatusLine(status: OnDeviceStatus | null): string {
   if (!status) return 'Auf dem Mac: wird geprüft …'
   if (status.enabled === false) return 'Auf dem Mac: aus'
   const isThere = status.ocr || status.classify || status.transcribe
@@ -50,7 +50,7 @@ export function OnDeviceSetting(): JSX.Element {
       <div className="settings-line">
         <div>
           <h3>{t('Wenn möglich auf dem Mac verarbeiten')}</h3>
-          <p>{t(availability(status))}</p>
+          <p>{t(onDeviceStatusLine(status))}</p>
         </div>
         <Switch
           label={t('Wenn möglich auf dem Mac verarbeiten')}

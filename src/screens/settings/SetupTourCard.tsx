@@ -1,4 +1,4 @@
-import './SetupChecklist.css'
+import './SetupTourCard.css'
 import { Circle, CircleCheck } from 'lucide'
 import type { JSX } from 'react'
 import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
@@ -17,7 +17,7 @@ const AI_WORDS = {
 }
 
 /** What is set up already, and the ways back into the setup. */
-export function SetupChecklist({ brandName }: { brandName: string }): JSX.Element {
+export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element {
   const { t } = useLocale()
   const ai = aiKeyStatus(useAiSetup())
   const { tiktok, instagram, youtube } = getActiveWorkspace().channels ?? {}
@@ -35,7 +35,7 @@ export function SetupChecklist({ brandName }: { brandName: string }): JSX.Elemen
   ]
   const tell = (event: string) => window.dispatchEvent(new CustomEvent(event))
   return (
-    <section className="setup-checklist" aria-label={t('Einrichtung & Tour')}>
+    <section className="setup-tour" aria-label={t('Einrichtung & Tour')}>
       <h2>{t('Einrichtung & Tour')}</h2>
       <ul>
         {items.map(({ id, label, done, line }) => (
@@ -46,7 +46,7 @@ export function SetupChecklist({ brandName }: { brandName: string }): JSX.Elemen
           </li>
         ))}
       </ul>
-      <div className="setup-checklist-actions">
+      <div className="setup-tour-actions">
         <Button onClick={() => openSetup(items.find(({ done }) => !done)?.id)}>
           {t('Einrichtung öffnen')}
         </Button>
