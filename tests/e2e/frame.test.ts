@@ -133,6 +133,24 @@ test('every page is reached by rail, keyboard and address, and the way back is k
   await expect.poll(() => page.getByRole('button', { name: 'Forward' }).isEnabled()).toBe(false)
 })
 
+test('a page asked for while the app still starts is the one that opens', async () => {
+  const page = await open()
+  await page.getByRole('navigation').first().waitFor()
+  const { promise: asked, resolve: ask } = Promise.withResolvers<void>()
+  await page.route('**/api/mobile-session', async (route) => {
+    await asked
+    await route.continue()
+  })
+  const starting = page.waitForRequest('**/api/mobile-session')
+  await page.reload()
+  await starting
+  await page.evaluate(() => {
+    location.hash = '#settings?section=about'
+  })
+  ask()
+  await page.getByRole('heading', { name: 'Setup & tour' }).waitFor()
+})
+
 test('the language changes in place and is still there after a reload', async () => {
   const page = await open()
   await page.getByRole('button', { name: 'New slideshow' }).waitFor()

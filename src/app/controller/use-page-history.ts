@@ -7,9 +7,17 @@ import type { AppController } from './app-types.ts'
 const SAME_STEP_MS = 200
 const LONGEST_WAIT_FRAMES = 40
 
+/** What the window was opened with; null once a brand shows. */
+let openedWith: string | null = location.hash
+
 /** Keeps page and address in step, whoever changes the address. */
 export function usePageHistory(app: AppController): void {
   useEffect(() => {
+    // Whoever asks for a page while the app still starts gets that one.
+    if (openedWith !== null && openedWith !== location.hash) {
+      app.commands.followRoute(routeOf(location.hash))
+    }
+    openedWith = null
     markStartEntry(app.get().page)
     let last = { address: '', at: Number.NEGATIVE_INFINITY }
     const follow = () => {
