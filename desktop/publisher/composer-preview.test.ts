@@ -9,7 +9,11 @@ import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../..
 import { inspectAccount } from '../accounts/account-inspection.ts'
 import { program } from '../standin/program.ts'
 import { openAddress } from '../window/page-tools.ts'
-import { type ComposerPreview, createPublicationPreviewController } from './composer-preview.ts'
+import {
+  type ComposerPreview,
+  createPublicationPreviewController,
+  type PreviewOptions,
+} from './composer-preview.ts'
 
 openStandin()
 
@@ -19,6 +23,7 @@ let platforms: PlatformPages
 let signedIn = 'my.shop'
 let room: PublishingRoom
 let view: WebContentsView
+let options: PreviewOptions
 let preview: ComposerPreview
 
 beforeAll(async () => {
@@ -46,7 +51,7 @@ beforeEach(async () => {
       return Response.json({}, { status: 400 })
     }
   }
-  preview = createPublicationPreviewController({
+  options = {
     views: new Map([
       ['tt-1', view],
       ['ig-1', view],
@@ -64,7 +69,8 @@ beforeEach(async () => {
       return { ...found, status, handle: found.handle ?? 'my.shop' }
     },
     resolveAccount: async ({ profileId }) => ({ id: String(profileId) }),
-  })
+  }
+  preview = createPublicationPreviewController(options)
 })
 afterEach(async () => {
   view.webContents?.close()
@@ -92,9 +98,12 @@ test('the composer is filled for its user, who alone may send; another post has 
     )
   expect(await read()).toEqual([2, 'Guten Kaffee erkennen'])
   expect(await first.open()).toEqual(answer)
-  expect(preview.wasPrepared(first.id)).toBe(true)
+  // It may have been posted by hand, which a later start of the program still has to ask about.
+  const nextStart = createPublicationPreviewController(options)
+  expect(await nextStart.wasPrepared(first.id)).toBe(true)
 
   const second = await prepare('tiktok', { musicQuery: 'Jazz' })
+  expect(await nextStart.wasPrepared(second.id)).toBe(false)
   expect(await second.open()).toMatchObject({ detail: expect.stringContaining('bereits geöffnet') })
   await openAddress(view.webContents, 'https://www.tiktok.com/tiktokstudio/upload?again')
   expect(await second.open()).toMatchObject({ status: 'composer-open' })

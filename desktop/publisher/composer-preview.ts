@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { WebContentsView } from 'electron'
 import type { AccountCheck, AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
@@ -18,11 +19,13 @@ import {
   validateManifest,
   verifyFiles,
 } from './manifest-check.ts'
+import { openDurableList } from './outbox.ts'
 import { URLS as COMPOSER_URLS } from './page/page-data.ts'
 
 const STEP_LIMIT_MS = 5000
 const REQUEST_LIMIT_MS = 15_000
 const LOAD_LIMIT_MS = 20_000
+const KEPT_PREPARED = 500
 /** These stay with the person. */
 const reviewRequired = ['music', 'ai-disclosure', 'final-submit']
 
@@ -55,8 +58,8 @@ export interface PreviewOptions {
 }
 
 export interface ComposerPreview extends PublicationPreview {
-  /** Whether the person had this publication in a composer, and may have posted it there. */
-  wasPrepared(publicationId: unknown): boolean
+  /** Whether the person had this publication in a composer, and may have posted it there; also before a restart. */
+  wasPrepared(publicationId: unknown): Promise<boolean>
 }
 
 interface Request {
@@ -92,7 +95,11 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
   const { views, dataRoot, localOrigin, fetchImpl = fetch, inspectAccount } = options
   const inFlight = new Map<AccountPlatform, { id: string; answer: Promise<PreviewResult> }>()
   const remembered = new Map<AccountPlatform, { id: string; answer: PreviewResult }>()
-  const prepared = new Set<unknown>()
+  const prepared = openDurableList<unknown>(
+    join(dataRoot, 'publications-prepared-by-hand.json'),
+    'Composer-Status',
+  )
+  prepared.catch(() => {})
 
   async function readManifest(
     request: Request,
@@ -116,6 +123,12 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     if (!reply.ok) return blocked(`Die Manifest-Anfrage ist fehlgeschlagen (${reply.status || 'Netzwerk'}).`)
     const manifest: unknown = await reply.json().catch(() => undefined)
     return isRecord(manifest) ? manifest : blocked('Das Veröffentlichungsmanifest enthält ungültiges JSON.')
+  }
+
+  async function notePrepared(publicationId: string): Promise<void> {
+    const { items, replace } = await prepared
+    const others = items.filter((known) => known !== publicationId)
+    await replace([...others, publicationId].slice(-KEPT_PREPARED))
   }
 
   async function prepare(request: Request): Promise<PreviewResult> {
@@ -164,7 +177,8 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     const isReel = fields.mediaType === 'reel'
     const nodes = await setFilesWithDebugger(input, platform, files, isReel)
     if ('status' in nodes) return nodes
-    prepared.add(publicationId)
+    // The list knows it from now on, even when the disk is full.
+    await notePrepared(publicationId).catch(() => {})
     const filled = await fillAndReadComposer(input, nodes, platform, fields)
     const answer = opened({ composerUrl, identity: identity(second), ...filled })
     remembered.set(platform, { id: publicationId, answer })
@@ -189,7 +203,12 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
 
   return {
     isActive: () => inFlight.size > 0,
-    wasPrepared: (publicationId) => prepared.has(publicationId),
+    wasPrepared: (publicationId) =>
+      prepared.then(
+        ({ items }) => items.includes(publicationId),
+        // Nobody knows; the person does.
+        () => true,
+      ),
 
     async preparePublication(given) {
       const request = readRequest(given)

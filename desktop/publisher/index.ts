@@ -89,7 +89,7 @@ export function createPublishing(
 
   /** Only the person knows whether they have pressed the last button in a composer that was filled for them. */
   const publishPublication: NativePublisher['publishPublication'] = async (request) => {
-    if (preview.wasPrepared(request.publicationId)) await askForPostByHand()
+    if (await preview.wasPrepared(request.publicationId)) await askForPostByHand()
     return publisher.publishPublication(request)
   }
 

@@ -172,8 +172,11 @@ function soundState(picker = soundPicker()): SoundState {
 }
 
 function chipBeside(control: HTMLElement): string | null {
+  const own = textOf(control)
   for (const ancestor of ancestors(control, 3)) {
-    const text = collapse(textOf(ancestor).replaceAll(textOf(control), ' '))
+    const whole = textOf(ancestor)
+    // A control that is only a picture has no text to leave out.
+    const text = own ? collapse(whole.replaceAll(own, ' ')) : whole
     if (text.length > 200) return null
     if (text.length >= 2) return text
   }
