@@ -32,7 +32,7 @@ export interface CreationRoutesOptions {
   cancel: (id: string) => void
   brands: {
     workspaceFor(id: unknown): Workspace
-    contentLanguageFor(workspace: Workspace, requested: unknown, request: IncomingMessage): ContentLanguage
+    contentLanguageFor(workspace: Workspace, requested?: unknown, request?: IncomingMessage): ContentLanguage
   }
   titleOf: (job: CreationJob) => string
   queueOf: (job: CreationJob) => CreationQueuePlace | null
@@ -99,7 +99,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     const post = job.sourceId ? store.get('post', job.sourceId) : null
     const originals = referenceFiles(post)
     const { estimate, samples } = options.estimate()
-    const draft = creationDraft(job, (id) => store.get<Draft>('draft', id))
+    const saved = creationDraft(job, (id) => store.get<Draft>('draft', id))
+    // From the trash it can't be edited.
+    const draft = saved?.trashedAt ? null : saved
     return {
       job: {
         ...publicAdaptation(job),

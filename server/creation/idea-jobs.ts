@@ -129,9 +129,12 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
         updatedAt: at,
       })
       const controller = new AbortController()
-      const ended = search(id, input, controller.signal).finally(() => {
-        if (runs.get(id)?.controller === controller) runs.delete(id)
-      })
+      const ended = search(id, input, controller.signal)
+        // The library refused its end. Whoever reads it next settles it.
+        .catch(() => {})
+        .finally(() => {
+          if (runs.get(id)?.controller === controller) runs.delete(id)
+        })
       runs.set(id, { controller, ended })
       return record
     },

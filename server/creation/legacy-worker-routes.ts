@@ -69,9 +69,10 @@ export function createLegacyWorkerRoutes({ store, records, brands }: LegacyWorke
       source: sourceSnapshot(store.get('post', sourceId ?? '')),
       preparation,
       config: {
+        ...store.get('autopilot', 'main'),
         brand: workspace.brand,
         benefit: workspace.benefit,
-        language: workspace.language,
+        language: brands.contentLanguageFor(workspace),
       },
     }
   }

@@ -196,6 +196,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         : null
       const planned = storyboard?.plannerState
       const language = normalizeContentLanguage(planned?.language) ?? wishedLanguage
+      const keepsLanguage = options?.sourceLanguage === true
       const imageDirection = joinDirections(wish, recordOf(planned?.remixInstructions).imageDirection)
       const raw = recordOf(post.raw)
       const length = Math.max(
@@ -209,7 +210,9 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
           job.sourceId === sourceId &&
           belongsToWorkspace(job, workspaceId) &&
           (job.storyboardId ?? null) === (storyboard?.id ?? null) &&
-          (!job.language || job.language === language || job.languageFixed === true) &&
+          (job.remix?.sourceLanguage === true) === keepsLanguage &&
+          // That of the template is known only once it was read.
+          (!job.language || job.language === language || (keepsLanguage && job.languageFixed === true)) &&
           normalizeImageDirection(job.wishedImageDirection ?? job.imageDirection) === imageDirection &&
           isRecord(job.remix) === (options !== null) &&
           (!options || remix.sameRemixOptions(job.remix, options)) &&
@@ -217,8 +220,12 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         )
       }
       const since = Date.parse(records.now()) - finishedRecentlyMs
-      const isJustMade = ({ status, stylePolicyVersion, updatedAt }: CreationJob) =>
-        status === 'completed' && stylePolicyVersion === 2 && Date.parse(updatedAt) >= since
+      const isJustMade = ({ status, stylePolicyVersion, updatedAt, draftId }: CreationJob) =>
+        status === 'completed' &&
+        stylePolicyVersion === 2 &&
+        Date.parse(updatedAt) >= since &&
+        // Whoever threw it away wants another one.
+        isKept(store.get('draft', draftId ?? ''))
       const answering = newestOf((job) => fits(job) && (isOpenCreation(job) || isJustMade(job)))
       if (answering) return { job: answering, isNew: false }
 
@@ -276,6 +283,8 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
     },
   }
 }
+
+const isKept = (draft: JsonRecord | null) => draft !== null && !draft.trashedAt
 
 export interface AutomationCreation {
   workspace: Workspace

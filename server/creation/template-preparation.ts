@@ -123,10 +123,11 @@ async function captureOriginals(
       workspaceId,
       signal,
       onProgress({ completed, total }, message) {
-        const { events } = read()
+        const { events, sourceImagesCaptured } = read()
         const fields = { sourceImagesCaptured: completed, sourceImagesTotal: total }
         // It is asked every other second, and mostly nothing has changed.
-        if (events?.at(-1)?.text !== message) write(message, fields)
+        const isNews = events?.at(-1)?.text !== message || sourceImagesCaptured !== completed
+        if (isNews) write(message, fields)
       },
     })
     return true
@@ -196,8 +197,9 @@ async function interpretWishes(
   { services, remix, records }: TemplateTools,
   slideCount: number,
 ): Promise<void> {
-  const { remix: options, remixInstructions, imageDirection, language, workspaceId } = read()
-  if (!options?.instructions || remixInstructions) return
+  const { remix: options, remixInstructions, storyboardId, imageDirection, language, workspaceId } = read()
+  // An approved storyboard stays as it was approved.
+  if (!options?.instructions || remixInstructions || storyboardId) return
   write('Deine Anweisungen werden ausgewertet.', { preparationStage: 'reference' })
   const workspace = services.workspaceFor(workspaceId)
   const plan = await timed(
