@@ -93,7 +93,8 @@ function initialState(workspaceId: string): AppState {
       remix: false,
       source: null,
       storyboard: null,
-      editor: draft.editor,
+      // A brief that was left unfinished is no place for the slideshow of another one.
+      editor: draft.briefTouched ? createEditorContext() : draft.editor,
     },
   }
 }

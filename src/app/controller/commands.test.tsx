@@ -344,6 +344,24 @@ for (const { name, opens, shows } of arrivals) {
   })
 }
 
+test('an idea typed while another one is made has a brief of its own, and keeps it', async () => {
+  let status = 'running'
+  const made = aDraft('made', ['Made'])
+  const answer = () => ({ job: { id: 'c1', status }, ...(status === 'completed' && { draft: made }) })
+  service['public-adapt'] = answer
+  service['public-adapt?jobId=c1'] = answer
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation({ variants: 2 })
+  await app.commands.createPost()
+  expect(app.get().draft).toMatchObject({ topic: '', step: 'brief' })
+  app.update(({ draft }) => ({ draft: { ...draft, topic: 'Cold water', briefTouched: true } }))
+  status = 'completed'
+  await expect
+    .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })
+    .toContain('made')
+  expect(app.get().draft).toMatchObject({ topic: 'Cold water', slides: [] })
+})
+
 test('of two images for one slide the later choice stays, whichever arrives last', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   const arrived = { first: Promise.withResolvers<void>(), second: Promise.withResolvers<void>() }

@@ -23,6 +23,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
   /** For another try after the service refused to begin. */
   let lastStart: JsonRecord | null = null
 
+  async function start(request: JsonRecord): Promise<void> {
+    lastStart = request
+    const answer = await creationJob.start(request)
+    // From here on the service has the idea; until then the brief leads back from a refusal.
+    if (answer?.job) changeDraft(app, app.get().creation.editor, { briefTouched: false })
+  }
+
   async function openBrief(findIdea: () => string): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
     const idea = findIdea()
@@ -50,8 +57,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const { editor } = app.get().draft
     changeDraft(app, editor, { step: 'design' })
     showStudio(app, { studioView: 'progress', creating: true, remix: isRemix, source, editor })
-    lastStart = request
-    await creationJob.start(request)
+    await start(request)
   }
 
   async function startAdaptation(
@@ -84,11 +90,9 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const { first, rest } = splitImageSeries(body, variants)
     if (!(await commands.flushOpenDraft())) return
     creationJob.clear()
-    // The brief stays filled in, for the way back from a creation that was refused.
     const editor = replaceEditor(app, null, { ...briefFields(draft), step: 'design' })
     showStudio(app, { studioView: 'progress', creating: true, remix: false, source: null, editor })
-    lastStart = first
-    await creationJob.start(first)
+    await start(first)
     await queueVariants(app, rest)
   }
 
@@ -109,7 +113,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     async retryCreation() {
       const { job, result } = creationJob.getState()
       if (!job) {
-        if (lastStart) await creationJob.start(lastStart)
+        if (lastStart) await start(lastStart)
         return
       }
       if (job.creationKind === 'idea' || (!job.sourceId && job.idea)) {

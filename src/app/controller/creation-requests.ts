@@ -33,6 +33,9 @@ export function buildBody(state: AppState, input: JsonRecord, idea: string): Jso
     ...(input.language ? { language: input.language } : {}),
     ...(input.hookStyle ? { hookStyle: input.hookStyle } : {}),
     slideCount: wishedSlideCount(input.slideCount),
+    // Only slideshows with pictures are planned, whatever the brief says by now.
+    generateImages: true,
+    ai: true,
     storyboardId: input.storyboardId,
   }
 }

@@ -2,7 +2,7 @@ import { terminal } from '../../clients/local-jobs.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 
 /** Follows the brand's creation until the returned function is called, also one that was started before. */
@@ -17,7 +17,7 @@ export function followCreation(app: AppController): () => void {
     const { job, result, submitting } = creationJob.getState()
     const isRunning = isOpenCreation(job)
     const { creation, draft } = app.get()
-    if (isRunning && !wasRunning && creation.editor === draft.editor) {
+    if (isRunning && !wasRunning && creation.editor === draft.editor && !isBriefStarted(draft)) {
       app.update({ creation: { ...creation, studioView: 'progress' } })
     }
     if (creation.creating && job && terminal(job.status) && !submitting) {
@@ -51,8 +51,8 @@ function finishCreation(app: AppController, draft: Draft): void {
   const { creation, draft: open } = app.get()
   if (creation.remix || creationJob.getState().result?.remix) {
     commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
-  } else if (open.editor !== creation.editor) {
-    // Whoever has turned to another slideshow is not called back from it.
+  } else if (open.editor !== creation.editor || isBriefStarted(open)) {
+    // Whoever has turned to another slideshow, or begun one, is not called back from it.
     commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
   } else {
     commands.loadDraft(draft)

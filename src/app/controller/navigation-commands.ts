@@ -83,7 +83,9 @@ export function createNavigationCommands(app: AppController): NavigationCommands
 
 /** An empty editor shows the draft that was edited last, else the brief for a new one. */
 function openLastDraft(app: AppController): void {
-  const { draft, brandState } = app.get()
+  const { draft, brandState, creation } = app.get()
+  // It waits for the slideshow that is being made.
+  if (creation.studioView === 'progress' && app.creationJob.getState().job) return
   if (draft.slides.length > 0 || draft.briefTouched || draft.studioBusy) return
   const last = lastEditedDraft(brandState?.drafts ?? [])
   changeDraft(app, draft.editor, { step: last ? 'design' : 'brief' })

@@ -1,10 +1,13 @@
+import { keepIdea } from '../../clients/kept-idea.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
+import { cardText } from '../../models/storyboard/card-text.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
+import { isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
@@ -64,6 +67,10 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       const options = storyboard.options ?? screen.options
       const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
       if (storyboard.kind === 'create') {
+        const { draft } = app.get()
+        // A plan from earlier is built: what the brief says now is another idea.
+        const isSameIdea = cardText(draft.topic, 300) === cardText(screen.brief.topic, 300)
+        if (isBriefStarted(draft) && !isSameIdea) keepIdea(draft.topic)
         close()
         const { topic: idea, language } = storyboard.brief
         const slideCount = storyboard.slides.length

@@ -8,19 +8,25 @@ import { changeDraft } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { unsavedFor } from './unsaved-drafts.ts'
 
-/** A brand that opens in the studio shows the draft that was open there, else the one edited last. */
+/** A brand that opens in the studio shows what was open there, else the draft edited last. */
 export async function openDraftAtStart(app: AppController): Promise<void> {
   const { page, draft, creation, brandState } = app.get()
   // The brief is back, and its idea with it.
   if (draft.briefTouched) takeKeptIdea()
-  if (page !== 'studio' || draft.editor !== creation.editor) return
+  if (page !== 'studio') return
   if (draft.briefTouched) {
     changeDraft(app, draft.editor, { step: 'brief' })
     return
   }
+  if (draft.editor !== creation.editor) return
   const view = readWorkspaceView(app.workspace.id)
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
   if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
+  const { job } = app.creationJob.getState()
+  if (!draftId && job && job.status !== 'completed') {
+    app.update((state) => ({ creation: { ...state.creation, studioView: 'progress' } }))
+    return
+  }
   const last = lastEditedDraft(brandState?.drafts ?? [])
   if (last && (await loadStoredDraft(app, last.id))) return
   changeDraft(app, app.get().draft.editor, { step: 'brief' })
