@@ -47,10 +47,11 @@ export function MenuItems({
   const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
 
   useLayoutEffect(() => {
+    if (!open) return
     const row = list.current?.querySelector(`:scope > [data-index="${active}"]`) ?? list.current
     if (row && row !== document.activeElement) focusQuietly(row)
     if (active >= 0) row?.scrollIntoView({ block: 'nearest' })
-  }, [active])
+  }, [active, open])
 
   const choose = (index: number, byKeyboard: boolean) => {
     const item = items[index]

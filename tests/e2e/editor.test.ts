@@ -87,33 +87,34 @@ async function drag(page: Page, element: Locator, by: { x: number; y: number }, 
   return guides
 }
 
-/** What the slide looks like, without anything selected. */
+// Bars and messages lie over the slide's edges.
+const SLIDE_ALONE =
+  'body * { visibility: hidden !important } .slide-stage, .slide-stage canvas { visibility: visible !important }'
+
+/** What the slide looks like, without anything around it. */
 async function pictureOf(page: Page): Promise<string> {
-  await page.keyboard.press('Escape')
-  await page.keyboard.press('Escape')
-  await page.mouse.move(5, 5)
-  let last = ''
-  // Pictures arrive after the slide.
-  await expect
-    .poll(async () => {
-      const before = last
-      last = (await page.locator('.slide-stage').screenshot()).toString('base64')
-      return last === before
-    })
-    .toBe(true)
-  return last
+  return (await page.locator('.slide-stage').screenshot({ style: SLIDE_ALONE })).toString('base64')
 }
 
 /** Undoes all there is and redoes it: slides and pixels are those from before. */
 async function travelBackAndForth(page: Page, title: string, before: Slide[]): Promise<void> {
-  const end = await pictureOf(page)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  let end = ''
+  // Pictures arrive after the slide.
+  const isSettled = async () => {
+    const before = end
+    end = await pictureOf(page)
+    return end === before
+  }
+  await expect.poll(isSettled).toBe(true)
   await page.getByText('Saved', { exact: true }).waitFor()
   const after = await storedSlides(title)
   while (await undo(page).isEnabled()) await page.keyboard.press('Control+z')
   await stored(title, (slides) => slides).toEqual(before)
   while (await redo(page).isEnabled()) await page.keyboard.press('Control+Shift+z')
   await stored(title, (slides) => slides).toEqual(after)
-  expect((await pictureOf(page)) === end).toBe(true)
+  await expect.poll(async () => (await pictureOf(page)) === end).toBe(true)
 }
 
 test('a day of designing with the mouse, undone and redone to the same pixels', async () => {
@@ -205,15 +206,15 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
 
 /** Goes on with Tab until a control with this name has the focus; Escape leads out of the slide. */
 async function tabTo(page: Page, name: string | RegExp, key = 'Tab'): Promise<void> {
-  const focused = page.locator(':focus')
   for (let presses = 0; presses < 150; presses++) {
     await page.keyboard.press(key)
-    const label = await focused
-      .evaluate((element) => element.getAttribute('aria-label') ?? element.textContent ?? '')
-      .catch(() => '')
+    const { label, isOnSlide } = await page.evaluate(() => {
+      const focused = document.activeElement
+      const label = focused?.getAttribute('aria-label') ?? focused?.textContent ?? ''
+      return { label, isOnSlide: focused?.matches('.stage-element') }
+    })
     if (typeof name === 'string' ? label === name : name.test(label)) return
-    if (await focused.evaluate((element) => element.matches('.stage-element')).catch(() => false))
-      await page.keyboard.press('Escape')
+    if (isOnSlide) await page.keyboard.press('Escape')
   }
   throw new Error(`Tab never reaches ${name}.`)
 }

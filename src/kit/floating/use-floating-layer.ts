@@ -21,7 +21,8 @@ interface FloatingLayerOptions {
 /** What popovers and sheets have in common: a place in the stack, Escape, and the way of the focus in and back. */
 export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
   const { open, surface } = options
-  const focusedBefore = useRef<Element | null>(null)
+  // Null if it was nowhere; undefined before the first opening.
+  const focusedBefore = useRef<Element | null>(undefined)
   const scope = useDismissScope(surface)
 
   const keyPressed = useEffectEvent((event: KeyboardEvent, layer: object) => {
@@ -32,7 +33,9 @@ export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
     options.onEscape()
   })
   const opened = useEffectEvent(() => {
-    focusedBefore.current = document.activeElement
+    // What lies in the layer may have taken the focus already: that is no place to return to.
+    const { activeElement } = document
+    focusedBefore.current = scope.contains(activeElement) ? null : activeElement
     const layer = {}
     const leaveStack = pushLayer(layer)
     const end = options.whileOpen?.()
@@ -47,7 +50,7 @@ export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
   })
   const closed = useEffectEvent(() => {
     const { anchor, returnsFocus = true } = options
-    if (returnsFocus && focusedBefore.current) {
+    if (returnsFocus && focusedBefore.current !== undefined) {
       returnFocus(scope, anchorElement(anchor), focusedBefore.current)
     }
   })
