@@ -64,10 +64,9 @@ export async function openPage(
   return { page, complaints }
 }
 
-/** Waits for a file of the interface that loads ahead of its use, so that the page can do without the service. */
-export async function loadedAhead(page: Page, file: string): Promise<void> {
-  await page.waitForFunction(
-    (part) => performance.getEntriesByType('resource').some(({ name }) => name.includes(part)),
-    file,
-  )
+/** Waits until all that loads ahead of its use is there, so that the page can do without the service. */
+export async function loadedAhead(page: Page): Promise<void> {
+  await page.waitForFunction(() => performance.getEntriesByName('loaded-ahead').length > 0, undefined, {
+    timeout: 60_000,
+  })
 }

@@ -24,6 +24,8 @@ export function loadScreensWhenIdle(): void {
   whenIdle(async () => {
     // One by one: while the service is away, only one of them asks for it.
     for (const load of loaders) await load().catch(() => {})
+    // From here on, the page can do without the service.
+    performance.mark('loaded-ahead')
   })
 }
 
