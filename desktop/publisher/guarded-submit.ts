@@ -4,7 +4,7 @@ import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import { t } from '../ui-locale.ts'
 import type { ReportProgress } from './channel-run.ts'
 import type { PageDriver } from './driver/page-driver.ts'
-import { pause, until } from './driver/steps.ts'
+import { clockMs, pause, until } from './driver/steps.ts'
 import type { ReceiptReading, ReceiptRequest } from './page/page-commands.ts'
 import { LABELS } from './page/page-data.ts'
 import { RECEIPT_TIMEOUT_MS } from './publisher-settings.ts'
@@ -150,7 +150,7 @@ export async function awaitSubmitOutcome({
   pollMs = 750,
   leftComposerGraceMs = platform === 'tiktok' ? LEFT_COMPOSER_GRACE_MS : undefined,
 }: WatchOptions): Promise<SubmitOutcome> {
-  const deadline = Date.now() + timeoutMs
+  const deadline = clockMs() + timeoutMs
   const confirmed: string[] = []
   let lastReceipt: ReceiptReading | undefined
   let failingSince: number | undefined
@@ -166,7 +166,7 @@ export async function awaitSubmitOutcome({
     return clicked === true
   }
 
-  while (Date.now() < deadline) {
+  while (clockMs() < deadline) {
     const receipt = await readReceipt(driver, args).catch((error) => {
       if (/verlassen|Sicherheitsprüfung/.test(messageOf(error))) throw error
       return undefined
@@ -179,11 +179,11 @@ export async function awaitSubmitOutcome({
         continue
       }
       const { failures, inProgress, url } = receipt.diagnostics
-      failingSince = failures.length > 0 && !inProgress ? (failingSince ?? Date.now()) : undefined
-      if (failingSince !== undefined && Date.now() - failingSince >= PERSISTENT_FAILURE_MS) break
+      failingSince = failures.length > 0 && !inProgress ? (failingSince ?? clockMs()) : undefined
+      if (failingSince !== undefined && clockMs() - failingSince >= PERSISTENT_FAILURE_MS) break
       if (leftComposerGraceMs !== undefined) {
-        leftSince = hasLeftUpload(url) ? (leftSince ?? Date.now()) : undefined
-        if (leftSince !== undefined && Date.now() - leftSince >= leftComposerGraceMs) {
+        leftSince = hasLeftUpload(url) ? (leftSince ?? clockMs()) : undefined
+        if (leftSince !== undefined && clockMs() - leftSince >= leftComposerGraceMs) {
           const tail = describeOutcome(receipt.diagnostics, { confirmed })
           throw new UnclearOutcome(`TikTok hat die Upload-Seite nach dem Senden verlassen.${tail}`, {
             lastReceipt,
@@ -193,7 +193,7 @@ export async function awaitSubmitOutcome({
         }
       }
     }
-    await pause(Math.min(pollMs, deadline - Date.now()))
+    await pause(Math.min(pollMs, deadline - clockMs()))
   }
   const tail = describeOutcome(lastReceipt?.diagnostics, { confirmed })
   throw new UnclearOutcome(

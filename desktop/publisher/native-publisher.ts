@@ -25,7 +25,7 @@ import {
   type RunChannel,
   stopDetails,
 } from './channel-run.ts'
-import { checkCancelled, pause, withCancelCheck } from './driver/steps.ts'
+import { checkCancelled, clockMs, pause, withCancelCheck } from './driver/steps.ts'
 import { validateManifest, verifyFiles } from './manifest-check.ts'
 import { createOutbox, type DurableList, openDurableList } from './outbox.ts'
 import { createDiagnosticsLog, createMusicHistory } from './publisher-records.ts'
@@ -197,7 +197,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     publicationId: string,
     event: Omit<ProgressEvent, 'eventId'>,
   ): Promise<ProgressEvent['status'] | undefined> {
-    const deadline = Date.now() + terminalRecoveryTimeoutMs
+    const deadline = clockMs() + terminalRecoveryTimeoutMs
     try {
       const eventId = await outbox.add(publicationId, event)
       for (let tries = 1; ; tries++) {
@@ -205,7 +205,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
           await outbox.flush()
           return outbox.outcomeOf(eventId)
         } catch (error) {
-          if (tries >= terminalRecoveryAttempts || Date.now() >= deadline) throw error
+          if (tries >= terminalRecoveryAttempts || clockMs() >= deadline) throw error
           await pause(terminalRecoveryDelayMs)
         }
       }
@@ -526,18 +526,18 @@ async function readyManifest(
   read: () => Promise<unknown>,
   progress: ReportProgress,
 ): Promise<PhotoManifest | ReelManifest> {
-  const startedAt = Date.now()
+  const startedAt = clockMs()
   let reported = { phase: '', at: 0 }
   for (;;) {
     checkCancelled()
     const manifest = (await read()) as DesktopManifest
     if (manifest.status !== 'video-preparing') return manifest
-    if (Date.now() - startedAt >= REEL_LIMIT_MS) {
+    if (clockMs() - startedAt >= REEL_LIMIT_MS) {
       throw new Error('Das Instagram-Reel wurde innerhalb von 15 Minuten nicht fertig vorbereitet.')
     }
     const phase = manifest.phase || 'Video wird vorbereitet'
-    if (phase !== reported.phase || Date.now() - reported.at >= REEL_REPORT_MS) {
-      reported = { phase, at: Date.now() }
+    if (phase !== reported.phase || clockMs() - reported.at >= REEL_REPORT_MS) {
+      reported = { phase, at: clockMs() }
       await progress('preparing', phase)
     }
     await pause(1000)

@@ -8,7 +8,7 @@ import { ACCOUNT_ORIGINS } from '../accounts/account-platforms.ts'
 import type { HiddenPage } from './channel-run.ts'
 import type { PageDriver } from './driver/page-driver.ts'
 import { loadPlatformPage } from './driver/page-loading.ts'
-import { pause, until } from './driver/steps.ts'
+import { clockMs, pause, until } from './driver/steps.ts'
 import { captionKey } from './page/caption-key.ts'
 import type { ReceiptReading } from './page/page-commands.ts'
 import { type DecisionLog, FATAL_STEP, fieldValue } from './publisher-settings.ts'
@@ -172,7 +172,7 @@ export async function readBackTikTokPost(
 ): Promise<FoundPost | undefined> {
   const handle = accountHandle(account)
   if (!handle || !captionKey(caption)) return undefined
-  const deadline = Date.now() + timeoutMs
+  const deadline = clockMs() + timeoutMs
   const only = expectedUrl ? linkCandidateUrl('tiktok', expectedUrl, handle) : undefined
   for (;;) {
     const posts = only
@@ -190,7 +190,7 @@ export async function readBackTikTokPost(
       )
       if (await settled(detail, undefined)) return post
     }
-    if (Date.now() + retryMs >= deadline) return undefined
+    if (clockMs() + retryMs >= deadline) return undefined
     await pause(retryMs)
   }
 }

@@ -12,7 +12,7 @@ import type {
 } from '../page/page-commands.ts'
 import { type DecisionLog, FATAL_STEP, FRAME_TIMING, type FrameTiming } from '../publisher-settings.ts'
 import type { PageDriver } from './page-driver.ts'
-import { checkCancelled, pause, until } from './steps.ts'
+import { checkCancelled, clockMs, pause, until } from './steps.ts'
 
 // Proves before the final click that the platform holds exactly the approved slides. A timeout proves nothing.
 
@@ -201,8 +201,8 @@ export async function verifyInstagramFrame(
   const timing = { ...FRAME_TIMING, ...changes }
   const accepted = [expected, ...files.filter((file) => frameKey(file) !== frameKey(expected))]
   const cache = cacheOf(driver)
-  const startedAt = Date.now()
-  const leftMs = () => startedAt + timing.budgetMs - Date.now()
+  const startedAt = clockMs()
+  const leftMs = () => startedAt + timing.budgetMs - clockMs()
   const hashes = new Map<string, string | null>()
   const tries = new Map<string, number>()
   const samples = new Map<string, Uint8Array>()
@@ -220,7 +220,7 @@ export async function verifyInstagramFrame(
 
   async function ask(request: FrameRequest & { stage: string }): Promise<FrameAnswer | undefined> {
     const { stage } = request
-    const calledAt = Date.now()
+    const calledAt = clockMs()
     seen.stage = stage
     seen.calls++
     try {
@@ -241,7 +241,7 @@ export async function verifyInstagramFrame(
       seen.error = message.slice(0, 120)
       return undefined
     } finally {
-      seen.slowestMs = Math.max(seen.slowestMs, Date.now() - calledAt)
+      seen.slowestMs = Math.max(seen.slowestMs, clockMs() - calledAt)
     }
   }
 
@@ -253,7 +253,7 @@ export async function verifyInstagramFrame(
       phase,
       evidence,
       ...(file.slide === expected.slide ? {} : { matchedSlide: file.slide }),
-      ms: Date.now() - startedAt,
+      ms: clockMs() - startedAt,
       calls,
       ...(timeouts ? { timeouts } : {}),
       slowestMs,
@@ -316,7 +316,7 @@ export async function verifyInstagramFrame(
     const answer = await ask({ stage: 'geometry' })
     if (answer && !answer.error) geometry = answer
     wasShown ||= (answer?.shownCount ?? 0) > 0
-    const elapsedMs = Date.now() - startedAt
+    const elapsedMs = clockMs() - startedAt
     // Only where no picture at all is shown may the earlier proof count.
     if (isProvenBefore && !wasShown && elapsedMs >= timing.captionHiddenMs) {
       const { calls, timeouts } = seen
@@ -374,15 +374,15 @@ export async function instagramRendererGate(
   driver: PageDriver,
   timing: FrameTiming = FRAME_TIMING,
 ): Promise<{ ready: boolean; calls: number; slowestMs: number; ms: number }> {
-  const startedAt = Date.now()
-  const leftMs = () => startedAt + timing.gateMs - Date.now()
+  const startedAt = clockMs()
+  const leftMs = () => startedAt + timing.gateMs - clockMs()
   let calls = 0
   let slowestMs = 0
-  const result = (ready: boolean) => ({ ready, calls, slowestMs, ms: Date.now() - startedAt })
+  const result = (ready: boolean) => ({ ready, calls, slowestMs, ms: clockMs() - startedAt })
   await pause(Math.min(timing.pollMs, timing.gateMs))
   while (leftMs() > 0) {
     checkCancelled()
-    const calledAt = Date.now()
+    const calledAt = clockMs()
     calls++
     const state = await withinTime(
       driver.page('state'),
@@ -392,7 +392,7 @@ export async function instagramRendererGate(
       if (FATAL_STEP.test(messageOf(error))) throw error
       return undefined
     })
-    const tookMs = Date.now() - calledAt
+    const tookMs = clockMs() - calledAt
     slowestMs = Math.max(slowestMs, tookMs)
     if (state && tookMs < timing.gateFastMs) return result(true)
     await pause(Math.min(timing.pollMs, leftMs()))

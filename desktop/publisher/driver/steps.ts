@@ -15,6 +15,9 @@ export function checkCancelled(): void {
   cancelChecks.getStore()?.()
 }
 
+/** For measuring waits: setting the computer's clock, or its sleep, must not end a look at a post. */
+export const clockMs = (): number => Math.round(performance.now())
+
 export async function pause(durationMs: number): Promise<void> {
   if (durationMs > 0) await wait(durationMs)
 }
@@ -26,12 +29,12 @@ export async function until<Value>(
   message: string,
   limitMs = 20_000,
 ): Promise<Value> {
-  const deadline = Date.now() + limitMs
+  const deadline = clockMs() + limitMs
   for (;;) {
     checkCancelled()
-    const value = await withinTime(Promise.resolve(read()), Math.max(1, deadline - Date.now()), message)
+    const value = await withinTime(Promise.resolve(read()), Math.max(1, deadline - clockMs()), message)
     if (isAccepted(value)) return value
-    await pause(Math.min(POLL_MS, deadline - Date.now()))
-    if (Date.now() >= deadline) throw new Error(message)
+    await pause(Math.min(POLL_MS, deadline - clockMs()))
+    if (clockMs() >= deadline) throw new Error(message)
   }
 }

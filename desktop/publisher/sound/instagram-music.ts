@@ -3,7 +3,7 @@ import { messageOf } from '../../../src/models/core/app-error.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import type { PhotoManifest } from '../../../src/models/publishing/desktop-run.ts'
 import type { PageDriver } from '../driver/page-driver.ts'
-import { until } from '../driver/steps.ts'
+import { clockMs, until } from '../driver/steps.ts'
 import type { SoundCandidate } from '../page/page-commands.ts'
 import { FATAL_STEP, listKey } from '../publisher-settings.ts'
 import { type MusicRecord, rankSounds } from './sound-choice.ts'
@@ -124,7 +124,7 @@ async function findSound(driver: PageDriver, manifest: PhotoManifest): Promise<C
 }
 
 async function matchIn(driver: PageDriver, query: string, trackId: string | null) {
-  const startedAt = Date.now()
+  const startedAt = clockMs()
   let lastKey = ''
   let equalReads = 0
   let rows: SoundCandidate[] = []
@@ -135,7 +135,7 @@ async function matchIn(driver: PageDriver, query: string, trackId: string | null
     lastKey = key
     return rankSounds(rows, { trackId }, query)
   }
-  const isSettled = () => rows.length > 0 && equalReads >= 3 && Date.now() - startedAt >= SETTLED_AFTER_MS
+  const isSettled = () => rows.length > 0 && equalReads >= 3 && clockMs() - startedAt >= SETTLED_AFTER_MS
   try {
     await until(read, (found) => found || isSettled(), 'No sound matches yet.', 10_000)
   } catch (error) {

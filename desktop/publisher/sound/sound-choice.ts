@@ -3,7 +3,7 @@ import { oneLine } from '../../../src/models/core/text.ts'
 import type { PhotoManifest } from '../../../src/models/publishing/desktop-run.ts'
 import { ChannelStop, type MusicVariety } from '../channel-run.ts'
 import type { PageDriver } from '../driver/page-driver.ts'
-import { checkCancelled, pause } from '../driver/steps.ts'
+import { checkCancelled, clockMs, pause } from '../driver/steps.ts'
 import type { SoundCandidate } from '../page/page-commands.ts'
 import { OWN_TABS, RECOMMENDED_TABS, SOUND_SEARCH } from '../page/page-data.ts'
 import {
@@ -260,9 +260,9 @@ export async function chooseTikTokMusic(
       mood,
       ...(recent.length ? { recent: recent.length, turn } : {}),
     })
-    const deadline = Date.now() + timing.moodBudgetMs
+    const deadline = clockMs() + timing.moodBudgetMs
     for (const query of queries) {
-      const leftMs = deadline - Date.now()
+      const leftMs = deadline - clockMs()
       if (leftMs < timing.minSearchMs) {
         note('mood', 'budget-exhausted', { query, budgetMs: timing.moodBudgetMs })
         return undefined
@@ -430,7 +430,7 @@ export async function waitForManualSound(
   manifest: PhotoManifest,
   { handoff, exclude, decisions, timing }: ManualChoice,
 ): Promise<{ title: string; evidence: string; chip?: string | null }> {
-  const startedAt = Date.now()
+  const startedAt = clockMs()
   let chosenTitle: string | null = null
   const left = (reason: string) =>
     new ChannelStop(
@@ -445,7 +445,7 @@ export async function waitForManualSound(
   await driver.page('install-sound-watch').catch(() => {})
   try {
     await handoff.begin(decisions)
-    while (Date.now() - startedAt < handoff.timeoutMs) {
+    while (clockMs() - startedAt < handoff.timeoutMs) {
       checkCancelled()
       const state = await driver.check().catch((error) => {
         const message = messageOf(error)
@@ -472,7 +472,7 @@ export async function waitForManualSound(
           return { title: chosenTitle ?? sound.chip, evidence: 'new-composer-chip', chip: sound.chip }
         }
       }
-      await pause(Math.min(timing.manualPollMs, handoff.timeoutMs - (Date.now() - startedAt)))
+      await pause(Math.min(timing.manualPollMs, handoff.timeoutMs - (clockMs() - startedAt)))
     }
   } catch (error) {
     if (error instanceof ChannelStop) throw error

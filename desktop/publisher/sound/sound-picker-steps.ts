@@ -1,7 +1,7 @@
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import type { PageDriver } from '../driver/page-driver.ts'
-import { checkCancelled, pause } from '../driver/steps.ts'
+import { checkCancelled, clockMs, pause } from '../driver/steps.ts'
 import type { SoundCandidate, SoundReference } from '../page/page-commands.ts'
 import { LABELS, SOUND_SEARCH } from '../page/page-data.ts'
 import { FATAL_STEP, listKey, type MusicTiming, soundTitle } from '../publisher-settings.ts'
@@ -31,13 +31,13 @@ export async function pollMusic<Value>(
   isAccepted: (value: Value) => unknown,
   { timeoutMs, intervalMs }: { timeoutMs: number; intervalMs: number },
 ): Promise<Value> {
-  const deadline = Date.now() + timeoutMs
+  const deadline = clockMs() + timeoutMs
   for (;;) {
     checkCancelled()
     const value = await read()
     if (isAccepted(value)) return value
-    await pause(Math.min(intervalMs, deadline - Date.now()))
-    if (Date.now() >= deadline) throw new MusicPollTimeout(value)
+    await pause(Math.min(intervalMs, deadline - clockMs()))
+    if (clockMs() >= deadline) throw new MusicPollTimeout(value)
   }
 }
 
@@ -74,7 +74,7 @@ export async function settleSoundRows(
   { timing, trackId = null, baselineKey, accept = () => false }: SettleOptions,
 ): Promise<SettledRows> {
   const { searchTimeoutMs, settleMs, pollMs } = timing
-  const startedAt = Date.now()
+  const startedAt = clockMs()
   let equalReads = 0
   let lastKey: string | undefined
   const read = async (): Promise<SettledRows> => {
@@ -85,7 +85,7 @@ export async function settleSoundRows(
     return { rows, key, changed: baselineKey === undefined || key !== baselineKey }
   }
   const isSettled = ({ rows, changed }: SettledRows) =>
-    rows.length > 0 && ((changed && accept(rows)) || (equalReads >= 2 && Date.now() - startedAt >= settleMs))
+    rows.length > 0 && ((changed && accept(rows)) || (equalReads >= 2 && clockMs() - startedAt >= settleMs))
   try {
     return await pollMusic(read, isSettled, { timeoutMs: searchTimeoutMs, intervalMs: pollMs })
   } catch (error) {
@@ -118,7 +118,7 @@ export async function searchSounds(
   }
   const baselineKey = listKey((await driver.page('sound-candidates', { trackId })) ?? [])
   await driver.typeSearch(SOUND_SEARCH, query)
-  const startedAt = Date.now()
+  const startedAt = clockMs()
   const settle = (searchTimeoutMs: number) =>
     settleSoundRows(driver, {
       timing: { ...timing, searchTimeoutMs },
@@ -132,7 +132,7 @@ export async function searchSounds(
   // The return key did not start the search; its suggestion does.
   const suggestion = await clickSuggestion(driver, query)
   if (!suggestion?.found) return { searched: true, ...first, suggestion }
-  const leftMs = timing.searchTimeoutMs - (Date.now() - startedAt)
+  const leftMs = timing.searchTimeoutMs - (clockMs() - startedAt)
   return { searched: true, ...(await settle(Math.max(timing.settleMs, leftMs))), suggestion }
 }
 
