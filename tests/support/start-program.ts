@@ -38,6 +38,7 @@ interface StartOptions {
   main?: string
   /** For Chromium, such as those of `startPlatformPages`. */
   switches?: readonly string[]
+  env?: Readonly<Record<string, string>>
   /** Free unless it is given. */
   port?: number
   /** Prints its report and ends, instead of staying open. */
@@ -94,7 +95,7 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     `--release-startup-test-secondary-port=${secondaryPort}`,
     ...(endsByItself ? [] : ['--release-startup-test-keep-open']),
   ]
-  const env = { ...process.env, RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches) }
+  const env = { ...process.env, ...options.env, RADAREZ_STANDIN_SWITCHES: JSON.stringify(switches) }
   const program = fork(inProject(main), args, { ...onStandin, env, silent: true })
   endWithTests(program)
   const ended = once(program, 'exit').then(([code]) => code as number | null)
