@@ -23,7 +23,8 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
   if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
   const { job } = app.creationJob.getState()
-  if (!draftId && job && job.status !== 'completed') {
+  // A finished one opened its draft, unless it is compared with the post it was made from.
+  if (!draftId && job && (job.status !== 'completed' || job.sourceId)) {
     app.update((state) => ({ creation: { ...state.creation, studioView: 'progress' } }))
     return
   }
