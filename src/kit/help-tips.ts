@@ -151,6 +151,11 @@ interface ImageStop {
   kind?: string
 }
 
+/** What a creation with missing pictures is headed. */
+export function imageLimitTitle(limit?: ImageStop | null): string {
+  return limit?.reason === 'failed' ? 'Bilder fehlen' : 'Bild-Limit erreicht'
+}
+
 /** The question above the ways to go on when images have stopped. */
 export function imageLimitPrompt(limit?: ImageStop | null): string {
   if (limit?.reason === 'failed') {

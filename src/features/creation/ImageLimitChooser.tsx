@@ -32,6 +32,8 @@ interface ImageLimitChooserProps {
   limit: (PublicImageLimit & { reason?: string }) | null | undefined
   draftId: string | null | undefined
   jobId: string | undefined
+  /** What the provider or this computer objected to. German. */
+  reason?: string | null
   /** The slideshow with its missing photos. */
   onFilled: (draft: Draft) => void
   onRetry?: () => void
@@ -47,6 +49,7 @@ function Choices({
   limit,
   draftId,
   jobId,
+  reason,
   onFilled,
   onRetry,
 }: ImageLimitChooserProps & { limit: NonNullable<ImageLimitChooserProps['limit']> }): JSX.Element {
@@ -106,6 +109,7 @@ function Choices({
         {t(imageLimitPrompt(limit))}{' '}
         <InfoTip id={limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'} />
       </h2>
+      {reason && <p className="image-limit-note">{t(reason)}</p>}
       <div className="image-limit-options" role="group" aria-label={t('Fehlende Bilder ersetzen')}>
         <OptionButton
           first

@@ -55,6 +55,7 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
           limit={job.imageLimit}
           draftId={reply.draft?.id ?? job.draftId}
           jobId={job.id}
+          reason={job.errorDetail}
           onFilled={onOpenDraft}
           onRetry={onRetry}
         />

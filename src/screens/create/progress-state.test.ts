@@ -28,6 +28,14 @@ test.each([
     'Bild-Limit erreicht',
   ],
   [
+    'a picture that failed',
+    of(
+      { status: 'needsReview', phase: 'images', imageLimit: { missing: [2], reason: 'failed' } },
+      { active: false },
+    ),
+    'Bilder fehlen',
+  ],
+  [
     'a limit that was answered',
     of({ status: 'needsReview', imageLimit: { missing: [], resolved: true } }, { active: false }),
     'Dein Entwurf ist bereit',

@@ -1,5 +1,6 @@
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { imageLimitTitle } from '../../kit/help-tips.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
@@ -75,7 +76,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   )
 
   function title(): string {
-    if (isLimitOpen) return 'Bild-Limit erreicht'
+    if (isLimitOpen) return imageLimitTitle(job.imageLimit)
     if (isUnreachable && hasJob) return 'Verbindung wird geprüft'
     if (isStopped) return 'Erstellung gestoppt'
     if (status === 'needsReview') return 'Dein Entwurf ist bereit'

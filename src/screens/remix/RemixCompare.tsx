@@ -13,6 +13,7 @@ import {
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { imageLimitTitle } from '../../kit/help-tips.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
@@ -57,7 +58,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
   return (
     <section className="compare" aria-label={t('Original und deine Version')}>
       <header className="compare-head">
-        <h1>{t(isLimitOpen ? 'Bild-Limit erreicht' : STAGE_TITLES[stage])}</h1>
+        <h1>{t(isLimitOpen ? imageLimitTitle(job.imageLimit) : STAGE_TITLES[stage])}</h1>
         <div className="compare-eyebrow">
           <span>
             {t(REMIX_MODE_COPY[mode].label)} · {handle ? `@${handle}` : t('Original')}
@@ -105,6 +106,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           limit={job.imageLimit}
           draftId={draft?.id ?? job.draftId}
           jobId={job.id}
+          reason={job.errorDetail}
           onFilled={onOpenDraft}
           onRetry={onRetry}
         />
