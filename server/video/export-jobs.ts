@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
+import { storageProblem } from '../core/storage-problems.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { type ExportResult, renderExport } from './export-renderer.ts'
 import { ToolError } from './media-tools.ts'
@@ -98,7 +99,7 @@ export function createExportJobs({
       })
       job.status = 'done'
     } catch (error) {
-      job.error = lastWords(error)
+      job.error = lastWords(storageProblem(error) ?? error)
       job.status = 'failed'
     }
     if (job.cancel.signal.aborted) await rm(job.dir, { recursive: true, force: true })

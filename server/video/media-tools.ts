@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { startProgram } from '../core/outside-program.ts'
+import { storageProblem } from '../core/storage-problems.ts'
 
 const homebrew = '/opt/homebrew/bin'
 
@@ -81,6 +82,8 @@ export async function runTool(
   if (startError?.code === 'ENOENT')
     throw new AppError('Für Videos fehlt auf diesem Mac das Programm ffmpeg.')
   if (startError) throw new ToolError(startError.message)
+  const fullDisk = /no space left on device/i.test(text) && storageProblem({ code: 'ENOSPC' })
+  if (exitCode !== 0 && fullDisk) throw fullDisk
   if (problem || exitCode !== 0)
     throw new ToolError(problem || text || `${file} ended with ${exitCode}.`, text)
   return { stdout: output, stderr: text }

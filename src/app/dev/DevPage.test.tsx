@@ -19,7 +19,7 @@ test('every control shows in both looks and languages without an error, and fits
     </LocaleProvider>,
   )
   for (const choice of ['Light', 'DE']) await page.getByRole('radio', { name: choice, exact: true }).click()
-  for (const part of ['Overview', 'Controls', 'Dialogs, menus, messages', 'Inspector']) {
+  for (const part of ['Overview', 'Controls', 'Dialogs, menus, messages', 'Inspector', 'Video studio']) {
     await page.getByRole('radio', { name: part, exact: true }).click()
     expect(document.documentElement.scrollWidth, part).toBeLessThanOrEqual(390)
   }

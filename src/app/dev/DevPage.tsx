@@ -8,6 +8,7 @@ import { InspectorSample } from './InspectorSample.tsx'
 import { LayerSamples } from './LayerSamples.tsx'
 import { MoreControls } from './MoreControls.tsx'
 import { SlideGallery } from './SlideGallery.tsx'
+import { VideoSample } from './VideoSample.tsx'
 
 const tabs = {
   overview: { label: 'Overview', Content: ControlsBoard },
@@ -15,6 +16,7 @@ const tabs = {
   layers: { label: 'Dialogs, menus, messages', Content: LayerSamples },
   inspector: { label: 'Inspector', Content: InspectorSample },
   slides: { label: 'Slides', Content: SlideGallery },
+  video: { label: 'Video studio', Content: VideoSample },
 }
 type TabId = keyof typeof tabs
 

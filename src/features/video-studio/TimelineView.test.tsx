@@ -111,6 +111,15 @@ test('the end of a clip snaps to the playhead', async () => {
   expect(lengths()).toEqual([5000, 3000, 3000])
 })
 
+test('the keyboard moves the chosen clip', async () => {
+  const { clip, ids } = await showTimeline()
+  await drag(clip('Zwei'), 0)
+  await userEvent.keyboard('{Control>}{Shift>}{ArrowLeft}{ArrowLeft}{/Shift}{/Control}')
+  expect(ids()).toBe('BAC')
+  await userEvent.keyboard('{Control>}{Shift>}{ArrowRight}{ArrowRight}{/Shift}{/Control}')
+  expect(ids()).toBe('ACB')
+})
+
 test('the keyboard cuts, trims, removes and walks along', async () => {
   const { playhead, clip, ids, lengths } = await showTimeline()
   await drag(clip('Zwei'), 0)

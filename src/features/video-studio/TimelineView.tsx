@@ -5,6 +5,7 @@ import {
   Keyboard,
   Magnet,
   Maximize2,
+  Mic,
   Music,
   Scissors,
   ZoomIn,
@@ -31,6 +32,7 @@ import {
   type CopiedStyle,
   copyStyle,
   formatTimecode,
+  moveShot,
   pasteStyle,
   removeShot,
   rulerStepMs,
@@ -41,7 +43,7 @@ import { projectDurationMs, shotLayout, type VideoProject } from '../../models/v
 import type { Playhead } from './playhead.ts'
 import { type StudioSelection, selectedCaptionId, selectedShotId } from './studio-selection.ts'
 import { AudioTrack, BeatTicks, CaptionTrack, CutMarker, ShotClip, type Waveform } from './TimelineTracks.tsx'
-import { TIMELINE_SHORTCUTS, timelineCommand } from './timeline-keys.ts'
+import { TIMELINE_SHORTCUTS, type TimelineCommand, timelineCommand } from './timeline-keys.ts'
 import { shotAt, useTimelineDrag } from './use-timeline-drag.ts'
 import { useTimelineScale } from './use-timeline-scale.ts'
 
@@ -68,6 +70,9 @@ interface TimelineViewProps {
   /** Every new number opens the list of shortcuts. */
   shortcutRequest: number
 }
+
+/** Without a chosen shot, these keys mean nothing here. */
+const needsShot: readonly TimelineCommand[] = ['remove', 'move-back', 'move-on']
 
 const isTyping = (target: EventTarget): boolean =>
   target instanceof Element && target.closest('input, textarea, select') !== null
@@ -109,7 +114,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
   const pressed = (event: KeyboardEvent<HTMLElement>) => {
     if (isTyping(event.target)) return
     const command = timelineCommand(event)
-    if (!command || (command === 'remove' && !shotId)) return
+    if (!command || (needsShot.includes(command) && !shotId)) return
     event.preventDefault()
     event.stopPropagation()
     const now = playhead.ms
@@ -153,6 +158,12 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
         // The focus may stand on the clip that goes.
         section.current?.focus({ preventScroll: true })
         return onChange(removeShot(project, shotId ?? ''))
+      case 'move-back':
+      case 'move-on': {
+        section.current?.focus({ preventScroll: true })
+        const index = project.shots.findIndex(({ id }) => id === shotId)
+        return onChange(moveShot(project, shotId ?? '', command === 'move-back' ? index - 1 : index + 2))
+      }
       case 'help':
         return setIsSheetOpen(!isSheetOpen)
       case 'escape':
@@ -224,11 +235,13 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
       <div className="timeline-rows">
         <div className="timeline-gutter" aria-hidden="true">
           <span />
-          {[GalleryVerticalEnd, Captions, Music].map((icon, row) => (
-            <span key={row}>
-              <Icon icon={icon} size={14} />
-            </span>
-          ))}
+          {[GalleryVerticalEnd, Captions, Music, ...(project.audio.voiceOver ? [Mic] : [])].map(
+            (icon, row) => (
+              <span key={row}>
+                <Icon icon={icon} size={14} />
+              </span>
+            ),
+          )}
         </div>
         <div ref={scroller} className="timeline-scroll">
           {/* biome-ignore lint/a11y/noStaticElementInteractions: follows what is dragged inside it */}

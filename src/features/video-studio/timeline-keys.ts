@@ -16,6 +16,7 @@ export const TIMELINE_SHORTCUTS: ShortcutGroup['shortcuts'] = [
   ['Alles zeigen', ['⇧Z']],
   ['Stil kopieren · einfügen', [`${withAlt('C')} · ${withAlt('V')}`]],
   ['Szene entfernen', ['⌫']],
+  ['Szene verschieben', [`${shortcut('⇧←')} · ${shortcut('⇧→')}`]],
   ['Rückgängig · Wiederholen', [`${shortcut('Z')} · ${shortcut('⇧Z')}`]],
   ['Untertitel teilen (beim Bearbeiten)', ['↩']],
 ]
@@ -39,6 +40,8 @@ export type TimelineCommand =
   | 'undo'
   | 'redo'
   | 'remove'
+  | 'move-back'
+  | 'move-on'
   | 'help'
   | 'escape'
 
@@ -58,6 +61,8 @@ export function timelineCommand({
     if (altKey && (key === 'c' || code === 'KeyC')) return 'copy-style'
     if (altKey && (key === 'v' || code === 'KeyV')) return 'paste-style'
     if (key === 'z') return shiftKey ? 'redo' : 'undo'
+    if (shiftKey && key === 'arrowleft') return 'move-back'
+    if (shiftKey && key === 'arrowright') return 'move-on'
     return withCommand[key] ?? plain[key] ?? null
   }
   if (key === 'z') return shiftKey ? 'fit' : null

@@ -82,6 +82,7 @@ export function useStills(project: VideoProject, look: SlideLook): Stills {
     cache.current.length = Math.min(cache.current.length, keys.length)
     const missing = [...keys.entries()].filter(([index, key]) => !cache.current[index]?.has(key))
     show(keys, missing.length)
+    const failures: unknown[] = []
     for (const [done, [index, key]] of missing.entries()) {
       await nextFrame()
       if (isCancelled()) return
@@ -92,6 +93,10 @@ export function useStills(project: VideoProject, look: SlideLook): Stills {
         animated: animatedLayers(project),
         previewWidth: PREVIEW_WIDTH,
         isCancelled,
+      }).catch((error: unknown) => {
+        // The other slides can still be seen.
+        failures.push(error)
+        return null
       })
       const asset = assets?.get(index)
       if (asset) {
@@ -103,6 +108,7 @@ export function useStills(project: VideoProject, look: SlideLook): Stills {
       if (isCancelled()) return
       show(keys, missing.length - done - 1)
     }
+    if (failures.length > 0) throw failures[0]
   })
 
   const signature = keys.join('\n')
