@@ -5,7 +5,7 @@ import { toSrt } from '../models/video/captions/srt.ts'
 import { exportPlan, type OverlayRun, publicationProject } from '../models/video/export-plan.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
 import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
-import { EXPORT_PRESETS, type VideoProject } from '../models/video/video-project.ts'
+import { EXPORT_PRESETS, projectDurationMs, type VideoProject } from '../models/video/video-project.ts'
 import { releaseCanvas, sizedContext } from '../render/canvas.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
 import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
@@ -149,8 +149,8 @@ async function projectForPublication(
   return project && project.shots.length >= 2 ? project : null
 }
 
-/** Whether a post of this draft would show the video that was made in the studio. */
-export async function hasPublicationVideoProject({
+/** How long the video is that was made in the studio and a post of this draft would show; null without one. */
+export async function publicationVideoMs({
   draftId,
   slides,
   load = loadProject,
@@ -158,8 +158,9 @@ export async function hasPublicationVideoProject({
   draftId: string | null | undefined
   slides: readonly Slide[]
   load?: LoadProject
-}): Promise<boolean> {
-  return (await projectForPublication(draftId, slides, load)) !== null
+}): Promise<number | null> {
+  const project = await projectForPublication(draftId, slides, load)
+  return project && projectDurationMs(project)
 }
 
 /** What a post needs of a video: the pictures wait with the service under this id. */

@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { nextStop } from './floating/focus.ts'
 import { Popover, type PopoverCloseReason } from './floating/Popover.tsx'
 import type { Side } from './floating/place-anchored.ts'
 import { helpHash, helpTipFor, openHelpGuide } from './help-tips.ts'
@@ -90,12 +91,12 @@ export function InfoTip({
     link.current.focus()
   }
   const linkKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Tab') return
-    if (event.shiftKey) {
-      event.preventDefault()
-      ignoreNextFocus.current = true
-      button.current?.focus()
-    }
+    if (event.key !== 'Tab' || !button.current) return
+    // The tip stands at the end of the page: from there, Tab by itself would lead out of it.
+    event.preventDefault()
+    ignoreNextFocus.current = event.shiftKey
+    const next = event.shiftKey ? button.current : nextStop(button.current)
+    next?.focus()
     closeNow()
   }
   const followLink = (event: MouseEvent) => {

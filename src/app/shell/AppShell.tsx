@@ -74,7 +74,8 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   }, [])
 
   const step = useAppState(app, ({ draft }) => (draft.slides.length > 0 ? 'slides' : draft.step))
-  const view = `${app.workspace.id} ${page} ${page === 'studio' ? step : ''}`
+  const result = useAppState(app, ({ publicationId }) => publicationId)
+  const view = `${app.workspace.id} ${page} ${page === 'studio' ? step : (result ?? '')}`
   useEffect(() => {
     const isChange = lastView !== '' && lastView !== view
     lastView = view

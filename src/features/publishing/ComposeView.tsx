@@ -3,6 +3,7 @@ import { type JSX, type RefObject, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
+import { getFormattingLocale } from '../../locales/translate.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import {
   DESIGN_AUTOFIX_EVENT,
@@ -147,7 +148,8 @@ export function ComposeView({
       profiles: [],
       profileId: '',
       handle: t(video.account.line ?? video.accountName),
-      detail: video.seconds > 0 ? `${source} · ${video.seconds} s` : source,
+      detail:
+        video.seconds > 0 ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s` : source,
     })
   }
   function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { hasPublicationVideoProject } from '../../clients/video-exporter.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { publicationVideoMs } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import {
   peekYouTubeAccounts,
@@ -55,9 +55,10 @@ export interface PublishVideo {
   hasProject: boolean
 }
 
-function timingOf(slides: readonly Slide[]): { seconds: number; timingError: string } {
+function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: number; timingError: string } {
   try {
-    const seconds = totalSlideshowDuration(slideshowTiming(slides))
+    const seconds =
+      ownMs === null ? totalSlideshowDuration(slideshowTiming(slides)) : Math.round(ownMs / 100) / 10
     const isTooLong = seconds > VIDEO_MAX_TOTAL_SECONDS
     return {
       seconds,
@@ -82,7 +83,9 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
   const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
-  const { seconds, timingError } = isRequired ? timingOf(slides) : { seconds: 0, timingError: '' }
+  // A phone draws no video: the computer makes one from the slides.
+  const ownMs = useOwnVideo(open && isNative && !runsOnPhone(), draftId, slides)
+  const { seconds, timingError } = isRequired ? timingOf(slides, ownMs) : { seconds: 0, timingError: '' }
 
   const [music, setMusic] = useState<PublishVideo['music']>(null)
   const [musicState, setMusicState] = useState<{ isReady: boolean; missing: string }>({
@@ -137,7 +140,7 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
         if (state === 'failed') setMusic(null)
       },
     },
-    hasProject: useOwnProject(open && isRequired, draftId, slides),
+    hasProject: ownMs !== null,
   }
 }
 
@@ -170,15 +173,15 @@ function useYoutubeAccounts(workspaceId: string, isNeeded: boolean) {
   return { known, isLoading }
 }
 
-function useOwnProject(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): boolean {
-  const [has, setHas] = useState(false)
+function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): number | null {
+  const [ownMs, setOwnMs] = useState<number | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the number of slides decides
   useEffect(() => {
     let isCurrent = true
-    setHas(false)
+    setOwnMs(null)
     if (isNeeded) {
-      hasPublicationVideoProject({ draftId, slides }).then(
-        (found) => isCurrent && setHas(found),
+      publicationVideoMs({ draftId, slides }).then(
+        (found) => isCurrent && setOwnMs(found),
         () => {},
       )
     }
@@ -186,5 +189,5 @@ function useOwnProject(isNeeded: boolean, draftId: string | null, slides: readon
       isCurrent = false
     }
   }, [isNeeded, draftId, slides.length])
-  return has
+  return ownMs
 }

@@ -63,6 +63,20 @@ test('a popover near the lower right corner opens upwards and stays inside the w
   })
 })
 
+test('Tab goes round in an open popover, which stands at the end of the page', async () => {
+  await render(
+    <Opener>
+      <button type="button">First</button>
+      <button type="button">Last</button>
+    </Opener>,
+  )
+  await page.getByRole('button', { name: 'Options' }).click()
+  await expect.element(page.getByRole('button', { name: 'First' })).toHaveFocus()
+  await userEvent.tab()
+  await userEvent.tab()
+  await expect.element(page.getByRole('button', { name: 'First' })).toHaveFocus()
+})
+
 test('Escape and a press outside close the innermost popover only', async () => {
   await page.viewport(900, 600)
   const outer = vi.fn()

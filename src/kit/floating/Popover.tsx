@@ -14,7 +14,7 @@ import { createPortal } from 'react-dom'
 import { type Anchor, anchorElement, layerRoot } from './anchor.ts'
 import { BottomSheet } from './BottomSheet.tsx'
 import { DismissScopeContext } from './dismiss-scope.ts'
-import type { FocusTarget } from './focus.ts'
+import { type FocusTarget, trapTab } from './focus.ts'
 import { claimExclusive } from './layer-stack.ts'
 import { usePhoneLayout } from './media-queries.ts'
 import type { PlacementWish } from './place-anchored.ts'
@@ -136,6 +136,12 @@ function PopoverSurface({
     initialFocus,
     returnsFocus: returnFocus,
     onEscape: () => onClose('escape'),
+    // It stands at the end of the page, where Tab would lead out of everything.
+    onKey(event) {
+      const element = surface.current
+      const holdsFocus = element?.contains(document.activeElement)
+      if (role === 'dialog' && !closeOnFocusOut && holdsFocus) trapTab(event, element as HTMLElement)
+    },
     whileOpen() {
       const leaveSlot = exclusive ? claimExclusive(() => close('exclusive')) : undefined
       window.addEventListener('pointerdown', pressed, true)

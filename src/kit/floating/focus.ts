@@ -24,6 +24,12 @@ export function focusableIn(container: Element): HTMLElement[] {
   return [...container.querySelectorAll(controls)].filter(canTakeFocus).filter(isTabStop)
 }
 
+/** Where Tab leads from an element, in its dialog or on the page. */
+export function nextStop(element: HTMLElement): HTMLElement | undefined {
+  const stops = focusableIn(element.closest('[role="dialog"]') ?? document.body)
+  return stops[stops.indexOf(element) + 1] ?? stops[0]
+}
+
 /** Tab reaches one radio button of a group: the chosen one, or any while none is chosen. */
 function isTabStop(element: HTMLElement): boolean {
   if (!(element instanceof HTMLInputElement) || element.type !== 'radio' || element.checked) return true

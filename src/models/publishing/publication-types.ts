@@ -124,7 +124,7 @@ export interface ChannelRecord {
   receipt?: { signal?: string; confirmed?: boolean } | null
   contentMatched?: boolean
   verification?: PostVerification | null
-  autoConfirm?: { status?: unknown } | null
+  autoConfirm?: { status?: unknown; acceptance?: unknown } | null
   followUp?: { status?: string } | null
   attention?: string | null
   issue?: ChannelIssue | null

@@ -128,10 +128,17 @@ export function publicationChannelStatus(
     case 'upload-ambiguous':
       switch (state.autoConfirm?.status) {
         case 'checking':
-          return makeStatus('running', {
-            label: 'Angenommen · Prüfung läuft',
-            detail: 'Wird automatisch bestätigt …',
-          })
+          // Whoever got no answer knows nothing of an acceptance.
+          return state.autoConfirm.acceptance === 'unconfirmed-after-submit'
+            ? makeStatus('running', {
+                label: 'Wird automatisch bestätigt',
+                detail:
+                  'Die App sucht den Beitrag selbst im Konto und bestätigt ihn. Nichts wird erneut gesendet.',
+              })
+            : makeStatus('running', {
+                label: 'Angenommen · Prüfung läuft',
+                detail: 'Wird automatisch bestätigt …',
+              })
         case 'not-found':
           return linkable('Nicht gefunden – bitte im Konto ansehen.')
         case 'stopped':
