@@ -49,6 +49,9 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
   const wanted = new Set(earlier ? lateImages.markOwed(earlier, claimed) : places)
   let id = earlier?.id ?? null
   if (!earlier && claimed.draftId) records.touch(held, { draftId: null, earlyDraftAt: null })
+  const finishedStickers = () => new Set(Object.keys(stickers?.state.items ?? {}))
+  /** Whoever took one of these off its slide doesn't want it back. After an open decision all are there. */
+  let laidStickers = earlier && claimed.imageLimit ? finishedStickers() : new Set<string>()
 
   return {
     get id() {
@@ -66,6 +69,7 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       const { images } = pictures
       const { legible } = services
       const { applyRemixStickers } = remix
+      laidStickers = finishedStickers()
       const slides = await composeSlides({ job, images, pending, stickers, legible, applyRemixStickers })
       refuseOriginalImages(slides, store.get('post', job.sourceId ?? ''))
       const fields = draftFields(job, services.workspaceFor(job.workspaceId))
@@ -102,7 +106,10 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
 
     addStickers() {
       if (!id || !stickers) return
-      const { plan, state: results } = stickers
+      const { plan, state } = stickers
+      const late = Object.entries(state.items).filter(([key]) => !laidStickers.has(key))
+      if (late.length === 0) return
+      const results = { items: Object.fromEntries(late) }
       lateImages.change(id, (saved) => {
         if (saved.length !== count) return saved
         const decorated = remix.applyRemixStickers(saved, { plan, results })

@@ -286,7 +286,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
         return { error: { code: 'interrupted', message } }
       }
       const status: string = job.status
-      const told = job.error || job.events?.at(-1)?.text || 'Erstellung angehalten.'
+      const told = job.errorDetail || job.error || job.events?.at(-1)?.text || 'Erstellung angehalten.'
       if (ENDED.includes(status)) {
         const { error } = blocked(told)
         return { error: status === 'cancelled' ? { ...error, code: 'cancelled' } : error }

@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import { openDocumentStore } from '../../core/document-store.ts'
+import { createCreationRecords } from '../creation-records.ts'
+import type { CreationServices } from '../creation-services.ts'
+import { createRunPictures } from './run-pictures.ts'
+
+const imageOf = (index: number): NativeImage => ({ index, assetURL: `/media/${index}.png` })
+
+/** Three slides with people, drawn one after the other. */
+function aRun({
+  draw,
+  wanted = [0, 1, 2],
+  early = new Map<number, Promise<NativeImage | null>>(),
+}: {
+  draw: (place: number) => Promise<void>
+  wanted?: number[]
+  early?: Map<number, Promise<NativeImage | null>>
+}) {
+  const store = openDocumentStore({ file: ':memory:' })
+  const records = createCreationRecords({ store, now: () => new Date().toISOString(), log: () => {} })
+  const slides = [0, 1, 2].map((place) => ({
+    imagePrompt: String(place),
+    visual: { motif: 'everyday-person' },
+  }))
+  const job = store.put('adaptation-job', {
+    id: 'job',
+    token: 'run',
+    status: 'running',
+    idea: early.size > 0 ? '' : 'Tee',
+    preparation: { slides },
+  }) as unknown as CreationJob
+  const shown: number[] = []
+  const pictures = createRunPictures({
+    services: {
+      core: { data: '/data' },
+      imagePool: {
+        request: ({ request }: { request: (state: object) => unknown }) => request({ attempt: 1 }),
+        isRetryable: () => true,
+      },
+      async generateImage({ prompt }: { prompt: string }) {
+        await draw(Number(prompt))
+        return { path: prompt }
+      },
+    } as unknown as CreationServices,
+    records,
+    async importPicture(_picture, { index }, record) {
+      record(imageOf(index))
+      return imageOf(index)
+    },
+    job,
+    held: { id: 'job', token: 'run' },
+    lane: {
+      limiter: { limit: 1 } as never,
+      stickers: null,
+      controller: new AbortController(),
+      hasBegun: true,
+      mayAsk: true,
+      earlyImages: early,
+    },
+    images: [undefined, undefined, undefined],
+    wanted: new Set(wanted),
+    signal: new AbortController().signal,
+    onPicture: async (index) => void shown.push(index),
+  })
+  return { pictures, shown }
+}
+
+test('when the allowance ends, no other picture is asked for, and those begun early still come', async () => {
+  const asked: number[] = []
+  const { promise, resolve } = Promise.withResolvers<NativeImage>()
+  const { pictures, shown } = aRun({
+    early: new Map([[2, promise]]),
+    async draw(place) {
+      asked.push(place)
+      resolve(imageOf(2))
+      throw { code: 'CHATGPT_PLAN_LIMIT' }
+    },
+  })
+  await pictures.drawAll()
+  expect(asked).toEqual([0])
+  expect(shown).toEqual([2])
+  expect(pictures.images[2]).toEqual(imageOf(2))
+  expect(pictures.trouble.limit?.kind).toBe('plan')
+})
+
+test('people are drawn though their first picture was replaced by a photo of the user', async () => {
+  const { pictures, shown } = aRun({ wanted: [1, 2], draw: async () => {} })
+  await pictures.drawAll()
+  expect(shown).toEqual([1, 2])
+  expect(pictures.trouble).toEqual({ limit: null, refusal: null, failures: [] })
+})
