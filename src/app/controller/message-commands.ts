@@ -23,6 +23,7 @@ export function createMessageCommands(app: AppController): MessageCommands {
       }
     },
     openDialog: (dialog) => app.update({ dialog, error: '' }),
-    closeDialog: () => app.update({ dialog: { kind: 'none' } }),
+    // What went wrong in it was told in it.
+    closeDialog: () => app.update({ dialog: { kind: 'none' }, error: '' }),
   }
 }

@@ -99,6 +99,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
             </p>
           )}
           {waiting && <p role="status">{t(waiting.text, waiting.values)}</p>}
+          {task.error && <p role="status">{t(task.error)}</p>}
         </div>
       )}
       {isLimitOpen && (
