@@ -135,7 +135,8 @@ function checkDraft(draft: Draft | null, job: CreationJob): asserts draft is Dra
       'Der fertige Entwurf muss jede vorbereitete Original-Slide genau einmal in ihrer Reihenfolge enthalten.',
     )
   }
-  const styles = { slides: slides.map(({ design }) => ({ imageStyle: design?.imageStyle })) }
+  const styled = slides.map(({ design }) => ({ imageStyle: design?.imageStyle }))
+  const styles = { imageStyle: styled[0]?.imageStyle, slides: styled }
   const isOfTemplate = draft.source?.id === job.sourceId
   if (job.stylePolicyVersion === 2 && !(isOfTemplate && !needsStyleReanalysis(styles))) {
     throw new AppError(
