@@ -4,6 +4,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { OPEN_CREATION_STATES } from '../../src/models/creation/creation-job.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { storageProblem } from '../core/storage-problems.ts'
 import type { SaveDraft } from './draft-routes.ts'
 
 /** Why a draft can't go to the trash yet, as the reply that says so. */
@@ -91,12 +92,14 @@ export function savePartialDrafts({ store, saveDraft, partialRemixDraft, since }
     }
     // Earlier versions marked a job before they saved its draft; a restart in between left it without one.
     const { partialDraftId, ...ended } = job
-    const draft = partialRemixDraft(partialDraftId === 'saving' ? ended : job)
-    if (!draft) continue
     try {
+      const draft = partialRemixDraft(partialDraftId === 'saving' ? ended : job)
+      if (!draft) continue
       // Together, so that no restart can save the draft a second time.
       store.transaction(() => store.put('adaptation-job', { ...job, partialDraftId: saveDraft(draft).id }))
     } catch (error) {
+      // The disk refuses this note, too: the next look may find room.
+      if (storageProblem(error)) return
       const reason = error instanceof AppError ? error.message : String(error)
       const partialDraftError = clipText(reason, 200)
       store.put('adaptation-job', { ...job, partialDraftId: 'failed', partialDraftError })

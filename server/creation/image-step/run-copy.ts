@@ -4,6 +4,7 @@ import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { sourceSnapshot } from '../../../src/models/drafts/source-snapshot.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
+import { storageProblem, untilStored } from '../../core/storage-problems.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { draftFields, withTexts } from './draft-composition.ts'
@@ -42,7 +43,8 @@ export function startPostCopy(
       await postCopy.save(draft, copy)
       records.note(held.id, { copyStatus: 'completed', copyError: null, madeCopy: null })
     } catch (error) {
-      records.note(held.id, { copyStatus: 'failed', copyError: messageOf(error) })
+      const copyError = messageOf(storageProblem(error) ?? error)
+      await untilStored(() => records.note(held.id, { copyStatus: 'failed', copyError }))
     }
   }
   return { saveFor: (draftId) => void save(draftId) }
