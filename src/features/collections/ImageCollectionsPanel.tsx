@@ -68,7 +68,16 @@ export function ImageCollectionsPanel({
           {notice}
         </p>
       )}
-      {error && <ErrorBanner title={t(error)} />}
+      {error && (
+        <ErrorBanner
+          title={t(error)}
+          action={
+            <Button size="compact" onClick={() => void reload()}>
+              {t('Erneut versuchen')}
+            </Button>
+          }
+        />
+      )}
       {!collections && !error && (
         <p className="collections-note" role="status">
           <Spinner /> {t('Sammlungen werden geladen …')}

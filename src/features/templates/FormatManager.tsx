@@ -1,6 +1,7 @@
 import './FormatManager.css'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -51,7 +52,16 @@ export function FormatManager({
           {t('Vorlage „{name}“ gespeichert.', { name: savedName })}
         </p>
       )}
-      {error && <ErrorBanner title={t(error)} />}
+      {error && (
+        <ErrorBanner
+          title={t(error)}
+          action={
+            <Button size="compact" onClick={() => void reload()}>
+              {t('Erneut versuchen')}
+            </Button>
+          }
+        />
+      )}
       {!formats && !error && (
         <p className="formats-note" role="status">
           <Spinner /> {t('Vorlagen werden geladen …')}
