@@ -109,9 +109,10 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
   const { t } = useLocale()
   const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
   const offered = republishChannels(job)
-  const [picked, setPicked] = useState<readonly string[]>(() =>
-    visible ? preselectedRepublishChannels(job) : [],
-  )
+  /** Each of the two ways has a choice of its own, and an attempt can change from one to the other. */
+  const [choice, setChoice] = useState<{ isAnew: boolean; channels: readonly string[] }>()
+  const picked =
+    choice?.isAnew === visible ? choice.channels : visible ? preselectedRepublishChannels(job) : []
   const [looked, setLooked] = useState(false)
   const chosen = offered.filter((channel) => picked.includes(channel))
   const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel))
@@ -120,8 +121,8 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
   function pick(channel: string): void {
     const isPicked = picked.includes(channel)
     setLooked(false)
-    if (!visible) setPicked(isPicked ? [] : [channel])
-    else setPicked(isPicked ? picked.filter((other) => other !== channel) : [...picked, channel])
+    const others = visible ? picked.filter((other) => other !== channel) : []
+    setChoice({ isAnew: visible, channels: isPicked ? others : [...others, channel] })
   }
   const canPick = (channel: string) =>
     visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)

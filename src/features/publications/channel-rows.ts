@@ -30,10 +30,6 @@ export interface ResultRow {
 export const resultChannelName = (channel: string): string =>
   ({ tiktok: 'TikTok', instagram: 'Instagram', youtube: 'YouTube Short' })[channel] ?? channel
 
-const PLANNED: ListedChannel = { status: 'scheduled' }
-const isPlanned = (job: ListedPublication, { status }: ListedChannel) =>
-  job.status === 'scheduled' && status === 'ready'
-
 /** When a planned post goes out, or is looked at again; empty for any other. */
 export function plannedFor({ status, scheduledAt }: ListedPublication): string {
   const time = new Date(scheduledAt ?? '')
@@ -63,7 +59,7 @@ export function resultRows(job: ListedPublication): ResultRow[] {
         name: resultChannelName(channel),
         state,
         projection: projectPublicationChannel(state, channel, job),
-        status: publicationChannelStatus(isPlanned(job, state) ? PLANNED : state, channel, job),
+        status: publicationChannelStatus(state, channel, job),
       },
     ]
   })

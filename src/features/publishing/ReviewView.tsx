@@ -252,7 +252,7 @@ function Actions({
 }: ReviewViewProps) {
   const { t } = useLocale()
   if (shown.status !== 'ready') return <Button onClick={onClose}>{t('Schließen')}</Button>
-  const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel])
+  const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel]?.status === 'ready')
   const isHeld = !historyReady || blocker !== undefined || (abilities.native && !abilities.nativePublishing)
   return (
     <>

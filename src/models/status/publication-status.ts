@@ -159,6 +159,8 @@ export function publicationChannelStatus(
       return makeStatus('waiting', { label: 'Geplant' })
     case 'ready':
     case 'queued':
+      // Its channels hear of the plan only when the time has come.
+      if (publication?.status === 'scheduled') return makeStatus('waiting', { label: 'Geplant' })
       return makeStatus('waiting', {
         label: 'Noch nicht gesendet',
         detail: publication?.youtubeOnlyPreparation ? 'Bereit für den YouTube-Start.' : '',
