@@ -22,7 +22,7 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
 import { creationDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
-import type { createStarts } from './start-creation.ts'
+import { type createStarts, requestOf } from './start-creation.ts'
 
 export interface CreationRoutesOptions {
   store: DocumentStore
@@ -84,7 +84,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return stopped
   }
 
-  function start(input: JsonRecord, request: IncomingMessage, workspace: Workspace) {
+  function start(given: JsonRecord, request: IncomingMessage, workspace: Workspace) {
+    const tried = findJob(given.jobId, workspace.id)
+    const input = tried ? { ...given, ...requestOf(tried) } : given
     const isRemix = input.intent === 'remix'
     if (isRemix && !/^\d{8,30}$/.test(textForm(input.sourceId))) {
       throw new AppError('Ein Remix benötigt eine gültige Vorlage.')

@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createCreationRecords } from './creation-records.ts'
-import { createStarts } from './start-creation.ts'
+import { createStarts, requestOf } from './start-creation.ts'
 
 const sourceId = '7301234567890123456'
 
-function aMadeVersion(remix: object) {
+const finished = { status: 'completed', draftId: 'draft', language: 'en', languageFixed: true } as const
+
+function aVersion(remix: object, since: Partial<CreationJob> = finished) {
   const store = openDocumentStore({ file: ':memory:' })
   const now = () => new Date().toISOString()
   const starts = createStarts({
@@ -26,30 +29,33 @@ function aMadeVersion(remix: object) {
   const ask = (wishes: object, language: 'de' | 'en' = 'de') =>
     starts.fromPost({ sourceId, ...wishes }, { workspace: { id: 'main' } as Workspace, language })
   const { job } = ask(remix)
-  store.put('adaptation-job', {
-    ...job,
-    status: 'completed',
-    draftId: 'draft',
-    language: 'en',
-    languageFixed: true,
-  })
-  return { store, ask }
+  const version = store.put<CreationJob>('adaptation-job', { ...job, ...since })
+  return { store, ask, version }
 }
 
 const inItsLanguage = { sourceLanguage: true }
 
 test('who asks for the same version again is shown the one that was just made', () => {
-  const { ask } = aMadeVersion(inItsLanguage)
+  const { ask } = aVersion(inItsLanguage)
   expect(ask(inItsLanguage).isNew).toBe(false)
 })
 
 test('a version in the language of its template never answers for one in another', () => {
-  const { ask } = aMadeVersion(inItsLanguage)
+  const { ask } = aVersion(inItsLanguage)
   expect(ask({}).isNew).toBe(true)
 })
 
 test('a version that was thrown away is made anew', () => {
-  const { ask, store } = aMadeVersion(inItsLanguage)
+  const { ask, store } = aVersion(inItsLanguage)
   store.put('draft', { id: 'draft', trashedAt: new Date().toISOString() })
   expect(ask(inItsLanguage).isNew).toBe(true)
+})
+
+test('another try goes on with the creation that stopped, whatever was chosen for it', () => {
+  const wishes = { photos: 'mood', instructions: 'Alles blau', imageDirection: 'Weich' }
+  // The wishes were understood before it stopped.
+  const { ask, version } = aVersion(wishes, { status: 'blocked', imageDirection: 'Weich blue tones' })
+  const { job } = ask(requestOf(version))
+  expect(job.id).toBe(version.id)
+  expect(job.remix).toMatchObject({ photos: 'mood', instructions: 'Alles blau' })
 })

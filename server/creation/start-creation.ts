@@ -197,6 +197,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       const planned = storyboard?.plannerState
       const language = normalizeContentLanguage(planned?.language) ?? wishedLanguage
       const keepsLanguage = options?.sourceLanguage === true
+      const wishedImageDirection = normalizeImageDirection(wish)
       const imageDirection = joinDirections(wish, recordOf(planned?.remixInstructions).imageDirection)
       const raw = recordOf(post.raw)
       const length = Math.max(
@@ -213,7 +214,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
           (job.remix?.sourceLanguage === true) === keepsLanguage &&
           // That of the template is known only once it was read.
           (!job.language || job.language === language || (keepsLanguage && job.languageFixed === true)) &&
-          normalizeImageDirection(job.wishedImageDirection ?? job.imageDirection) === imageDirection &&
+          normalizeImageDirection(job.wishedImageDirection ?? job.imageDirection) === wishedImageDirection &&
           isRecord(job.remix) === (options !== null) &&
           (!options || remix.sameRemixOptions(job.remix, options)) &&
           (length < 2 || prepared === 0 || prepared === length || prepared === job.remixDeck?.length)
@@ -237,8 +238,8 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
           workspaceId,
           sourceId,
           remix: options,
-          // What the wishes add to the direction later doesn't make it another request.
-          wishedImageDirection: imageDirection,
+          // What storyboard and wishes add to the direction doesn't make it another request.
+          wishedImageDirection,
           ...(storyboard && approvedPlan && { storyboardId: storyboard.id, approvedPlan }),
         },
         initial: { language, imageDirection, ...(approvedPlan && { languageFixed: true, ...approvedPlan }) },
@@ -282,6 +283,17 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       return begin(job, null).job
     },
   }
+}
+
+/** What was asked for when a creation began, for another try. A screen doesn't know all of it. */
+export function requestOf(job: CreationJob): JsonRecord {
+  const { remix, sourceId, storyboardId, language, imageDirection, wishedImageDirection } = job
+  if (sourceId) {
+    const direction = wishedImageDirection ?? imageDirection
+    return { ...remix, sourceId, storyboardId, language, imageDirection: direction }
+  }
+  const { idea, brand, benefit, format, slideCount, creatorOptions, hookStyle } = job
+  return { idea, brand, benefit, format, language, slideCount, creatorOptions, hookStyle, storyboardId }
 }
 
 const isKept = (draft: JsonRecord | null) => draft !== null && !draft.trashedAt

@@ -67,7 +67,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
   ): Promise<void> {
     if (!source) return openBrief(() => idea)
     try {
-      const request = remixRequest(source, options?.imageDirection, options?.remix)
+      const request = {
+        ...remixRequest(source, options?.imageDirection, options?.remix),
+        ...(options?.jobId && { jobId: options.jobId }),
+      }
       if (options) await startRemix(source, request, Boolean(options.remix))
       else commands.openDialog({ kind: 'remix-brief', source })
     } catch (error) {
@@ -125,7 +128,11 @@ export function createCreationCommands(app: AppController): CreationCommands {
       if (!source?.id) return
       const remix = remixAgain(result?.remix, job.storyboardId)
       const imageDirection = String(job.imageDirection ?? '')
-      await startAdaptation(source as ReferencePost, '', { imageDirection, ...(remix && { remix }) })
+      await startAdaptation(source as ReferencePost, '', {
+        imageDirection,
+        ...(remix && { remix }),
+        jobId: job.id,
+      })
     },
 
     async openCreation(jobId) {
