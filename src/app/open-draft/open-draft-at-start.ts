@@ -1,5 +1,6 @@
 import { takeKeptIdea } from '../../clients/kept-idea.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { lastEditedDraft } from '../controller/navigation-commands.ts'
@@ -22,15 +23,20 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   const view = readWorkspaceView(app.workspace.id)
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
   if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
-  const { job } = app.creationJob.getState()
-  // A finished one opened its draft, unless it is compared with the post it was made from.
-  if (!draftId && job && (job.status !== 'completed' || job.sourceId)) {
+  if (!draftId && isCreationShown(app, view.page === 'studio')) {
     app.update((state) => ({ creation: { ...state.creation, studioView: 'progress' } }))
     return
   }
   const last = lastEditedDraft(brandState?.drafts ?? [])
   if (last && (await loadStoredDraft(app, last.id))) return
   changeDraft(app, app.get().draft.editor, { step: 'brief' })
+}
+
+/** One that ended is shown again only after a reload. A finished one has opened its draft, a remix is compared. */
+function isCreationShown({ creationJob }: AppController, isReload: boolean): boolean {
+  const { job } = creationJob.getState()
+  if (!job || isOpenCreation(job)) return job !== null
+  return isReload && (job.status !== 'completed' || Boolean(job.sourceId))
 }
 
 /** The service may have been away ever since the draft was begun. */
