@@ -49,7 +49,7 @@ export async function packageApplication(options: PackageOptions): Promise<strin
       'package.json',
       'dist/app/**',
       'dist/extension/**',
-      'resources/**',
+      'resources/music/**',
       ...unpacked.map((name) => `!node_modules/${name}/**`),
       // It finds subjects in photos on Macs that can't do so themselves, and needs one of its many builds.
       '!node_modules/onnxruntime-web/{lib,docs}/**',
@@ -64,6 +64,8 @@ export async function packageApplication(options: PackageOptions): Promise<strin
     ],
     extraResources: [
       { from: resolve(root, codexRuntime), to: 'codex-runtime' },
+      // Its packages are published without their license.
+      { from: join(root, 'resources/licenses/codex'), to: 'codex-runtime' },
       ...(mediaTools
         ? [{ from: resolve(mediaTools), to: 'media-tools', filter: ['ffmpeg', 'ffprobe'] }]
         : []),

@@ -59,6 +59,7 @@ test('the packed program starts anywhere, in an empty home, with a service of it
     'release',
   )
   expect(report).toMatchObject({ ok: true, serviceHealthy: true, errors: [], startupError: null })
+  expect(readFileSync(join(contents, 'Resources/codex-runtime/LICENSE'), 'utf8')).toContain('Apache License')
   expect(report.bodyText).toContain('Neue Slideshow')
 }, 90_000)
 

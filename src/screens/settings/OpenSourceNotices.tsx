@@ -11,24 +11,28 @@ const NOTICES = [
     holder: 'OpenAI',
     license: 'Apache License 2.0',
     url: 'https://github.com/openai/codex',
+    file: 'codex-runtime/LICENSE',
   },
   {
     name: 'React 19',
     holder: 'Meta Platforms, Inc. and affiliates',
     license: 'MIT License',
     url: 'https://github.com/facebook/react',
+    file: 'DEPENDENCY-LICENSES.txt',
   },
   {
     name: 'Lucide',
     holder: 'Lucide Icons and Contributors',
     license: 'ISC License',
     url: 'https://github.com/lucide-icons/lucide',
+    file: 'DEPENDENCY-LICENSES.txt',
   },
   {
     name: 'Inter',
     holder: 'The Inter Project Authors',
     license: 'SIL Open Font License 1.1',
     url: 'https://github.com/rsms/inter',
+    file: 'fonts/OFL-inter.txt',
   },
 ]
 
@@ -41,10 +45,12 @@ export function OpenSourceNotices(): JSX.Element {
         <Icon icon={ChevronDown} />
       </summary>
       <ul>
-        {NOTICES.map(({ name, holder, license, url }) => (
+        {NOTICES.map(({ name, holder, license, url, file }) => (
           <li key={name}>
             <strong>{name}</strong> · © {holder} · {license}
-            <small>{url}</small>
+            <small>
+              {url} · {t('Lizenztext im App-Paket: {file}', { file })}
+            </small>
           </li>
         ))}
       </ul>

@@ -5,6 +5,7 @@ import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup, type SetupStep } from '../../clients/setup-marks.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
@@ -36,6 +37,7 @@ export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element
   const tell = (event: string) => window.dispatchEvent(new CustomEvent(event))
   return (
     <section className="setup-tour" aria-label={t('Einrichtung & Tour')}>
+      <StarterStack className="setup-tour-slides" />
       <h2>{t('Einrichtung & Tour')}</h2>
       <ul>
         {items.map(({ id, label, done, line }) => (

@@ -7,10 +7,10 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
+import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
-import { SlideStack } from '../../kit/SlideStack.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { SetupAiStep } from './SetupAiStep.tsx'
@@ -217,7 +217,7 @@ export default function SetupWizard({
         </div>
       ) : (
         <div className="setup-done">
-          <SlideStack />
+          <StarterStack />
           <h3 className="setup-title">
             {form.brand.trim() ? t('Alles bereit, {name}.', { name: form.brand.trim() }) : t('Alles bereit.')}
           </h3>
