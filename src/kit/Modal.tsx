@@ -125,6 +125,8 @@ function Dialog({
     const element = dialog.current
     if (!element || !isTopModal(host)) return
     const target = event.target instanceof Element ? event.target : null
+    // What stands beside the dialog keeps its keys.
+    if (target?.closest('aside[data-modal-exempt]')) return
     if (event.key === 'Tab') {
       if (!target?.closest('.ds3-popover, .ds3-sheet-layer')) trapTab(event, guard.current ?? element)
     } else if (event.key === 'Escape') {

@@ -62,6 +62,7 @@ export function BrandWebsiteReview({
   )
   const logos = analysis.logos ?? []
   const [logo, setLogo] = useState(() => initialLogo(analysis))
+  const [edited, setEdited] = useState(false)
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const patch = applyReview(current, rows, values, logos.length > 0 ? logo : undefined)
@@ -70,6 +71,7 @@ export function BrandWebsiteReview({
   const include = (key: ReviewKey, isIncluded: boolean) =>
     setRows((before) => before.map((row) => (row.key === key ? { ...row, include: isIncluded } : row)))
   const change = (key: ReviewKey, value: unknown) => {
+    setEdited(true)
     setValues((before) => ({ ...before, [key]: value }))
     include(key, true)
   }
@@ -96,6 +98,7 @@ export function BrandWebsiteReview({
       title={t('Aus deiner Website')}
       subtitle={parseWebAddress(analysis.website ?? '')?.hostname.replace(/^www\./, '') ?? analysis.website}
       onClose={onClose}
+      dirty={edited && !saving}
       parted
       actions={
         <>

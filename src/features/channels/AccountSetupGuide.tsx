@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { focusQuietly } from '../../kit/floating/focus.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { AccountCheck } from '../../models/bridge/account-types.ts'
@@ -103,6 +104,14 @@ export function AccountSetupGuide({
   }, [])
   const pageVisible = usePageVisible()
   useGuidePlace()
+  const panel = useRef<HTMLElement>(null)
+  useEffect(() => {
+    const focusedBefore = document.activeElement
+    return () => focusQuietly(focusedBefore)
+  }, [])
+  // The button that led to a step goes with the step before.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each step is read from its start
+  useEffect(() => focusQuietly(panel.current), [step])
 
   async function run<Answer>(
     what: string,
@@ -253,7 +262,9 @@ export function AccountSetupGuide({
   const title = t(step === 'warmup' ? 'Konto aufwärmen' : 'Neues TikTok-Konto')
   return createPortal(
     <aside
+      ref={panel}
       className="account-guide"
+      tabIndex={-1}
       aria-label={title}
       data-modal-exempt=""
       data-page-visible={pageVisible || undefined}

@@ -135,6 +135,7 @@ export function ApiChannelConnectSheet({
           : 'Du verbindest dein eigenes Konto mit einem App-Passwort.',
       )}
       onClose={onClose}
+      initialFocus="input"
       actions={
         isDone ? (
           <Button look="primary" onClick={onClose}>

@@ -156,6 +156,13 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
     if (current && isPending && !needsPublishing && connections && !busy && !working) goOn(current)
   }, [current, isPending, needsPublishing, connections, busy, working])
 
+  const rows = useRef<HTMLElement>(null)
+  useEffect(() => {
+    // Google's sign-in goes on in its row, which may lie below the edge.
+    if (current !== 'youtube') return
+    rows.current?.querySelector('[data-platform=youtube]')?.scrollIntoView({ block: 'nearest' })
+  }, [current])
+
   const allReady = GUIDED_CHANNEL_ORDER.every(isPublishingReady)
   const showsGuide = compact || queue.active || reopened || !allReady
   const extrasOf = (platform: MetricPlatform) =>
@@ -209,7 +216,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
         />
       )}
       {busy && <p role="status">{t('Während deine Slideshow erstellt wird, pausiert die Kontoprüfung.')}</p>}
-      <section aria-label={t('Social-Konten')} className="channels-accounts">
+      <section ref={rows} aria-label={t('Social-Konten')} className="channels-accounts">
         <WorkspaceAccountsPanel
           key={workspaceId}
           open={wasShown}

@@ -183,6 +183,7 @@ function ChannelsStep({
         name ? t('Wähle, wohin {brand} postet.', { brand: name }) : t('Wähle, wohin diese Marke postet.')
       }
       onClose={onClose}
+      initialFocus=".account-row button"
       parted
       actions={
         <>
