@@ -70,6 +70,17 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   expect(await wizard.count()).toBe(0)
 })
 
+test('a brand that was typed and then passed by is saved at the end of the setup', async () => {
+  const { page } = await openPage(service.url, { newcomer: true })
+  const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
+  await wizard.getByLabel('Brand name').fill('Loma Garden')
+  await wizard.getByRole('button', { name: 'Channels' }).click()
+  await wizard.getByRole('button', { name: 'Connect later' }).click()
+  await wizard.getByRole('heading', { name: "You're set, Loma Garden." }).waitFor()
+  const { body } = await service.request('/api/workspaces')
+  expect(body.workspaces[0].name).toBe('Loma Garden')
+})
+
 test('a brand that changes elsewhere keeps what is being typed', async () => {
   const { page } = await openPage(`${service.url}/#settings`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })

@@ -1,0 +1,55 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { AccountProfile } from '../../models/bridge/account-types.ts'
+import { AccountSetupGuide } from './AccountSetupGuide.tsx'
+
+const profile = { id: 'p1', workspaceId: 'main', platform: 'tiktok', expectedHandle: '' } as AccountProfile
+
+/** The desktop program, with a mailbox that is open and an account that has just signed in. */
+const desktop = {
+  openProtonMail: vi.fn(async () => ({})),
+  getProtonMailState: async () => ({ open: true, visible: true, signup: false, inbox: true }),
+  openTikTokSignup: vi.fn(async () => ({})),
+  addAccountProfile: vi.fn(async () => profile),
+  inspectAccountProfile: async () => ({
+    profileId: 'p1',
+    status: 'connected',
+    handle: '@Loma.Tea',
+    expectedHandle: 'loma.tea',
+    checkedAt: new Date().toISOString(),
+  }),
+}
+const told = { onClose: vi.fn(), onProfileCreated: vi.fn(), onConnected: vi.fn(), onWarmupChanged: vi.fn() }
+beforeEach(() => {
+  vi.clearAllMocks()
+  vi.stubGlobal('vazuvedDesktop', desktop)
+})
+const guide = () => render(<AccountSetupGuide mode="create" workspaceId="main" {...told} />)
+const made = () => page.getByRole('button', { name: 'Ich habe mein Konto erstellt' })
+
+test('the guide goes on by itself once the mailbox is open and the account is signed in', async () => {
+  await guide()
+  expect(desktop.openProtonMail).toHaveBeenCalledWith({ page: 'signup' })
+  await made().click()
+  await expect.element(page.getByText('@loma.tea ist jetzt in Radarez angemeldet.')).toBeVisible()
+  expect(desktop.openTikTokSignup).toHaveBeenCalledWith({
+    profileId: 'p1',
+    workspaceId: 'main',
+    resume: true,
+  })
+  expect(told.onConnected).toHaveBeenCalledWith('p1', expect.objectContaining({ status: 'connected' }))
+})
+
+test('closed while the account’s profile is being made, it opens no page', async () => {
+  const { promise, resolve } = Promise.withResolvers<AccountProfile>()
+  desktop.addAccountProfile.mockReturnValueOnce(promise)
+  const { unmount } = await guide()
+  await made().click()
+  await vi.waitFor(() => expect(desktop.addAccountProfile).toHaveBeenCalled())
+  await unmount()
+  resolve(profile)
+  await vi.waitFor(() => expect(told.onProfileCreated).toHaveBeenCalled())
+  await promise
+  expect(desktop.openTikTokSignup).not.toHaveBeenCalled()
+})
