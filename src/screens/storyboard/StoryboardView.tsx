@@ -150,7 +150,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
             >
               <BriefEditor kind={kind} brief={brief} onChange={session.setBrief} />
             </Popover>
-            {error && <ErrorBanner title={t(error)} />}
+            {error && <ErrorBanner className="storyboard-problem" title={t(error)} />}
             {busy === 'plan' && <Waiting count={clamp(brief.slideCount, 2, 10)} />}
             {!record && busy !== 'plan' && (
               <div className="storyboard-start">
