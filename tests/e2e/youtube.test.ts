@@ -93,16 +93,27 @@ test('a channel is connected in the settings, with Google in another browser', a
   })
 })
 
-test('a Short goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
+test('the draft’s own video goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
   const button = (name: string | RegExp) => page.getByRole('button', { name })
-  await page.goto(`${service.url}/#library`)
-  await button(/5 quiet habits/)
-    .first()
-    .click()
+  const openDraft = async () => {
+    await page.goto(`${service.url}/#library`)
+    await button(/5 quiet habits/)
+      .first()
+      .click()
+  }
+  await openDraft()
+  await button('Export').click()
+  const isSaved = page.waitForResponse(
+    (reply) => reply.url().includes('/video-studio/project/') && reply.request().method() === 'POST',
+  )
+  await page.getByRole('menuitem', { name: /^Create video/ }).click()
+  await isSaved
+  await openDraft()
   await button(/^Publish/)
     .last()
     .click()
   await page.locator('[data-channel=youtube]').getByText('Ready').waitFor()
+  await page.locator('[data-channel=youtube]').getByText('uses your video').waitFor()
   for (const channel of ['TikTok', 'Instagram']) {
     await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
   }
@@ -131,4 +142,6 @@ test('a Short goes out once, although the service is killed in the middle of it,
   const address = `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`
   await page.locator(`a[href="${address}"]`, { hasText: 'Open post' }).waitFor()
   expect(youtube.videos).toHaveLength(1)
+  const { body } = await service.request('/api/publications')
+  expect(body.publications[0].videoProject).toMatchObject({ version: 1 })
 }, 240_000)

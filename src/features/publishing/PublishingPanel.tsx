@@ -29,6 +29,7 @@ import { setupErrorMessage } from '../channels/account-setup.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
+import { EarlierAttempts } from './EarlierAttempts.tsx'
 import {
   forgetPrepare,
   inflightKey,
@@ -395,6 +396,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               : t('Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.')}
           </p>
         )}
+        <EarlierAttempts
+          publications={publications.filter(({ id }) => aside.includes(id))}
+          busy={busy}
+          onShow={showOther}
+        />
       </div>
     </Modal>
   )

@@ -16,9 +16,10 @@ import {
 } from '../../models/publishing/publication-evidence.ts'
 import { isKnownIssue, publicationIssue } from '../../models/publishing/publication-issues.ts'
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
-import { PublicationResultCard, titleOfPublication } from '../publications/PublicationResultCard.tsx'
+import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
 import type { Publishing } from './create-publishing.ts'
+import { EarlierAttempts } from './EarlierAttempts.tsx'
 import type { panelAbilities } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
 
@@ -71,7 +72,6 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true
-  const history = publications.filter(({ deletionReport, trashedAt }) => !deletionReport && !trashedAt)
 
   return (
     <Modal
@@ -136,20 +136,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
           <PlatformFormatPreview job={shown} />
           <Texts job={shown} />
         </details>
-        {history.length > 0 && (
-          <details className="publishing-history">
-            <summary>{t('Verlauf · {count} Veröffentlichungen', { count: history.length })}</summary>
-            <ul>
-              {history.map((publication) => (
-                <li key={publication.id}>
-                  <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
-                    {titleOfPublication(publication)} · {t(publicationStatusLabel(publication))}
-                  </Button>
-                </li>
-              ))}
-            </ul>
-          </details>
-        )}
+        <EarlierAttempts publications={publications} busy={busy} onShow={onShow} />
       </div>
     </Modal>
   )

@@ -1,0 +1,36 @@
+import type { JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import type { PublicationHistory } from '../../clients/publication-history-client.ts'
+import { Button } from '../../kit/Button.tsx'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
+import { titleOfPublication } from '../publications/PublicationResultCard.tsx'
+
+/** The way back to what was published, or tried, before. */
+export function EarlierAttempts({
+  publications,
+  busy,
+  onShow,
+}: {
+  publications: PublicationHistory
+  busy: boolean
+  onShow: (publication: ListedPublication) => void
+}): JSX.Element | null {
+  const { t } = useLocale()
+  const shown = publications.filter(({ deletionReport, trashedAt }) => !deletionReport && !trashedAt)
+  if (shown.length === 0) return null
+  return (
+    <details className="publishing-history">
+      <summary>{t('Verlauf · {count} Veröffentlichungen', { count: shown.length })}</summary>
+      <ul>
+        {shown.map((publication) => (
+          <li key={publication.id}>
+            <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
+              {titleOfPublication(publication)} · {t(publicationStatusLabel(publication))}
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </details>
+  )
+}
