@@ -70,7 +70,7 @@ export interface MetricsFlow {
   authorizationUrl?: string
 }
 
-export const readMetricConnections = () =>
+export const readChannels = () =>
   ask<Partial<Record<MetricPlatform, MetricConnection>>>(`channels?tz=${zone()}`)
 export const connectMetrics = (platform: MetricPlatform) =>
   ask<MetricsFlow>('channels/metrics/connect', { platform })

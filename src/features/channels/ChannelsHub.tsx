@@ -9,7 +9,7 @@ import {
   type MetricConnection,
   type MetricPlatform,
   metricsFlowStatus,
-  readMetricConnections,
+  readChannels,
 } from '../../clients/results-client.ts'
 import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import {
@@ -69,7 +69,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
     setRefreshing(true)
     const reading = readYouTubeAccounts({ workspaceId }).then(setYouTube, () => {})
     try {
-      setConnections(await readMetricConnections())
+      setConnections(await readChannels())
       setReadError('')
     } catch (reason) {
       // Without the results part, nothing is set up for them.

@@ -173,4 +173,8 @@ export default {
   'Ohne Speichern schließen': 'Close without saving',
   'Deine Veröffentlichung läuft noch.': 'Your post is still publishing.',
   'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.': 'Radarez stays open until the platform results are safely saved. Then you can close the app.',
+  'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.': 'Click “Plan” on the left, then “Create automation” under “Automations.”',
+  'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically” it goes out at its time on its own.',
+  'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an, dann speichere.': 'In the last step, click “Start test run” and look at the draft, then save.',
+  '„Erneut senden“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.': '“Send again” always creates a new post; the old one stays in the history.',
 }

@@ -103,7 +103,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
     steps: [
       {
         title: 'Automation anlegen',
-        text: 'Klicke links auf „Automationen“ und dann auf „Automation erstellen“.',
+        text: 'Klicke links auf „Planen“ und dort unter „Automationen“ auf „Automation erstellen“.',
       },
       {
         title: 'Themenquelle',
@@ -119,11 +119,11 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       },
       {
         title: 'Freigabe oder Autopilot',
-        text: 'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten (Autopilot)“ geht er zum Termin automatisch raus.',
+        text: 'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.',
       },
       {
         title: 'Testen',
-        text: 'Im „Überblick“ einen Probelauf starten und den Entwurf ansehen, dann speichern.',
+        text: 'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an, dann speichere.',
       },
     ],
     tips: [
@@ -214,7 +214,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
         text: 'Radarez konnte den Upload nicht sicher bestätigen. Schau auf der Plattform nach, bevor du erneut sendest – so vermeidest du doppelte Posts.',
       },
     ],
-    tips: ['„Erneut veröffentlichen“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.'],
+    tips: ['„Erneut senden“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.'],
   },
   {
     id: 'image-limit',

@@ -79,6 +79,7 @@ export function SettingsLayout({ title, intro, sections, asked }: SettingsLayout
             <Icon icon={ArrowLeft} />
             {title}
           </button>
+          <h1 className="visually-hidden">{sections.find(({ id }) => id === active)?.label}</h1>
         </header>
       )}
       <div className="settings-body">
