@@ -81,7 +81,10 @@ export async function downloadRuntime({
 async function packageAddress(system: string, env: NodeJS.ProcessEnv): Promise<string> {
   const name = `@openai/codex@${CODEX_VERSION}-${system}`
   const limits = { timeoutMs: 60_000, maxLength: 8000 }
-  const { text } = await readProgramOutput('npm', ['view', name, 'dist.tarball'], { env, ...limits })
+  // Left to itself, npm tries for over a minute before it says that there is no network.
+  const patience = ['--fetch-retries=1', '--fetch-retry-mintimeout=1000']
+  const question = ['view', name, 'dist.tarball', ...patience]
+  const { text } = await readProgramOutput('npm', question, { env, ...limits })
   const [address] = /https?:\/\/\S+\.tgz/.exec(text) ?? []
   if (!address)
     throw new AppError('Die ChatGPT-Verbindung ist gerade nicht zu laden. Prüfe deine Internetverbindung.')
