@@ -36,6 +36,8 @@ async function openDraft(title: string): Promise<void> {
 async function compose(text: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
   await page.getByRole('textbox', { name: 'Description', exact: true }).fill(text)
+  // Hashtags that arrive later would have to be confirmed again.
+  await page.getByRole('textbox', { name: 'Hashtags', exact: true }).fill('#morning #habits')
   const ownText = page.getByRole('button', { name: 'Same as above' })
   if (await ownText.isVisible()) await ownText.click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
