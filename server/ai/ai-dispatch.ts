@@ -14,7 +14,7 @@ import { aiPrompt, asRecord, knownTasks } from './ai-prompt.ts'
 import type { AiRouter, RoutedTextRequest } from './ai-router.ts'
 import { speedRouteForTask } from './ai-speed.ts'
 import { readAnalysisImages, readReferenceImage } from './analysis-images.ts'
-import { requireRoom, savePicture } from './provider-pictures.ts'
+import { findPicture, requireRoom, savePicture } from './provider-pictures.ts'
 import { type AiProvider, findProvider, PROVIDER_CATALOG } from './providers/catalog.ts'
 import { drawStubImage } from './stub-image.ts'
 
@@ -43,6 +43,8 @@ export interface GeneratedImageRequest {
   background?: 'opaque' | 'transparent'
   /** Width and height: `1024x1536`. */
   size?: string
+  /** The same order is never paid for twice, as long as its picture wasn't imported. */
+  orderId?: string
   signal?: AbortSignal
 }
 
@@ -112,7 +114,8 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
   }
 
   const generateCommercialImage: GenerateCommercialImage = async (request) => {
-    const { prompt, referencePath, workspaceId, background = 'opaque', size = '1024x1536', signal } = request
+    const { prompt, referencePath, workspaceId, background = 'opaque', size = '1024x1536' } = request
+    const { orderId, signal } = request
     if (isOn('RADAREZ_REMIX_STUB') || isOn('RADAREZ_AI_STUB')) return drawStubImage({ prompt, size, data })
 
     const preferences = preferencesOf(workspaceId)
@@ -120,6 +123,9 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     if (provider === 'codex') {
       throw new AppError('Wähle für kommerzielle Bildgenerierung einen Anbieter mit API-Key.')
     }
+    const made = { generator: 'provider-imagegen', provider: null, model: null }
+    const earlier = orderId ? await findPicture(data, orderId) : null
+    if (earlier) return { ...earlier, ...made }
     await requireRoom(data)
     const referenceImage = referencePath ? await readReferenceImage(referencePath) : undefined
     const orchestrator = codexRouteOf(preferences, 'images', { kind: 'image' }) ?? undefined
@@ -129,10 +135,8 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     )
 
     return {
-      path: await savePicture(data, image.bytes, image.mime),
-      mime: image.mime,
-      size: image.bytes.length,
-      generator: 'provider-imagegen',
+      ...(await savePicture(data, image, orderId)),
+      ...made,
       provider: image.provider,
       model: image.model,
       ...(image.timing ? { timing: image.timing } : {}),

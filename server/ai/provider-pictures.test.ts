@@ -2,17 +2,23 @@ import { mkdtemp, readdir, rm, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { removeUnusedPictures, savePicture } from './provider-pictures.ts'
+import { findPicture, removeUnusedPictures, savePicture } from './provider-pictures.ts'
 
 test('pictures that nobody needs any more go, but no fresh one and no source of a sticker', async () => {
   const data = await mkdtemp(join(tmpdir(), 'pictures-'))
   onTestFinished(() => rm(data, { recursive: true }))
   await removeUnusedPictures(data, [])
-  const save = () => savePicture(data, Buffer.from('picture'), 'image/png')
+  const picture = { bytes: Buffer.from('picture'), mime: 'image/png' } as const
+  const save = async (orderId?: string) => (await savePicture(data, picture, orderId)).path
   const [old, source, fresh] = [await save(), await save(), await save()]
   for (const path of [old, source]) await utimes(path, 1, 1)
+  // Made for a creation that goes on tomorrow.
+  const ordered = await save('job')
+  const yesterday = Date.now() / 1000 - 24 * 60 * 60
+  await utimes(ordered, yesterday, yesterday)
   await removeUnusedPictures(data, [source])
   expect(await readdir(join(data, 'ai/provider-images'))).toEqual(
-    [source, fresh].map((p) => basename(p)).sort(),
+    [source, fresh, ordered].map((p) => basename(p)).sort(),
   )
+  expect(await findPicture(data, 'job')).toEqual({ path: ordered, mime: 'image/png', size: 7 })
 })

@@ -1,11 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, rm, stat, statfs, writeFile } from 'node:fs/promises'
+import { readdir, rm, stat, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
 
 const folderOf = (data: string) => join(data, 'ai/provider-images')
 const unusedAfterMs = 600_000
+/** Begins the names of pictures that can be asked for again, even days later. */
+const ordered = 'order-'
+const orderedAfterMs = 7 * 24 * 60 * 60 * 1000
 /** Eight pictures may arrive at once, and each is written three times until it is a slide's. */
 const neededBytes = 100 * 1024 * 1024
 
@@ -19,12 +23,36 @@ export async function requireRoom(data: string): Promise<void> {
   )
 }
 
-/** Saves what a provider drew until somebody imports it, and gives its path. */
-export async function savePicture(data: string, bytes: Buffer, mime: string): Promise<string> {
-  const path = join(folderOf(data), `${randomUUID()}.${mime === 'image/png' ? 'png' : 'jpg'}`)
-  await mkdir(folderOf(data), { recursive: true })
-  await writeFile(path, bytes, { mode: 0o600 })
-  return path
+interface SavedPicture {
+  path: string
+  mime: 'image/png' | 'image/jpeg'
+  /** In bytes. */
+  size: number
+}
+
+/** Saves what a provider drew until somebody imports it. `orderId` lets `findPicture` find it after a crash. */
+export async function savePicture(
+  data: string,
+  { bytes, mime }: { bytes: Buffer; mime: SavedPicture['mime'] },
+  orderId?: string,
+): Promise<SavedPicture> {
+  const name = orderId ? ordered + orderId : randomUUID()
+  const path = join(folderOf(data), `${name}.${mime === 'image/png' ? 'png' : 'jpg'}`)
+  await writeFileAtomically(path, bytes)
+  return { path, mime, size: bytes.length }
+}
+
+/** What was drawn for an order and never imported: it is paid for. */
+export async function findPicture(data: string, orderId: string): Promise<SavedPicture | null> {
+  for (const [extension, mime] of [['png', 'image/png'] as const, ['jpg', 'image/jpeg'] as const]) {
+    const path = join(folderOf(data), `${ordered}${orderId}.${extension}`)
+    const size = await stat(path).then(
+      (file) => file.size,
+      () => 0,
+    )
+    if (size > 0) return { path, mime, size }
+  }
+  return null
 }
 
 /** Removes pictures that were imported or given up. `sources` are the paths that records still name. */
@@ -33,7 +61,8 @@ export async function removeUnusedPictures(data: string, sources: readonly unkno
   const kept = new Set(sources.map((path) => basename(textForm(path))))
   for (const name of await readdir(folderOf(data)).catch(() => [])) {
     const path = join(folderOf(data), name)
-    if (kept.has(name) || Date.now() - (await stat(path)).mtimeMs < unusedAfterMs) continue
+    const keptMs = name.startsWith(ordered) ? orderedAfterMs : unusedAfterMs
+    if (kept.has(name) || Date.now() - (await stat(path)).mtimeMs < keptMs) continue
     await rm(path, { force: true })
   }
 }

@@ -19,6 +19,8 @@ interface PictureRequest {
   /** A picture to draw after. */
   referencePath?: string
   workspaceId: string
+  /** The same order is never paid for twice, as long as its picture wasn't imported. */
+  orderId?: string
   signal?: AbortSignal
 }
 

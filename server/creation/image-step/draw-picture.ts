@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { basename, join } from 'node:path'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
@@ -46,7 +47,11 @@ export function drawPicture(
 ): Promise<MadePicture> {
   const { job, index, prompt, referencePath, limiter, signal, isWanted, onRunning, onRetry, records } = order
   const place = index + 1
-  const request = () => generateImage({ prompt, referencePath, workspaceId: job.workspaceId, signal })
+  const orderId = createHash('sha256')
+    .update(JSON.stringify([job.id, index, prompt]))
+    .digest('hex')
+  const { workspaceId } = job
+  const request = () => generateImage({ prompt, referencePath, workspaceId, orderId, signal })
 
   function refuseUnwanted(): void {
     if (!isWanted()) throw new AppError('Der native Auftrag wurde vor der Bildgenerierung übernommen.')

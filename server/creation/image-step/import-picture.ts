@@ -6,6 +6,7 @@ import type { PreparedSlide } from '../../../src/models/creation/creation-job.ts
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
+import { storageProblem } from '../../core/storage-problems.ts'
 import type { CreationServices, MadePicture } from '../creation-services.ts'
 
 interface PictureOrigin {
@@ -32,7 +33,9 @@ export function createImportPicture({
   media,
 }: Pick<CreationServices, 'core' | 'media'>): ImportPicture {
   const { data, now, store } = core
-  return async (picture, { jobId, workspaceId, index, slide, referencePath }, record) => {
+
+  const importFile: ImportPicture = async (picture, origin, record) => {
+    const { jobId, workspaceId, index, slide, referencePath } = origin
     const bytes = await readFile(picture.path)
     const type = imageTypeOf(bytes)
     if (type !== 'png' && type !== 'jpeg') {
@@ -73,7 +76,19 @@ export function createImportPicture({
         record(image)
       }),
     )
-    await rm(path, { force: true })
     return image
+  }
+
+  return async (picture, origin, record) => {
+    let isKept = false
+    try {
+      return await importFile(picture, origin, record)
+    } catch (error) {
+      // Once there is room again, the next try finds it.
+      isKept = storageProblem(error) !== null
+      throw error
+    } finally {
+      if (!isKept) await rm(picture.path, { force: true })
+    }
   }
 }
