@@ -82,3 +82,20 @@ test('a context menu stays inside the window, replaces the menu before it, and g
   window.dispatchEvent(new Event('resize'))
   await expect.element(menu).not.toBeInTheDocument()
 })
+
+test('chosen from with the pointer, a context menu gives the focus back before the next key', async () => {
+  const keys: string[] = []
+  await render(
+    <>
+      <button type="button" onKeyDown={({ key }) => keys.push(key)}>
+        Lamp
+      </button>
+      <ContextMenuHost />
+    </>,
+  )
+  page.getByRole('button', { name: 'Lamp' }).element().focus()
+  openContextMenu(40, 40, [{ label: 'Lock' }, { label: 'Copy' }], 'Lamp')
+  await item('Copy').click()
+  await userEvent.keyboard('{Escape}')
+  expect(keys).toEqual(['Escape'])
+})

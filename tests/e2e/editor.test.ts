@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
-import { closeBrowser, openPage } from '../support/open-page.ts'
+import { closeBrowser, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -35,7 +35,7 @@ function price(id: string, text: string, x: number, y: number): SlideLayer {
 }
 
 /** A slideshow of two slides, opened as a person would. */
-async function openShow(title: string): Promise<{ page: Page; complaints: string[] }> {
+async function openShow(title: string, options?: OpenOptions): Promise<{ page: Page; complaints: string[] }> {
   const data = `data:image/jpeg;base64,${await readFile(photo('home-1'), 'base64')}`
   const { body: asset } = await service.request('/api/vault', { body: { data, name: 'Sofa' } })
   const layers = [
@@ -49,7 +49,7 @@ async function openShow(title: string): Promise<{ page: Page; complaints: string
   ]
   const { status } = await service.request('/api/drafts', { body: { title, slides } })
   expect(status).toBeLessThan(300)
-  const opened = await openPage(service.url)
+  const opened = await openPage(service.url, options)
   await opened.page.getByRole('button', { name: title }).click()
   await onSlide(opened.page, 'title').waitFor()
   return opened
@@ -294,6 +294,22 @@ test('the same by keyboard alone', async () => {
 
   await travelBackAndForth(page, title, before)
   expect(complaints).toEqual([])
+})
+
+test('on a phone, Tab to a text brings up its tools, and Escape puts them away', async () => {
+  const { page } = await openShow('On the way', { width: 390, height: 844 })
+  const tools = page.getByRole('button', { name: 'Close tools' })
+  await page.getByRole('button', { name: 'Remove slide' }).focus()
+  await page.keyboard.press('Tab')
+  await tools.waitFor()
+  expect(await onSlide(page, 'title').getAttribute('aria-label')).toBe('Heading, selected')
+  await page.keyboard.press('Escape')
+  await tools.waitFor({ state: 'hidden' })
+
+  for (const platform of ['TikTok', 'Instagram', 'Shorts', 'Off']) {
+    await page.getByRole('button', { name: /^Safe zones/ }).click()
+    await page.getByRole('button', { name: `Safe zones: ${platform}`, exact: true }).waitFor()
+  }
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

@@ -23,13 +23,16 @@ export interface SignedDraft {
   videoMusicSelection?: unknown
 }
 
+/** The newest one: as the very same text, it compares at once. */
+let newest = { slides: '', facts: '', signature: '' }
+
 /**
- * A text that changes exactly when the service would store something else. It is made on every draw of the
- * editor, so the text of a slide that did not change is remembered.
+ * A text that changes exactly when the service would store something else. It is made several times for every key in
+ * the editor, so the texts of what did not change are remembered.
  */
 export function draftSignature(draft: SignedDraft): string {
   const { title, format, theme, brand } = draft
-  const facts = [
+  const facts = sortedJson([
     title,
     draft.idea || title || '',
     format,
@@ -43,12 +46,17 @@ export function draftSignature(draft: SignedDraft): string {
     (isRecord(draft.source) && draft.source.id) || draft.sourceId || null,
     Boolean(draft.sourceImageRightsConfirmed),
     draft.videoMusicSelection || null,
-  ]
-  return `${slidesText(draft.slides)}\0${sortedJson(facts)}`
+  ])
+  const slides = slidesText(draft.slides)
+  if (slides !== newest.slides || facts !== newest.facts)
+    newest = { slides, facts, signature: `${slides}\0${facts}` }
+  return newest.signature
 }
 
 const slideListTexts = new WeakMap<object, string>()
 const slideTexts = new WeakMap<object, string>()
+/** Of designs and lists of layers: typing leaves most of a slide as it is. */
+const partTexts = new WeakMap<object, string>()
 
 function slidesText(slides: unknown): string {
   if (!Array.isArray(slides)) return '[]'
@@ -57,7 +65,7 @@ function slidesText(slides: unknown): string {
 
 /** What `draftSignature` says of one slide. */
 export function slideText(slide: unknown): string {
-  return isRecord(slide) ? remembered(slideTexts, slide, () => sortedJson(storedForm(slide))) : 'null'
+  return isRecord(slide) ? remembered(slideTexts, slide, () => storedText(slide)) : 'null'
 }
 
 function remembered(texts: WeakMap<object, string>, key: object, make: () => string): string {
@@ -69,15 +77,13 @@ function remembered(texts: WeakMap<object, string>, key: object, make: () => str
 }
 
 /** Only what the service keeps of a slide. */
-function storedForm(slide: JsonRecord): JsonRecord {
+function storedText(slide: JsonRecord): string {
   const image = String(slide.image ?? '')
   const form: JsonRecord = {
     title: storedSlideText(slide.title, 'title'),
     body: storedSlideText(slide.body, 'body'),
     image: /^\/media\/[\w.-]+$/.test(image) ? image : '',
     imagePrompt: String(slide.imagePrompt ?? '').slice(0, 3000),
-    design: storedDesign(slide.design),
-    layers: normalizeClientLayers(slide.layers).map(withRoundedNumbers),
   }
   for (const key of ['nativeTypography', 'videoDurationSeconds', 'videoTransition']) {
     if (slide[key]) form[key] = slide[key]
@@ -86,16 +92,24 @@ function storedForm(slide: JsonRecord): JsonRecord {
     form.sourceIndex = slide.sourceIndex
     form.sourceSlide = slide.sourceSlide
   }
-  return form
+  const { design, layers } = slide
+  const parts = [
+    isRecord(design) ? remembered(partTexts, design, () => sortedJson(storedDesign(design))) : design,
+    Array.isArray(layers) ? remembered(partTexts, layers, () => storedLayers(layers)) : '[]',
+  ]
+  return `${sortedJson(form)}${parts.join('')}`
 }
 
-function storedDesign(design: unknown): unknown {
-  if (!design) return null
+function storedDesign(design: JsonRecord): unknown {
   try {
     return normalizeReferenceDesign(design)
   } catch {
     return design
   }
+}
+
+function storedLayers(layers: unknown[]): string {
+  return sortedJson(normalizeClientLayers(layers).map(withRoundedNumbers))
 }
 
 function withRoundedNumbers(layer: object): JsonRecord {

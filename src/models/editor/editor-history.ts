@@ -77,6 +77,8 @@ export function createEditorHistory<Meta = string>({
   let onRestore: RestoreCallback<Meta> | null = null
   // Every slide object is copied once, so unchanged slides meet their own copy and compare at once.
   let copies = new WeakMap<Slide, Slide>()
+  /** The slides that the editor shows, as it handed them over. */
+  let shown: readonly Slide[] = []
 
   function copySlide(slide: Slide): Slide {
     if (!isRecord(slide)) return slide
@@ -85,6 +87,18 @@ export function createEditorHistory<Meta = string>({
     const copy = deepCopy(slide)
     copies.set(slide, copy)
     return copy
+  }
+
+  /** Slides that the editor shows already stay the same objects, so that only the others are drawn anew. */
+  function slidesToShow(slides: readonly Slide[]): Slide[] {
+    const known = new Map(shown.map((slide) => [copies.get(slide), slide]))
+    return slides.map((slide) => {
+      const same = known.get(slide)
+      if (same || !isRecord(slide)) return same ?? slide
+      const copy = deepCopy(slide)
+      copies.set(copy, slide)
+      return copy
+    })
   }
 
   function takeSnapshot({ slides = [], theme, studioImage }: EditorSnapshot): EditorSnapshot {
@@ -129,6 +143,7 @@ export function createEditorHistory<Meta = string>({
 
   function reset(state: EditorSnapshot, key: unknown): void {
     copies = new WeakMap()
+    shown = state.slides
     steps = [{ state: takeSnapshot(state), meta: null }]
     index = 0
     context = { key }
@@ -151,6 +166,7 @@ export function createEditorHistory<Meta = string>({
       return false
     }
     const snapshot = takeSnapshot(state)
+    shown = state.slides
     if (restored) {
       const isRestored = deepEqual(snapshot, restored)
       restored = null
@@ -203,13 +219,7 @@ export function createEditorHistory<Meta = string>({
     restored = target.state
     index += by
     lastChangeAt = null
-    const state = deepCopy(target.state)
-    if (Array.isArray(state.slides) && Array.isArray(target.state.slides)) {
-      for (const [position, slide] of state.slides.entries()) {
-        if (isRecord(slide)) copies.set(slide, target.state.slides[position]!)
-      }
-    }
-    callback?.(state, meta)
+    callback?.({ ...target.state, slides: slidesToShow(target.state.slides) }, meta)
     return true
   }
 

@@ -2,10 +2,13 @@ import './SafeZoneOverlay.css'
 import { Scan } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
 import { SAFE_ZONE_PLATFORMS, type SafeZone, safeZoneRects } from '../../models/slide/safe-zones.ts'
-import type { SafeZoneChoice } from './editor-state.ts'
+import { PHONE_EDITOR, type SafeZoneChoice } from './editor-state.ts'
+
+const CHOICES: readonly SafeZoneChoice[] = ['off', ...SAFE_ZONE_PLATFORMS]
 
 const NAMES: Record<SafeZoneChoice, string> = {
   off: 'Aus',
@@ -45,6 +48,7 @@ export function SafeZoneOverlay({ platform }: { platform: SafeZoneChoice }): JSX
   )
 }
 
+/** A menu; on phones, a button that goes on to the next platform with every tap. */
 export function SafeZoneMenu({
   value,
   onChange,
@@ -53,19 +57,36 @@ export function SafeZoneMenu({
   onChange: (value: SafeZoneChoice) => void
 }): JSX.Element {
   const { t } = useLocale()
+  const isPhone = useMediaQuery(PHONE_EDITOR)
+  const label = t('Sicherheitszonen: {name}', { name: t(NAMES[value]) })
+  if (isPhone)
+    return (
+      <button
+        type="button"
+        className="stage-tool"
+        aria-label={label}
+        aria-pressed={value !== 'off'}
+        onClick={() => onChange(CHOICES[(CHOICES.indexOf(value) + 1) % CHOICES.length]!)}
+      >
+        <Icon icon={Scan} size={16} />
+      </button>
+    )
   return (
     <MenuButton
-      label={t('Sicherheitszonen: {name}', { name: t(NAMES[value]) })}
+      label={label}
       className="stage-tool"
       side="top"
       align="start"
       buttonProps={{ 'aria-pressed': value !== 'off' }}
-      items={(['off', ...SAFE_ZONE_PLATFORMS] as const).map((platform) => ({
-        label: t(NAMES[platform]),
-        radio: true,
-        checked: value === platform,
-        onSelect: () => onChange(platform),
-      }))}
+      items={[
+        { type: 'heading', label: t('Sicherheitszonen') },
+        ...CHOICES.map((platform) => ({
+          label: t(NAMES[platform]),
+          radio: true,
+          checked: value === platform,
+          onSelect: () => onChange(platform),
+        })),
+      ]}
     >
       <Icon icon={Scan} size={14} />
       {t(value === 'off' ? 'Zonen' : NAMES[value])}

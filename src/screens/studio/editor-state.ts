@@ -103,6 +103,8 @@ export interface EditorCommands {
   toggleSelect(id: string): void
   /** Selects, and takes the keyboard to the element on the slide. */
   focusElement(id: string): void
+  /** On phones, the sheet with the tools of what is selected comes up. */
+  showTools(): void
   startEditing(id: string, caretAt?: { x: number; y: number }): void
   stopEditing(): void
   openTab(tab: EditorTab): void

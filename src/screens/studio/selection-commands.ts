@@ -1,10 +1,10 @@
 import { cycleSelection, groupMembers, selectableIds } from '../../models/editor/slide-elements.ts'
-import type { EditorCommands } from './editor-state.ts'
+import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 type SelectionCommands = Pick<
   EditorCommands,
-  'select' | 'selectMany' | 'toggleSelect' | 'focusElement' | 'startEditing' | 'stopEditing'
+  'select' | 'selectMany' | 'toggleSelect' | 'focusElement' | 'showTools' | 'startEditing' | 'stopEditing'
 > & {
   selectAll(): boolean
   selectNext(step: 1 | -1): boolean
@@ -46,7 +46,11 @@ export function createSelectionCommands(host: EditorHost, deck: OpenDeck): Selec
     },
     focusElement(id) {
       commands.select(id)
+      commands.showTools()
       requestAnimationFrame(() => elementOnSlide(id)?.focus({ preventScroll: true }))
+    },
+    showTools() {
+      if (matchMedia(PHONE_EDITOR).matches) host.update({ sheetOpen: true })
     },
     startEditing: (id, caretAt) =>
       host.update({ selectedId: id, multi: [], editingId: id, caretAt: caretAt ?? null, tab: 'text' }),

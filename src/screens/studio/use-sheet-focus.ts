@@ -8,10 +8,12 @@ export function useSheetFocus(sheet: RefObject<HTMLElement | null>, isOpen: bool
     const root = sheet.current
     if (!isOpen || !root || !matchMedia(PHONE_EDITOR).matches) return
     const before = document.activeElement
-    if (!before?.closest(CANVAS_AREA)) root.focus({ preventScroll: true })
+    const isOnSlide = before?.closest(CANVAS_AREA)
+    if (!isOnSlide) root.focus({ preventScroll: true })
     return () => {
       const now = document.activeElement
-      const isLost = !now || now === document.body || root.contains(now)
+      // On the slide, Escape has also let go of the selection.
+      const isLost = root.contains(now) || (!isOnSlide && (!now || now === document.body))
       if (isLost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
     }
   }, [sheet, isOpen])

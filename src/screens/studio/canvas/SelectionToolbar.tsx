@@ -196,11 +196,14 @@ function ToolPopover({
   label,
   className = 'toolbar-button',
   button,
+  isOn = false,
   children,
 }: {
   label: string
   className?: string
   button: ReactNode
+  /** What it sets is set. */
+  isOn?: boolean
   children: (close: () => void) => ReactNode
 }): JSX.Element {
   const opener = useRef<HTMLButtonElement>(null)
@@ -214,6 +217,7 @@ function ToolPopover({
           ref={opener}
           type="button"
           className={className}
+          data-on={isOn || undefined}
           aria-haspopup="dialog"
           aria-expanded={open}
           onClick={() => setOpen(!open)}
@@ -535,7 +539,11 @@ function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
         aria-pressed={style.flipX === true}
         onClick={() => toggle({ flipX: !style.flipX })}
       />
-      <ToolPopover label={t('Sticker-Rand')} button={<span>{t('Rand')}</span>}>
+      <ToolPopover
+        label={t('Sticker-Rand')}
+        isOn={Boolean(style.outlineWidth)}
+        button={<span>{t('Rand')}</span>}
+      >
         {() => (
           <StickerOutlineControl
             layer={layer}
@@ -611,12 +619,17 @@ function SelectionTail(): JSX.Element {
   return (
     <>
       {contrast?.fix && (
-        <ToolButton
-          icon={Contrast}
-          label={t('Kontrast zu niedrig ({ratio}:1)', contrast.values)}
-          text={t(contrast.fix.label)}
-          onClick={() => commands.applyFix(contrast, contrast.fix!)}
-        />
+        <Tooltip label={t('Kontrast zu niedrig ({ratio}:1)', contrast.values)}>
+          <button
+            type="button"
+            className="toolbar-button"
+            onClick={() => commands.applyFix(contrast, contrast.fix!)}
+          >
+            <Icon icon={Contrast} size={15} />
+            <span className="toolbar-ratio">{contrast.values?.ratio}:1</span>
+            <b>{t(contrast.fix.label)}</b>
+          </button>
+        </Tooltip>
       )}
       <Divider />
       {isLocked && (

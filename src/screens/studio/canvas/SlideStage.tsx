@@ -34,7 +34,7 @@ import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
-import { type Editor, PHONE_EDITOR } from '../editor-state.ts'
+import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
 import { fieldGeometry, frameStyle, slideWhileTyping } from './field-geometry.ts'
@@ -249,9 +249,8 @@ function ElementFrame({
     press.current.pointerId = -1
     if (pointerId !== event.pointerId || event.shiftKey) return
     const distance = Math.hypot(event.clientX - x, event.clientY - y)
-    // On a phone the tools of what is tapped come up; a drag or a pinch leaves them away.
-    if (matchMedia(PHONE_EDITOR).matches && !state.gestureActive && distance < TAP_DISTANCE_PX)
-      commands.update({ sheetOpen: true })
+    // A drag or a pinch leaves the tools away.
+    if (!state.gestureActive && distance < TAP_DISTANCE_PX) commands.showTools()
     if (!isClickAgain || distance >= CLICK_DISTANCE_PX) return
     commands.startEditing(id, { x: event.clientX, y: event.clientY })
   }
@@ -272,7 +271,8 @@ function ElementFrame({
       return
     }
     const arrow = ARROWS[event.key]
-    if (!arrow || event.metaKey || event.ctrlKey || event.altKey) return
+    // A copy is selected while the keyboard is still with its original: then the editor's own keys move it.
+    if (!arrow || event.metaKey || event.ctrlKey || event.altKey || selectedId !== id) return
     event.preventDefault()
     if (box.locked) return
     const distance = event.shiftKey ? 10 : 1
@@ -304,6 +304,8 @@ function ElementFrame({
         if (!isEditing && selectedId !== id && multi.length === 0) commands.select(id)
       }}
       onKeyDown={keyPressed}
+      // Tab is pressed elsewhere and let go here. The focus that a closing sheet gives back opens none.
+      onKeyUp={({ key }) => key === 'Tab' && !isEditing && commands.showTools()}
       onContextMenu={(event) => {
         // While typing, the menu is that of the text.
         if (isEditing) return

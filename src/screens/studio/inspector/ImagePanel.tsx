@@ -8,6 +8,7 @@ import { IconButton } from '../../../kit/IconButton.tsx'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { sourceFileForSlide } from '../../../models/editor/slide-operations.ts'
+import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, imageChoices, sourceFiles } from '../image-choices.ts'
 import { FOCAL_POSITIONS, ImageCrop } from './ImageCrop.tsx'
@@ -68,7 +69,8 @@ export function ImagePanel(): JSX.Element {
   const pick = ({ url }: ImageChoice) => {
     if (url === image) return
     commands.seal()
-    commands.updateSlide({ image: url })
+    // A picture that is chosen is meant to be seen.
+    commands.updateSlide(url ? showPhoto({ ...slide, image: url }) : { image: url })
   }
   return (
     <section className="image-panel" aria-label={t('Bild für Slide {n}', { n: props.slideIndex + 1 })}>

@@ -49,6 +49,11 @@ const SECTION_NAMES: Record<SlideLayer['type'], string> = {
 export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
   const { t } = useLocale()
   const { slide, canAddLayer, commands } = useEditor()
+  /** Others may be selected together with it. */
+  const onThisAlone = (act: () => void) => {
+    commands.update({ multi: [] })
+    act()
+  }
   return (
     <section aria-label={t(SECTION_NAMES[layer.type])}>
       <div className="inspector-texts-head">
@@ -58,14 +63,14 @@ export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
           icon={Copy}
           label={t('Ebene duplizieren')}
           disabled={!canAddLayer}
-          onClick={commands.duplicateSelection}
+          onClick={() => onThisAlone(commands.duplicateSelection)}
         />
         <IconButton
           size="compact"
           icon={Trash}
           label={t('Ebene löschen')}
           onClick={() => {
-            commands.removeSelection()
+            onThisAlone(commands.removeSelection)
             if (slide.design) commands.select('title')
           }}
         />

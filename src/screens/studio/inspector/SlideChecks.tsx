@@ -69,9 +69,13 @@ export function SlideChecks(): JSX.Element | null {
           )}
         </h3>
       )}
-      {issues.map((issue) => (
-        <CheckRow key={issue.id} issue={issue} />
-      ))}
+      {issues.length > 0 && (
+        <div className="slide-checks-rows">
+          {issues.map((issue) => (
+            <CheckRow key={issue.id} issue={issue} />
+          ))}
+        </div>
+      )}
       {elsewhere > 0 && (
         <p className="slide-checks-line">
           {elsewhere === 1 ? t(one) : t(several, { count: elsewhere })}
