@@ -111,7 +111,7 @@ function Toggle({ chat, open, slot, toggle, onClick }: ToggleProps): JSX.Element
       onClick={onClick}
     >
       <Mascot mood={chat.mood} size={slot ? 20 : 52} />
-      {slot && <span>{t('Assistent')}</span>}
+      {slot && <span className="assistant-toggle-name">{t('Assistent')}</span>}
     </button>
   )
   if (slot) return createPortal(button, slot)
