@@ -90,7 +90,7 @@ function ticketLine({ status }: ActivityRow, t: ReturnType<typeof useLocale>['t'
   const { state, stalled, count, total } = status
   const detail = statusDetail(status, t)
   if (stalled) return t('Hängt – neu starten?')
-  if (state === 'waiting') return detail ? t('Wartet · {what}', { what: detail }) : t('Wartet')
+  if (state === 'waiting') return detail ? t('Wartet · {what}', { what: detail }) : statusLabel(status, t)
   const progress = count !== null && total !== null && t('{count} von {total}', { count, total })
   return [detail || statusLabel(status, t), progress].filter(Boolean).join(' · ')
 }

@@ -1,4 +1,4 @@
-import { ChevronRight } from 'lucide'
+import { ChevronRight, Clock } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { Icon } from '../../kit/Icon.tsx'
@@ -15,14 +15,15 @@ export function RunningIndicator({ page }: { page: string }) {
   if (!activity || !shown) return null
   const names = new Set([t(shown.label), activityDisplayTitle(shown, t)])
   const text = [...names].join(' · ')
+  const isRunning = shown.status.state === 'running'
   return (
     <button
       type="button"
       className="running-indicator"
-      aria-label={`${t('Läuft gerade')}: ${text}`}
+      aria-label={`${t(isRunning ? 'Läuft gerade' : 'Wartet')}: ${text}`}
       onClick={() => activity.open(shown)}
     >
-      <Spinner size={16} />
+      {isRunning ? <Spinner size={16} /> : <Icon icon={Clock} size={16} />}
       <span className="running-indicator-text">{text}</span>
       {elsewhere.length > 1 && <span>{t('+{count} weitere', { count: elsewhere.length - 1 })}</span>}
       <Icon icon={ChevronRight} size={16} />

@@ -77,7 +77,12 @@ export function ChannelResultRow({
     // Without its sign-in, the channel would only stop again.
     if (status?.action === 'reconnect') steps.push({ ...resume, look: 'neutral' })
     else steps.unshift(resume)
-  } else if (isSocial && projection.status === 'Noch nicht gestartet' && onEdit) {
+  } else if (
+    isSocial &&
+    projection.status === 'Noch nicht gestartet' &&
+    job.status !== 'scheduled' &&
+    onEdit
+  ) {
     steps.push({ label: t('Im Entwurf prüfen'), run: onEdit })
   }
 

@@ -8,10 +8,16 @@ import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
-import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
+import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { validatePublishChannels } from './channel-validation.ts'
-import { type AccountFacts, accountProjection, gateMessage, publishedCaptions } from './compose-state.ts'
+import {
+  type AccountFacts,
+  accountProjection,
+  type CopyField,
+  gateMessage,
+  publishedCaptions,
+} from './compose-state.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -182,9 +188,11 @@ export function useCompose(options: ComposeOptions): Compose {
   const settled = useSettledValue(copy.values, 300)
   // A Short takes title and description of TikTok.
   const needsTiktokCopy = channels.includes('tiktok') || youtube
+  const lacks = (field: CopyField, shortest = 1) =>
+    !copy.typed.has(field) && copy.values[field].trim().length < shortest
   const copyMissing =
-    (needsTiktokCopy && (copy.values.title.trim().length < 15 || !copy.values.tiktok.trim())) ||
-    (channels.includes('instagram') && !copy.values.instagram.trim())
+    (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
+    (channels.includes('instagram') && lacks('instagram'))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
   const isReady = history.ready && !video.isChecking

@@ -58,6 +58,8 @@ interface PublishCopyOptions {
 
 export interface PublishCopy {
   values: CopyValues
+  /** What the user has written: nobody else fills it. */
+  typed: ReadonlySet<CopyField>
   pending: boolean
   loading: boolean
   writing: boolean
@@ -188,6 +190,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
 
   return {
     values,
+    typed: own.edited,
     ...flags,
     loading,
     writing,
