@@ -96,6 +96,8 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
 
   function failure(): string {
     if (isKeyRejected) return 'Dein KI-Anbieter akzeptiert deinen Key gerade nicht.'
+    // It says itself what to do.
+    if (errorDetail.includes('Speicherplatz')) return errorDetail
     if (planWords.test(errorDetail)) {
       return 'Die KI-Antwort enthielt noch keinen vollständigen Entwurf. Setze die Erstellung fort.'
     }
