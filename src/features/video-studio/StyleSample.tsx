@@ -1,35 +1,40 @@
-import { type JSX, useEffect, useRef } from 'react'
+import { type JSX, useEffect, useState } from 'react'
 import type { TextStyle } from '../../models/video/text-styles.ts'
 import { loadTypographyFonts } from '../../render/page-fonts.ts'
 import { drawStyleSample } from '../../render/video/captions.ts'
 
-/** A caption style in small. */
-export function StyleSample({
-  style,
-  words,
-  isKaraoke = false,
-}: {
+interface Sample {
   style: TextStyle
   words: readonly string[]
   isKaraoke?: boolean
-}): JSX.Element {
-  const canvas = useRef<HTMLCanvasElement>(null)
+}
+
+function pictureOf({ style, words, isKaraoke }: Sample): string {
+  const canvas = document.createElement('canvas')
+  canvas.width = 208
+  canvas.height = 116
+  drawStyleSample(canvas, style, words, isKaraoke ? { mode: 'karaoke', activeIndex: 0 } : {})
+  return canvas.toDataURL()
+}
+
+/** A caption style in small. A picture, since many canvases on a page slow down whatever is dragged beside them. */
+export function StyleSample(sample: Sample): JSX.Element {
+  const [picture, setPicture] = useState('')
+  // Each change of the video makes new objects, and few of them another picture.
+  const content = JSON.stringify(sample)
   useEffect(() => {
+    const drawn: Sample = JSON.parse(content)
     let isOver = false
-    const draw = () => {
-      if (isOver || !canvas.current) return
-      const spoken = isKaraoke ? ({ mode: 'karaoke', activeIndex: 0 } as const) : {}
-      drawStyleSample(canvas.current, style, words, spoken)
-    }
+    const draw = () => isOver || setPicture(pictureOf(drawn))
     draw()
-    void loadTypographyFonts({ family: style.font, weight: style.weight }).then(draw)
+    void loadTypographyFonts({ family: drawn.style.font, weight: drawn.style.weight }).then(draw)
     return () => {
       isOver = true
     }
-  }, [style, words, isKaraoke])
+  }, [content])
   return (
     <span className="style-sample" aria-hidden="true">
-      <canvas ref={canvas} width={208} height={116} />
+      {picture && <img src={picture} alt="" draggable={false} />}
     </span>
   )
 }
