@@ -45,6 +45,10 @@ export function terminal(status: unknown): boolean {
   return FINAL_STATUSES.has(String(status))
 }
 
+function isUnfinished({ status }: LocalJob): boolean {
+  return status === 'cancelled' || status === 'blocked' || status === 'error'
+}
+
 export function pollDelay(kind: LocalJobKind, job?: LocalJob | null): number {
   if (kind === 'public-research') return 1500
   return isOpenCreation(job) ? 1000 : 3000
@@ -162,6 +166,14 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       }, delayMs)
     }
 
+    /** What a stopped creation had made becomes a draft a little later: the service tells of it. */
+    function rest(): void {
+      stage = 'waiting'
+      if (!hasNews) return
+      hasNews = false
+      void ask()
+    }
+
     /** The service tells of every step; the clock is for when it can't. */
     function noteChange(frame: LiveFrame, { kinds }: JsonRecord): void {
       const isNews =
@@ -192,7 +204,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
         if (ok && text === lastText) {
           failures = 0
           update({ error: '' })
-          return schedule(pollDelay(kind, lastJob))
+          return terminal(lastJob.status) ? rest() : schedule(pollDelay(kind, lastJob))
         }
         const answer = parseAnswer(ok, status, text)
         failures = 0
@@ -200,6 +212,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
         lastJob = answer.job ?? lastJob
         accept(answer)
         if (!terminal(lastJob.status)) return schedule(pollDelay(kind, lastJob))
+        if (kind === 'public-adapt' && isUnfinished(lastJob)) return rest()
         end()
         if (lastJob.status === 'completed' && answer.draft && !delivered.has(lastJob.id)) {
           delivered.add(lastJob.id)
