@@ -153,6 +153,22 @@ test('a post that was sent by hand gives its time back', () => {
   expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
+test('a post that failed and is planned anew, or sent by hand, no longer waits for its owner', () => {
+  const failed = plan('a')
+  clock += 10 * minute
+  fail(failed, claim().send?.claimToken, 'account-mismatch')
+  const anew = plan('a', 20)
+  expect(jobOf(failed).state).toBe('cancelled')
+  expect(() => scheduler.cancel(failed.id, brand)).toThrow('abgeschlossen')
+  expect(store.get('publication', 'a')).toMatchObject({ status: 'scheduled', scheduledAt: anew.slotAt })
+
+  clock += 20 * minute
+  fail(anew, claim().send?.claimToken, 'account-mismatch')
+  publication('a', { status: 'published', channels: { tiktok: { status: 'published' } } })
+  scheduler.sweep()
+  expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
+})
+
 test('a hand-over that came to nothing holds up no other post, even when the clock is set back', () => {
   plan('a')
   plan('b', 15)

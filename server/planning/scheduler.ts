@@ -146,6 +146,9 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       () => {
         const wish = { reviewToken: input.reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
         publisher.schedule(publication.id, wish)
+        // The new time takes the place of one at which it could not be sent.
+        const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
+        for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
         keep(job)
       },
       { durable: true },
@@ -273,6 +276,10 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       }
       const isLate = job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS
       return isLate ? move(job, 'missed', { claimToken: null }) : null
+    }
+    if (job.state === 'failed') {
+      const isSent = publicationOf(job.publicationId)?.status === 'published'
+      return isSent ? move(job, 'cancelled', { note: 'sent-manually' }) : null
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
   }

@@ -86,8 +86,9 @@ export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }:
     const key = schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
     const isChanged = key !== automation.scheduleKey && automation.scheduleKey !== undefined
     const checked = Date.parse(automation.checkedAt ?? automation.createdAt)
-    // Times that were given up are never made up for.
-    const from = isChanged || Number.isNaN(checked) ? now() : checked
+    // Times that were given up are never made up for. A look that lies ahead was taken before the clock was set back.
+    const isKnown = checked <= now() + leadMs
+    const from = isChanged || !isKnown ? now() : checked
     if (isChanged) cancelOldTimes(automation)
 
     const taken = new Set(
@@ -111,7 +112,7 @@ export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }:
       else runs.create(automation, { slotAt, trigger, state: 'skipped', reason })
     }
     const checkedAt = now() + leadMs
-    const isNoted = key === automation.scheduleKey && checkedAt - checked < CHECKED_LAG_MS
+    const isNoted = key === automation.scheduleKey && isKnown && checkedAt - checked < CHECKED_LAG_MS
     if (isNoted && decisions.length === 0) return
     save({
       ...automation,

@@ -141,6 +141,15 @@ test('nothing is made up for when the program was closed, but for the one post t
   ])
 })
 
+test('a clock that ran far ahead for a while holds up no later draft', () => {
+  saveAutomation()
+  clock += 400 * 24 * hour
+  server.schedulePass()
+  clock -= 400 * 24 * hour
+  server.schedulePass()
+  expect(runsOf()[0]).toMatchObject({ slotAt: '2026-03-02T08:00:00.000Z', state: 'queued' })
+})
+
 test('changed times take the place of the old ones, and a pause forgets nothing that is still to come', async () => {
   saveAutomation()
   server.schedulePass()

@@ -7,9 +7,16 @@ interface Scene {
   signedIn?: { status: string; handle: string | null } | Error
   /** What the desktop program says to the start. */
   refusal?: string
+  /** How long the computer slept while the account was looked at. */
+  sleptMs?: number
 }
 
-async function runScene({ signedIn = { status: 'connected', handle: '@Loma' }, refusal }: Scene) {
+async function runScene({
+  signedIn = { status: 'connected', handle: '@Loma' },
+  refusal,
+  sleptMs = 0,
+}: Scene) {
+  let clock = Date.now()
   const publish = vi.fn(async () => {
     if (refusal) throw new Error(refusal)
     return { status: 'publishing' }
@@ -19,6 +26,7 @@ async function runScene({ signedIn = { status: 'connected', handle: '@Loma' }, r
     desktop: {
       publishPublication: publish,
       inspectAccountProfile: async () => {
+        clock += sleptMs
         if (signedIn instanceof Error) throw signedIn
         return signedIn
       },
@@ -36,6 +44,7 @@ async function runScene({ signedIn = { status: 'connected', handle: '@Loma' }, r
       },
     }),
     report,
+    now: () => clock,
   })
   return { result, starts: publish.mock.calls.length, report: report.mock.calls[0]?.[1] }
 }
@@ -61,6 +70,12 @@ const scenes: { what: string; scene: Scene; code?: string; starts: number }[] = 
     starts: 0,
   },
   { what: 'a check that fails', scene: { signedIn: new Error('gone') }, code: 'network', starts: 0 },
+  {
+    what: 'a lid that was closed right then',
+    scene: { sleptMs: 4 * 3_600_000 },
+    code: 'app-offline',
+    starts: 0,
+  },
   {
     what: 'a publisher at work',
     scene: { refusal: 'Eine native Veröffentlichung läuft bereits.' },

@@ -11,6 +11,8 @@ import type { AccountTarget } from '../../models/publishing/publication-types.ts
 const FIRST_RUN_MS = 3000
 const RUNNER_INTERVAL_MS = 30_000
 const LONGEST_REFUSAL = 300
+/** Looking at the accounts never takes so long: the computer slept meanwhile. */
+const SLEPT_MS = 5 * 60_000
 
 interface SendOrder {
   claimToken: string
@@ -22,7 +24,13 @@ interface SendOrder {
 }
 
 type FailureCode =
-  'network' | 'reauth' | 'account-mismatch' | 'publisher-busy' | 'draft-changed' | 'start-refused'
+  | 'network'
+  | 'reauth'
+  | 'account-mismatch'
+  | 'publisher-busy'
+  | 'draft-changed'
+  | 'start-refused'
+  | 'app-offline'
 
 interface Failure {
   code: FailureCode
@@ -43,6 +51,7 @@ interface DueJobOptions {
   runnerId?: string
   claim?: typeof claimDueJob
   report?: typeof reportJob
+  now?: () => number
 }
 
 /** Whose refusal it was can only be read from its words. */
@@ -103,10 +112,12 @@ export async function runDueJob({
   runnerId = 'renderer',
   claim = claimDueJob,
   report = reportJob,
+  now = Date.now,
 }: DueJobOptions): Promise<DueJobRun> {
   const publish = desktop?.publishPublication
   if (!publish) return { ran: false, reason: 'no-desktop' }
   if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
+  const begun = now()
   const { job, send, reason } = (await claim(runnerId)) as {
     job?: { id: string } | null
     send?: SendOrder | null
@@ -116,9 +127,12 @@ export async function runDueJob({
 
   const workspaceId = send.workspaceId || fallback
   const { claimToken } = send
-  const failure =
-    (await checkAccounts(send, workspaceId, desktop.inspectAccountProfile)) ??
-    (await startSending(send, workspaceId, publish))
+  const refusal = await checkAccounts(send, workspaceId, desktop.inspectAccountProfile)
+  const hasSlept = Math.abs(now() - begun) > SLEPT_MS
+  // Hours after its time, a post needs its owner's word.
+  const failure: Failure | null = hasSlept
+    ? { code: 'app-offline', message: '' }
+    : (refusal ?? (await startSending(send, workspaceId, publish)))
   const outcome: JsonRecord = failure
     ? { outcome: 'failed', ...failure, preUpload: true }
     : { outcome: 'started' }
