@@ -2,6 +2,7 @@ import './ChannelsHub.css'
 import { RefreshCw } from 'lucide'
 import { type JSX, useCallback, useEffect, useEffectEvent, useReducer, useRef, useState } from 'react'
 import { saveWorkspaceChannel } from '../../clients/brand-channels.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
   cancelMetricsFlow,
@@ -164,7 +165,8 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   }, [current])
 
   const allReady = GUIDED_CHANNEL_ORDER.every(isPublishingReady)
-  const showsGuide = compact || queue.active || reopened || !allReady
+  // A phone signs in to nothing.
+  const showsGuide = !runsOnPhone() && (compact || queue.active || reopened || !allReady)
   const extrasOf = (platform: MetricPlatform) =>
     resultsExtras({
       t,
@@ -193,7 +195,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
             <p>{t('Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.')}</p>
           </div>
           <div className="settings-head-actions">
-            {!showsGuide && (
+            {!showsGuide && !runsOnPhone() && (
               <LinkButton onClick={() => setReopened(true)}>{t('Einrichtung erneut starten')}</LinkButton>
             )}
             {checkStatus}

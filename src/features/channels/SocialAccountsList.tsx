@@ -35,8 +35,8 @@ interface SocialAccountsListProps
   onCheck: (profile: AccountProfile) => void
   onOpen: (profile: AccountProfile) => void
   onSelect: (profile: AccountProfile) => void
-  onConnect: (platform: AccountPlatform) => void
   /** Missing on the phone, like all that follow. */
+  onConnect?: (platform: AccountPlatform) => void
   onAdopt?: (profile: AccountProfile, handle: string) => void
   onRemove?: (profile: AccountProfile) => void
   onCreateTikTok?: () => void
@@ -78,6 +78,7 @@ function PlatformRow({
   const action = () => {
     if (!native) return null
     if (!profile) {
+      if (!on.onConnect) return null
       return (
         <>
           {isTikTok && on.onCreateTikTok && (
@@ -88,7 +89,7 @@ function PlatformRow({
           <AccountConnectButton
             disabled={disabled && working !== platform}
             working={working === platform}
-            onClick={() => on.onConnect(platform)}
+            onClick={() => on.onConnect?.(platform)}
           >
             {t('Verbinden')}
           </AccountConnectButton>
@@ -124,7 +125,10 @@ function PlatformRow({
     ? [
         { label: t('Verbindung prüfen'), onSelect: () => on.onCheck(profile) },
         { label: t('{platform} öffnen', { platform: name }), onSelect: () => on.onOpen(profile) },
-        { label: t('Weiteres Konto hinzufügen'), onSelect: () => on.onConnect(platform) },
+        on.onConnect && {
+          label: t('Weiteres Konto hinzufügen'),
+          onSelect: () => on.onConnect?.(platform),
+        },
         isTikTok &&
           on.onCreateTikTok && { label: t('Neues TikTok-Konto erstellen'), onSelect: on.onCreateTikTok },
         isTikTok &&
@@ -145,7 +149,7 @@ function PlatformRow({
       onSelect: () => on.onRemove?.(profile),
     }
   const sub = () => {
-    if (!native) return t('Anmeldung in Radarez auf deinem Mac')
+    if (!native || (!profile && !on.onConnect)) return t('Anmeldung in Radarez auf deinem Mac')
     if (own.length > 1) return t('{count} Konten verbunden', { count: own.length })
     return t(loading ? 'Konten werden geladen …' : 'Noch nicht verbunden')
   }

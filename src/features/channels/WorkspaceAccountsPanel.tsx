@@ -169,7 +169,7 @@ export function WorkspaceAccountsPanel({
         }
         onOpen={openPage}
         onSelect={({ id, platform }) => select(platform, id)}
-        onConnect={connect}
+        onConnect={desktop?.addAccountProfile && connect}
         onAdopt={
           desktop?.adoptAccountProfile &&
           (({ id }, handle) =>

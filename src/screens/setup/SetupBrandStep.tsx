@@ -1,4 +1,4 @@
-import type { FormEvent, JSX } from 'react'
+import { type FormEvent, type JSX, useEffect, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
 import { ContentLanguageSetting } from '../../features/language/ContentLanguageSetting.tsx'
@@ -16,15 +16,22 @@ export interface SetupBrand {
 
 export function SetupBrandStep({
   value,
+  isNameless,
   onChange,
   onSubmit,
 }: {
   value: SetupBrand
+  /** Something else was typed, but no name. */
+  isNameless: boolean
   onChange: (value: SetupBrand) => void
   onSubmit: () => void
 }): JSX.Element {
   const { t } = useLocale()
   const { profile } = value
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    if (isNameless) form.current?.querySelector('input')?.focus()
+  }, [isNameless])
   const takeOver = (patch: JsonRecord) => {
     const { name: _, brand, benefit, contentLanguage, ...others } = patch
     onChange({
@@ -39,12 +46,13 @@ export function SetupBrandStep({
     onSubmit()
   }
   return (
-    <form className="setup-fields" onSubmit={submit}>
+    <form ref={form} className="setup-fields" onSubmit={submit}>
       <TextField
         label={t('Markenname')}
         maxLength={100}
         placeholder={t('Zum Beispiel: Ruruzavo')}
         value={value.brand}
+        error={isNameless && t('Gib deiner Marke einen Namen.')}
         onChange={(brand) => onChange({ ...value, brand })}
       />
       <TextField

@@ -72,6 +72,7 @@ export default function SetupWizard({
   )
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
+  const [isNameless, setNameless] = useState(false)
   const isDone = at === DONE
   const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
   const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
@@ -83,6 +84,7 @@ export default function SetupWizard({
 
   const show = (step: number) => {
     setError('')
+    setNameless(false)
     setAt(step)
     if (step === DONE) writeStored(SETUP_KEY, 'completed')
   }
@@ -107,8 +109,7 @@ export default function SetupWizard({
     }
     setSaving(false)
   }
-  const goOn = () =>
-    isChanged && !form.brand.trim() ? setError('Gib deiner Marke einen Namen.') : void saveBrand(1)
+  const goOn = () => (isChanged && !form.brand.trim() ? setNameless(true) : void saveBrand(1))
   // Whoever went past the brand by the numbers above has typed it all the same.
   const finish = () => void saveBrand(DONE)
   const close = () => {
@@ -200,9 +201,11 @@ export default function SetupWizard({
           {step.id === 'brand' && (
             <SetupBrandStep
               value={form}
+              isNameless={isNameless}
               onChange={(next) => {
                 setForm(next)
                 setError('')
+                setNameless(false)
               }}
               onSubmit={goOn}
             />
@@ -210,7 +213,11 @@ export default function SetupWizard({
           {step.id === 'ai' && <SetupAiStep />}
           {step.id === 'channels' && <SetupChannelsStep />}
           {error && (
-            <p className="field-error" role="alert">
+            <p
+              ref={(line) => line?.scrollIntoView({ block: 'nearest' })}
+              className="field-error"
+              role="alert"
+            >
               {t(error)}
             </p>
           )}

@@ -57,6 +57,7 @@ export function AiProviderSettings(): JSX.Element {
       </section>
     )
   }
+  const isElsewhere = keys === 'mac-only'
   const isSignedIn = catalog.chatgpt?.signedIn === true
   const configured = credentials?.configured ?? {}
   const hasOwnKey = Object.entries(configured).some(([id, isThere]) => isThere && id !== 'chatgpt')
@@ -68,27 +69,29 @@ export function AiProviderSettings(): JSX.Element {
             {t('KI-Anbieter')}
             <InfoTip id="settings.subscriptionVsKey" />
           </h2>
-          <p>{t('Melde dich mit ChatGPT an. Eigene API-Keys sind optional.')}</p>
-        </div>
-      </header>
-      <ChatGPTConnectionCard />
-      <AiSpeedSettings catalog={catalog} />
-      <OnDeviceSetting />
-      <Fold
-        key={String(hasOwnKey && !isSignedIn)}
-        className="settings-part"
-        title={t('Eigenen API-Key verwenden (optional)')}
-        tip={<InfoTip id="settings.apiKeys" />}
-        open={hasOwnKey && !isSignedIn}
-      >
-        {keys === 'mac-only' ? (
           <p>
             {t(
-              'API-Keys können nur in der Radarez-Mac-App verwaltet werden. Diese Ansicht zeigt weiterhin deine Aufgabenverteilung.',
+              isElsewhere
+                ? 'API-Keys können nur in der Radarez-Mac-App verwaltet werden. Diese Ansicht zeigt weiterhin deine Aufgabenverteilung.'
+                : 'Melde dich mit ChatGPT an. Eigene API-Keys sind optional.',
             )}
           </p>
-        ) : (
-          <>
+        </div>
+      </header>
+      {isElsewhere ? (
+        <AiTaskRouting catalog={catalog} readOnly />
+      ) : (
+        <>
+          <ChatGPTConnectionCard />
+          <AiSpeedSettings catalog={catalog} />
+          <OnDeviceSetting />
+          <Fold
+            key={String(hasOwnKey && !isSignedIn)}
+            className="settings-part"
+            title={t('Eigenen API-Key verwenden (optional)')}
+            tip={<InfoTip id="settings.apiKeys" />}
+            open={hasOwnKey && !isSignedIn}
+          >
             {(keys === 'error' || keys === 'timeout') && (
               <KeychainWarning onRetry={() => void refreshAiSetup()} />
             )}
@@ -97,10 +100,10 @@ export function AiProviderSettings(): JSX.Element {
               configured={configured}
               isLoading={keys === 'loading'}
             />
-          </>
-        )}
-      </Fold>
-      {(hasOwnKey || keys === 'mac-only') && <AiTaskRouting catalog={catalog} />}
+          </Fold>
+          {hasOwnKey && <AiTaskRouting catalog={catalog} />}
+        </>
+      )}
     </section>
   )
 }

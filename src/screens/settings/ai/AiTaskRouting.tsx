@@ -40,7 +40,14 @@ const AI_TASK_ROUTES = [
 type Routing = Partial<Record<(typeof AI_TASK_ROUTES)[number]['provider' | 'model'], string>>
 
 /** Which provider writes, which one looks at pictures, and which one makes them. */
-export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.Element {
+export function AiTaskRouting({
+  catalog,
+  readOnly = false,
+}: {
+  catalog: ProviderCatalog
+  /** On a phone, which may not change it. */
+  readOnly?: boolean
+}): JSX.Element {
   const { t } = useLocale()
   const providers = providersOf(catalog)
   const [edits, setEdits] = useState<Routing>({})
@@ -105,7 +112,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
               labelHidden
               compact
               value={routing[task.provider] ?? ''}
-              disabled={busy}
+              disabled={busy || readOnly}
               options={able.map((option) => ({ value: option.id, label: nameOf(option) }))}
               onChange={(id) => {
                 const chosen = able.find((option) => option.id === id)
@@ -117,7 +124,7 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
               labelHidden
               compact
               value={routing[task.model] ?? ''}
-              disabled={busy}
+              disabled={busy || readOnly}
               options={models.map((id) => ({ value: id, label: provider?.modelDetails?.[id]?.label ?? id }))}
               onChange={(id) => edit({ [task.model]: id })}
             />
@@ -129,17 +136,19 @@ export function AiTaskRouting({ catalog }: { catalog: ProviderCatalog }): JSX.El
           {t(error)}
         </p>
       )}
-      <div className="settings-actions">
-        {notice && (
-          <p className="settings-saved" role="status">
-            <Icon icon={CircleCheck} />
-            {t(notice)}
-          </p>
-        )}
-        <Button busy={busy} onClick={() => void save()}>
-          {t(busy ? 'Wird gespeichert …' : 'Aufgaben speichern')}
-        </Button>
-      </div>
+      {!readOnly && (
+        <div className="settings-actions">
+          {notice && (
+            <p className="settings-saved" role="status">
+              <Icon icon={CircleCheck} />
+              {t(notice)}
+            </p>
+          )}
+          <Button busy={busy} onClick={() => void save()}>
+            {t(busy ? 'Wird gespeichert …' : 'Aufgaben speichern')}
+          </Button>
+        </div>
+      )}
     </section>
   )
 }
