@@ -125,3 +125,21 @@ test('stopping a search names its keyword, and goes on following when that fails
   await vi.advanceTimersByTimeAsync(0)
   expect(follower.getState().error).toBe('')
 })
+
+test('a stopped creation shows the draft that was saved of it later, and is not asked for otherwise', async () => {
+  const news = Object.assign(new EventTarget(), { close() {} })
+  vi.stubGlobal('EventSource', () => news)
+  const stopped = { id: 'c1', status: 'cancelled' }
+  answers = [{ job: { id: 'c1', status: 'running' } }, { job: stopped }]
+  const follower = createJobFollower('public-adapt')
+  await follower.start({ idea: 'tea' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(2)
+
+  answers = [{ job: { ...stopped, partialDraftId: 'd1' } }]
+  news.dispatchEvent(new MessageEvent('change', { data: JSON.stringify({ kinds: ['adaptation-job'] }) }))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(follower.getState().job).toMatchObject({ partialDraftId: 'd1' })
+  expect(requests).toHaveLength(3)
+  follower.clear()
+})
