@@ -126,9 +126,18 @@ test('stopping a search names its keyword, and goes on following when that fails
   expect(follower.getState().error).toBe('')
 })
 
+let stream: EventTarget
+
+class LiveEvents extends EventTarget {
+  constructor() {
+    super()
+    stream = this
+  }
+  close(): void {}
+}
+
 test('a stopped creation shows the draft that was saved of it later, and is not asked for otherwise', async () => {
-  const news = Object.assign(new EventTarget(), { close() {} })
-  vi.stubGlobal('EventSource', () => news)
+  vi.stubGlobal('EventSource', LiveEvents)
   const stopped = { id: 'c1', status: 'cancelled' }
   answers = [{ job: { id: 'c1', status: 'running' } }, { job: stopped }]
   const follower = createJobFollower('public-adapt')
@@ -137,7 +146,7 @@ test('a stopped creation shows the draft that was saved of it later, and is not 
   expect(requests).toHaveLength(2)
 
   answers = [{ job: { ...stopped, partialDraftId: 'd1' } }]
-  news.dispatchEvent(new MessageEvent('change', { data: JSON.stringify({ kinds: ['adaptation-job'] }) }))
+  stream.dispatchEvent(new MessageEvent('change', { data: JSON.stringify({ kinds: ['adaptation-job'] }) }))
   await vi.advanceTimersByTimeAsync(60_000)
   expect(follower.getState().job).toMatchObject({ partialDraftId: 'd1' })
   expect(requests).toHaveLength(3)
