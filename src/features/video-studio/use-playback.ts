@@ -24,11 +24,10 @@ const gain = (db: number) => 10 ** (db / 20)
 const MUSIC_LEVEL = 0.8
 const UNDER_VOICE_DB = 10
 
-async function play(player: HTMLAudioElement | null, seconds: number, volume: number): Promise<void> {
+async function play(player: HTMLAudioElement | null, seconds: number): Promise<void> {
   if (!player) return
   try {
     player.currentTime = seconds
-    player.volume = Math.min(1, volume)
     await player.play()
   } catch {
     // The picture plays on.
@@ -41,11 +40,19 @@ export function usePlayback(playhead: Playhead, totalMs: number, sound: Sound): 
   const musicPlayer = useRef<HTMLAudioElement>(null)
   const voicePlayer = useRef<HTMLAudioElement>(null)
   const { music, voiceOver, mix } = sound
+  const musicVolume = MUSIC_LEVEL * gain(mix.musicDb - (voiceOver ? UNDER_VOICE_DB : 0))
+  const voiceVolume = gain(mix.voiceDb)
+
+  // While it plays, too: whoever moves a volume listens.
+  useEffect(() => {
+    if (musicPlayer.current) musicPlayer.current.volume = Math.min(1, musicVolume)
+    if (voicePlayer.current) voicePlayer.current.volume = Math.min(1, voiceVolume)
+  }, [musicVolume, voiceVolume])
 
   const playVoice = () => {
     const offsetMs = playhead.ms - (voiceOver?.offsetMs ?? 0)
     if (voiceOver && offsetMs >= 0 && offsetMs < voiceOver.durationMs) {
-      void play(voicePlayer.current, offsetMs / 1000, gain(mix.voiceDb))
+      void play(voicePlayer.current, offsetMs / 1000)
     }
   }
   const started = useEffectEvent(() => {
@@ -53,8 +60,7 @@ export function usePlayback(playhead: Playhead, totalMs: number, sound: Sound): 
     if (music) {
       const position = music.excerptStart + playhead.ms / 1000
       const seconds = music.duration > 0 ? position % music.duration : position
-      const db = mix.musicDb - (voiceOver ? UNDER_VOICE_DB : 0)
-      void play(musicPlayer.current, seconds, MUSIC_LEVEL * gain(db))
+      void play(musicPlayer.current, seconds)
     }
     playVoice()
   })
