@@ -89,9 +89,18 @@ export function createPublishing(options: PublishingOptions): Publishing {
     throw new AppError(publicationQueueMessage(blocker))
   }
 
-  function post(input: JsonRecord): Promise<ListedPublication> {
-    if (!onPhone) return publicationRequest<ListedPublication>('publications', input)
-    return askPhone({ input, workspaceId })
+  async function post(input: JsonRecord): Promise<ListedPublication> {
+    if (onPhone) return askPhone({ input, workspaceId })
+    try {
+      return await publicationRequest<ListedPublication>('publications', input)
+    } catch (cause) {
+      // A plain browser has no accounts to choose from, whatever the refusal asks for.
+      if (native || !(cause instanceof AppError && cause.status === 400)) throw cause
+      throw new AppError(
+        'Öffne Radarez 2 auf deinem Mac, um über deine verbundenen Kanäle zu veröffentlichen.',
+        { cause },
+      )
+    }
   }
 
   async function prepareNew(operation: Operation): Promise<ListedPublication> {

@@ -224,7 +224,7 @@ export function useCompose(options: ComposeOptions): Compose {
   const rowsFor = (values: typeof copy.values): ChecklistRow[] =>
     publishBlockers({
       channels,
-      youtube,
+      youtube: youtube && !video.isChecking,
       title: values.title,
       captions: values === copy.values ? captions : publishedCaptions(values),
       historyReady: isReady,
@@ -247,7 +247,7 @@ export function useCompose(options: ComposeOptions): Compose {
           })
         : [],
       youtubeAccount: video.channel,
-      videoRequired: video.isRequired,
+      videoRequired: video.isRequired && !video.isChecking,
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,
       musicReady: video.isMusicReady,
@@ -320,7 +320,12 @@ export function useCompose(options: ComposeOptions): Compose {
     },
     withdraw,
     validation,
-    checklist: [...rowsFor(settled), ...limits, ...designCheckBlockers(designCheck)],
+    // Rows wait for a pause in typing; texts that arrive by themselves count at once.
+    checklist: [
+      ...(copy.editedNow ? rowsFor(settled) : rows),
+      ...limits,
+      ...designCheckBlockers(designCheck),
+    ],
     held,
     button: publishButtonState({
       busy,
