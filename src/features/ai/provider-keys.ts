@@ -45,9 +45,12 @@ function routesTo({ id, models = [], imageModels = [], capabilities = {} }: AiPr
 }
 
 export async function testProviderKey(provider: string): Promise<boolean> {
-  const { valid } = await apiRequest('ai/credentials', { provider, action: 'test' })
-  await refreshAiSetup()
-  return valid === true
+  try {
+    const { valid } = await apiRequest('ai/credentials', { provider, action: 'test' })
+    return valid === true
+  } finally {
+    await refreshAiSetup()
+  }
 }
 
 export async function removeProviderKey(provider: string): Promise<void> {

@@ -20,6 +20,7 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { StatusChip } from '../../../kit/status/StatusChip.tsx'
+import { type JsonRecord, recordOf } from '../../../models/core/json.ts'
 import { makeStatus } from '../../../models/status/status.ts'
 import { AiSpeedSettings } from './AiSpeedSettings.tsx'
 import { AiTaskRouting } from './AiTaskRouting.tsx'
@@ -98,6 +99,7 @@ export function AiProviderSettings(): JSX.Element {
             <KeyRows
               providers={providersOf(catalog).filter(({ auth }) => auth === 'api-key')}
               configured={configured}
+              tests={recordOf(credentials?.statuses)}
               isLoading={keys === 'loading'}
             />
           </Fold>
@@ -120,10 +122,13 @@ const rank = ({ id }: AiProvider) => (id === 'openai' ? 0 : id === 'elevenlabs' 
 function KeyRows({
   providers,
   configured,
+  tests,
   isLoading,
 }: {
   providers: readonly AiProvider[]
   configured: Readonly<Record<string, boolean>>
+  /** How the last test of each stored key ended. */
+  tests: JsonRecord
   isLoading: boolean
 }): JSX.Element {
   const { t } = useLocale()
@@ -144,6 +149,8 @@ function KeyRows({
           const { id, name } = provider
           const isOpen = id === opened
           const hasKey = configured[id] === true
+          const { lastTestedAt, validated } = recordOf(tests[id])
+          const hasFailed = Boolean(lastTestedAt) && validated === false
           return (
             <section key={id} className="key-row" aria-label={name}>
               <div className="key-row-line">
@@ -160,7 +167,8 @@ function KeyRows({
                 {isLoading ? (
                   <Spinner />
                 ) : (
-                  hasKey && (
+                  hasKey &&
+                  !hasFailed && (
                     <StatusChip size="sm" status={makeStatus('succeeded', { label: 'Funktioniert' })} />
                   )
                 )}

@@ -125,7 +125,10 @@ export function AiTaskRouting({
               compact
               value={routing[task.model] ?? ''}
               disabled={busy || readOnly}
-              options={models.map((id) => ({ value: id, label: provider?.modelDetails?.[id]?.label ?? id }))}
+              options={models.map((id) => ({
+                value: id,
+                label: t(provider?.modelDetails?.[id]?.label ?? id),
+              }))}
               onChange={(id) => edit({ [task.model]: id })}
             />
           </div>
