@@ -4,7 +4,8 @@ const HEARTBEAT_MS = 20_000
 const QUEUE_MS = 12_000
 const MAX_RECONNECTS = 3
 /** The platform asks for a person. */
-export const NEEDS_PERSON = /login|captcha|sicherheitsprüfung|security|verify you are human|schieberegler/i
+export const NEEDS_PERSON =
+  /login|registrierungsdialog|captcha|sicherheitsprüfung|security|verify you are human|schieberegler/i
 
 interface SupervisionOptions {
   engine: ResearchEngine

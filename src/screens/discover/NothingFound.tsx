@@ -90,7 +90,8 @@ function SearchOffer({ page: { state, change }, research, answer }: NothingFound
   const { scope, includeRelated } = state
   const query = research.appliedQuery.trim()
   const canSearch = canSearchPlatform(state, research)
-  const { submitting } = research.task
+  // Not while a search that is there already is steered.
+  const isStarting = research.task.submitting && !research.isTopicActive
   // The posts are there, only nobody has their pictures.
   const lacksPictures = Boolean(answer.counts.found)
   return (
@@ -106,11 +107,11 @@ function SearchOffer({ page: { state, change }, research, answer }: NothingFound
       }
       action={
         <>
-          {(canSearch || submitting) && (
+          {(canSearch || isStarting) && (
             <Button
               look="primary"
               icon={Search}
-              disabled={submitting}
+              disabled={isStarting}
               onClick={() => void research.start(query)}
             >
               {t('Auf TikTok suchen')}

@@ -132,7 +132,8 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const type: Research['type'] = (text) => {
     change({ searchValue: text })
     stopTyping()
-    if (isTopicActive) return
+    // Nothing that is stored speaks of a link.
+    if (isTopicActive || looksLikeLink(text)) return
     typing.current = window.setTimeout(
       () => change({ presetQuery: text.trim() || null, page: 1 }),
       TYPING_PAUSE_MS,
@@ -169,7 +170,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     start,
     switchTo,
     steer,
-    showWindow: hasWindow ? () => void showResearchWindow() : undefined,
+    showWindow: hasWindow ? () => void showResearchWindow(jobKeyword) : undefined,
     type,
     apply,
   }
@@ -280,8 +281,11 @@ function wakeResearch(): void {
     .catch(() => {})
 }
 
-async function showResearchWindow(): Promise<void> {
+/** Once it was left, the window is empty: then it shows the search for the topic, where its user is needed. */
+async function showResearchWindow(topic: string): Promise<void> {
   const bridge = desktopBridge()
   const state = await bridge?.getState?.().catch(() => null)
-  await bridge?.openBrowser?.(state?.url || TIKTOK, { workspaceId: activeWorkspaceId() }).catch(() => {})
+  const search = topic && `${TIKTOK}search/photo?q=${encodeURIComponent(topic)}`
+  const address = state?.url || search || TIKTOK
+  await bridge?.openBrowser?.(address, { workspaceId: activeWorkspaceId() }).catch(() => {})
 }
