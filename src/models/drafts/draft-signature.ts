@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { roundTo } from '../core/numbers.ts'
+import { sha256Hex } from '../core/sha256.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import { normalizeClientLayers } from '../slide/layers.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
@@ -23,16 +24,13 @@ export interface SignedDraft {
   videoMusicSelection?: unknown
 }
 
-/** The newest one: as the very same text, it compares at once. */
-let newest = { slides: '', facts: '', signature: '' }
-
 /**
  * A text that changes exactly when the service would store something else. It is made several times for every key in
  * the editor, so the texts of what did not change are remembered.
  */
 export function draftSignature(draft: SignedDraft): string {
   const { title, format, theme, brand } = draft
-  const facts = sortedJson([
+  const facts = [
     title,
     draft.idea || title || '',
     format,
@@ -46,21 +44,24 @@ export function draftSignature(draft: SignedDraft): string {
     (isRecord(draft.source) && draft.source.id) || draft.sourceId || null,
     Boolean(draft.sourceImageRightsConfirmed),
     draft.videoMusicSelection || null,
-  ])
-  const slides = slidesText(draft.slides)
-  if (slides !== newest.slides || facts !== newest.facts)
-    newest = { slides, facts, signature: `${slides}\0${facts}` }
-  return newest.signature
+  ]
+  return `${slideHashes(draft.slides)}\0${sortedJson(facts)}`
 }
 
-const slideListTexts = new WeakMap<object, string>()
+const slideListHashes = new WeakMap<object, string>()
+const knownHashes = new WeakMap<object, string>()
 const slideTexts = new WeakMap<object, string>()
 /** Of designs and lists of layers: typing leaves most of a slide as it is. */
 const partTexts = new WeakMap<object, string>()
 
-function slidesText(slides: unknown): string {
-  if (!Array.isArray(slides)) return '[]'
-  return remembered(slideListTexts, slides, () => `[${slides.map(slideText).join(',')}]`)
+/** Their texts themselves would be some hundred kilobytes, put together and compared with every key. */
+function slideHashes(slides: unknown): string {
+  if (!Array.isArray(slides)) return ''
+  return remembered(slideListHashes, slides, () => slides.map(slideHash).join())
+}
+
+function slideHash(slide: unknown): string {
+  return isRecord(slide) ? remembered(knownHashes, slide, () => sha256Hex(slideText(slide))) : 'null'
 }
 
 /** What `draftSignature` says of one slide. */

@@ -11,6 +11,7 @@ import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
 import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
 import { SwitchRow } from '../../../kit/inspector/SwitchRow.tsx'
+import { radioGroupKeys } from '../../../kit/radio-group-keys.ts'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { getFontInfo } from '../../../models/slide/fonts.ts'
 import { ICON_LABELS, ICON_NAMES, iconNodes } from '../../../models/slide/icons.ts'
@@ -218,13 +219,19 @@ function IconTools({ layer }: { layer: IconLayer }): JSX.Element {
   const isFilled = layer.fill !== 'none'
   return (
     <>
-      <div role="radiogroup" aria-label={t('Bibliotheks-Icon')} className="icon-choices">
+      <div
+        role="radiogroup"
+        aria-label={t('Bibliotheks-Icon')}
+        className="icon-choices"
+        onKeyDown={radioGroupKeys}
+      >
         {ICON_NAMES.map((name) => (
           <Tooltip key={name} label={t(ICON_LABELS[name])}>
             <button
               type="button"
               role="radio"
               aria-checked={name === layer.name}
+              tabIndex={name === layer.name ? 0 : -1}
               onClick={() => {
                 steps.seal()
                 change({ name })
