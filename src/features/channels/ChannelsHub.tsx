@@ -181,7 +181,13 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       onPermissions: () => setPermissionsOf(permissionsOf === platform ? null : platform),
     })
   const checkStatus = (
-    <Button icon={RefreshCw} busy={refreshing} disabled={busy} onClick={() => void refresh()}>
+    <Button
+      look={compact ? 'plain' : 'neutral'}
+      icon={RefreshCw}
+      busy={refreshing}
+      disabled={busy}
+      onClick={() => void refresh()}
+    >
       {t('Status prüfen')}
     </Button>
   )
@@ -254,7 +260,12 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
         </p>
       )}
       {!compact && <ApiChannelList active={active} />}
-      {compact && <footer className="channels-foot">{checkStatus}</footer>}
+      {compact && (
+        <footer className="channels-foot">
+          <p className="field-hint">{t('Ohne deinen Klick wird nichts veröffentlicht.')}</p>
+          {checkStatus}
+        </footer>
+      )}
       {leaving && (
         <DisconnectResults
           platform={leaving}

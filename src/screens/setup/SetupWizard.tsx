@@ -6,6 +6,7 @@ import { useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { ChannelsHub } from '../../features/channels/ChannelsHub.tsx'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -15,7 +16,6 @@ import { messageOf } from '../../models/core/app-error.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { SetupAiStep } from './SetupAiStep.tsx'
 import { type SetupBrand, SetupBrandStep } from './SetupBrandStep.tsx'
-import { SetupChannelsStep } from './SetupChannelsStep.tsx'
 
 interface StepTexts {
   id: SetupStep
@@ -211,7 +211,7 @@ export default function SetupWizard({
             />
           )}
           {step.id === 'ai' && <SetupAiStep />}
-          {step.id === 'channels' && <SetupChannelsStep />}
+          {step.id === 'channels' && <ChannelsHub compact />}
           {error && (
             <p
               ref={(line) => line?.scrollIntoView({ block: 'nearest' })}
