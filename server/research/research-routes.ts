@@ -10,6 +10,7 @@ import {
   type PublicResearchJob,
   type ResearchJob,
   type ResearchSearch,
+  WAITS_FOR_PROGRAM,
 } from '../../src/models/research/research-job.ts'
 import {
   belongsToWorkspace,
@@ -187,7 +188,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
     if (connected) return 'TikTok-Recherche gestartet. Die verbundene Erweiterung übernimmt den Auftrag.'
     return wakeBrowser()
       ? 'Chrome wird geöffnet. Die Erweiterung übernimmt die TikTok-Suche automatisch.'
-      : 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
+      : WAITS_FOR_PROGRAM
   }
 
   function latestSearches(workspaceId: string): ResearchSearch[] {

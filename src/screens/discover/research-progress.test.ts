@@ -32,6 +32,12 @@ test('the bar shows the first find, and never more than all', () => {
   })
 })
 
+test('a search that nobody can take says what starts it', () => {
+  const text = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
+  expect(stateOf({ status: 'pending', events: [{ text }] })?.textKey).toBe(text)
+  expect(stateOf({ status: 'pending' })?.textKey).toBe('Das Recherche-Fenster startet gleich.')
+})
+
 test('a paused search names what only a person can do', () => {
   expect(stateOf({ status: 'paused', pauseReason: 'login' })).toMatchObject({
     handoff: 'login',

@@ -1,7 +1,8 @@
 import type { TextValues } from '../../locales/translate.ts'
-import { type JsonRecord, listOf } from '../../models/core/json.ts'
+import { type JsonRecord, listOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
+import { WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 
 export type ResearchKind = 'research' | 'link' | 'capture'
 export type ResearchTone = 'run' | 'idle' | 'warn' | 'err' | 'ok'
@@ -170,7 +171,10 @@ function wordingOf(
       return {
         tone: 'run',
         title: runningTitle[kind],
-        text: 'Das Recherche-Fenster startet gleich.',
+        text:
+          recordsOf(job.events).at(-1)?.text === WAITS_FOR_PROGRAM
+            ? WAITS_FOR_PROGRAM
+            : 'Das Recherche-Fenster startet gleich.',
         isOpen: true,
       }
     case 'running':
