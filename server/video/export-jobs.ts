@@ -102,7 +102,14 @@ export function createExportJobs({
       job.error = lastWords(storageProblem(error) ?? error)
       job.status = 'failed'
     }
-    if (job.cancel.signal.aborted) await rm(job.dir, { recursive: true, force: true })
+    // What stays is removed at the next start.
+    await tidy(job).catch(() => {})
+  }
+
+  /** Pictures take far more room than their film, and a failed film none at all. */
+  async function tidy({ dir, files, status, cancel }: ExportJob): Promise<void> {
+    if (status === 'failed' || cancel.signal.aborted) return rm(dir, { recursive: true, force: true })
+    for (const name of files) await rm(join(dir, name), { force: true })
   }
 
   return {
