@@ -6,7 +6,15 @@ export const modifierKey: string = isMac ? '⌘' : 'Ctrl'
 /** As assistive technology knows the key. */
 export const modifierName: string = isMac ? 'Meta' : 'Control'
 
-/** A shortcut as it is written here: ⌘K or Ctrl+K. */
+/** Keys as they are written here: ⇧⌘Z or Ctrl+Shift+Z. */
+export function writtenKeys(keys: string): string {
+  if (isMac) return keys
+  const names = { '⌘': 'Ctrl', '⌥': 'Alt', '⇧': 'Shift' }
+  const held = Object.entries(names).flatMap(([sign, name]) => (keys.includes(sign) ? [name] : []))
+  return [...held, keys.replace(/[⌘⌥⇧]/g, '')].filter(Boolean).join('+')
+}
+
+/** A shortcut with the command key: ⌘K or Ctrl+K. */
 export function shortcut(key: string): string {
-  return isMac ? `⌘${key}` : `Ctrl+${key}`
+  return writtenKeys(key.replace(/^[⌥⇧]*/, '$&⌘'))
 }

@@ -2,6 +2,7 @@ import './menus.css'
 import { Check, ChevronRight } from 'lucide'
 import { type JSX, type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { writtenKeys } from '../clients/platform.ts'
 import { focusQuietly } from './floating/focus.ts'
 import { Popover } from './floating/Popover.tsx'
 import { Icon } from './Icon.tsx'
@@ -209,7 +210,7 @@ function MenuRow({
           {item.hint && <span className="menu-hint">{item.hint}</span>}
         </span>
         {item.mark && item.checked && <Icon icon={Check} size={14} />}
-        {item.shortcut && <span className="menu-shortcut">{item.shortcut}</span>}
+        {item.shortcut && <span className="menu-shortcut">{writtenKeys(item.shortcut)}</span>}
         {item.submenu && (
           <span className="menu-more">
             <Icon icon={ChevronRight} size={14} />

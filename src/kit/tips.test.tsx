@@ -3,6 +3,7 @@ import { Plus } from 'lucide'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { modifierKey } from '../clients/platform.ts'
 import { IconButton } from './IconButton.tsx'
 import { InfoTip } from './InfoTip.tsx'
 import { Modal } from './Modal.tsx'
@@ -20,7 +21,7 @@ test('a tooltip waits at first, then follows from one button to the next at once
   )
   await page.getByRole('button', { name: 'Add' }).hover()
   expect(shown()).toBeNull()
-  await expect.element(tooltip()).toHaveTextContent('Add⌘N')
+  await expect.element(tooltip()).toHaveTextContent(`Add${modifierKey}N`)
   await page.getByRole('button', { name: 'Insert' }).hover()
   await vi.waitFor(() => expect(shown()?.textContent).toBe('Insert'), { timeout: 300 })
   await page.getByRole('button', { name: 'Insert' }).click()

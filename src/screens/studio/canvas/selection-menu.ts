@@ -68,11 +68,11 @@ export function selectionMenu(
       onSelect: commands.duplicateSelection,
     },
     { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
-    { label: t('Stil kopieren'), icon: Palette, shortcut: `⌥${shortcut('C')}`, onSelect: commands.copyStyle },
+    { label: t('Stil kopieren'), icon: Palette, shortcut: shortcut('⌥C'), onSelect: commands.copyStyle },
     {
       label: t('Stil einfügen'),
       icon: ClipboardPaste,
-      shortcut: `⌥${shortcut('V')}`,
+      shortcut: shortcut('⌥V'),
       disabled: !elementClipboard.style,
       onSelect: commands.pasteStyle,
     },
