@@ -12,6 +12,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton, OutsideLink } from '../../kit/TextLink.tsx'
 import type { ChatGPTLogin, ChatGPTStatus } from '../../models/ai/chatgpt-status.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { chatgptCardState } from './chatgpt-card-state.ts'
 
 const POLL_MS = 1500
 
@@ -56,15 +57,15 @@ export function ChatGPTConnectionCard(): JSX.Element {
   }
   useEffect(() => void read(), [read])
   const login = status?.login
-  const isWaiting =
-    !error && !status?.signedIn && (login?.status === 'starting' || login?.status === 'waiting')
+  const state = chatgptCardState(status, error)
+  const isWaiting = state === 'waiting'
   useEffect(() => {
     if (!isWaiting) return
     const timer = setInterval(() => void read(), POLL_MS)
     return () => clearInterval(timer)
   }, [isWaiting, read])
 
-  if (!status && !error) {
+  if (state === 'loading') {
     return (
       <section className="chatgpt-card" aria-label="ChatGPT">
         <p className="chatgpt-wait" role="status">
@@ -74,18 +75,18 @@ export function ChatGPTConnectionCard(): JSX.Element {
       </section>
     )
   }
-  if (status?.available && status.signedIn && !error) {
+  if (state === 'signed-in') {
     return (
       <section className="chatgpt-card chatgpt-connected" aria-label="ChatGPT" aria-live="polite">
         <Icon icon={CircleCheck} size={18} />
         <div>
           <h3>
             {t('Mit ChatGPT verbunden')}
-            {status.planLabel && <Chip size="sm">{status.planLabel}</Chip>}
+            {status?.planLabel && <Chip size="sm">{status.planLabel}</Chip>}
             <InfoTip id="settings.chatgptPlan" />
           </h3>
           <p>
-            {status.email && `${status.email} · `}
+            {status?.email && `${status.email} · `}
             {t('Texte, Bilder und Analyse laufen über dein Abo.')}
           </p>
         </div>
@@ -110,8 +111,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
 
   const note = error || (login?.error === 'CHATGPT_DOWNLOAD_FAILED' && DOWNLOAD_FAILED)
   const loginNote = note || (login && LOGIN_NOTES[login.status])
-  const isMissing = status !== null && !status.available
-  const isRetry = error !== '' || login?.status === 'failed' || login?.status === 'timeout'
+  const isRetry = state === 'error' || state === 'failed' || state === 'timeout'
   return (
     <section className="chatgpt-card" aria-label="ChatGPT" aria-live="polite">
       <div>
@@ -126,10 +126,10 @@ export function ChatGPTConnectionCard(): JSX.Element {
           {t('Texte und Bilder ohne API-Key.')} {t('Funktioniert mit ChatGPT Plus, Pro oder Business.')}
         </p>
       </div>
-      {isMissing && !error ? (
+      {state === 'unavailable' ? (
         <p>
           {t(
-            status.error === 'CHATGPT_RUNTIME_INCOMPATIBLE'
+            status?.error === 'CHATGPT_RUNTIME_INCOMPATIBLE'
               ? 'Die ChatGPT-Verbindung braucht ein App-Update. Manuelles Erstellen geht weiter.'
               : 'Die ChatGPT-Verbindung ist in dieser App-Version nicht enthalten.',
           )}
@@ -137,7 +137,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
       ) : (
         <>
           {loginNote && (
-            <p className={login?.status === 'cancelled' && !error ? undefined : 'field-error'} role="status">
+            <p className={state === 'cancelled' ? undefined : 'field-error'} role="status">
               {t(loginNote)}
             </p>
           )}
@@ -152,7 +152,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
           >
             {t(isRetry ? 'Erneut versuchen' : 'Mit ChatGPT anmelden')}
           </Button>
-          {login?.status === 'failed' && (
+          {state === 'failed' && (
             <LinkButton disabled={busy} onClick={() => void act({ action: 'login', mode: 'browser' })}>
               {t('Lieber im Browser anmelden')}
             </LinkButton>

@@ -26,10 +26,12 @@ interface SettingsLayoutProps {
   sections: readonly Section[]
   /** The section that the address names, if any. */
   asked: string
+  /** Rises whenever it is asked for. */
+  times: number
 }
 
 /** Sections side by side with their tabs; on a narrow screen, a list that leads to each. */
-export function SettingsLayout({ title, intro, sections, asked }: SettingsLayoutProps): JSX.Element {
+export function SettingsLayout({ title, intro, sections, asked, times }: SettingsLayoutProps): JSX.Element {
   const id = useId()
   const tabs = useRef<HTMLDivElement>(null)
   const narrow = useSyncExternalStore(subscribeNarrow, () => matchMedia(NARROW).matches)
@@ -39,14 +41,14 @@ export function SettingsLayout({ title, intro, sections, asked }: SettingsLayout
   const [visited, setVisited] = useState<readonly string[]>([first])
   /** On a narrow screen, one section shows in place of the list. */
   const [inside, setInside] = useState(asked !== '')
-  const [lastAsked, setLastAsked] = useState(asked)
+  const [followed, setFollowed] = useState(times)
 
   const show = (section: string) => {
     setActive(section)
     setVisited((before) => (before.includes(section) ? before : [...before, section]))
   }
-  if (asked !== lastAsked) {
-    setLastAsked(asked)
+  if (times !== followed) {
+    setFollowed(times)
     if (isSection(asked)) show(asked)
   }
   const select = (section: string) => {

@@ -15,9 +15,14 @@ import { settingsSectionFromHash } from './settings-section.ts'
 /** Everything that is set once. */
 export default function SettingsPage({ brand, creationActive, onSave }: SettingsPageProps) {
   const { t } = useLocale()
-  const [asked, setAsked] = useState(() => settingsSectionFromHash(location.hash))
+  /** The same section can be asked for again, after the user has gone to another one. */
+  const [{ asked, times }, setAsked] = useState(() => ({
+    asked: settingsSectionFromHash(location.hash),
+    times: 0,
+  }))
   useEffect(() => {
-    const follow = () => setAsked(settingsSectionFromHash(location.hash))
+    const follow = () =>
+      setAsked((last) => ({ asked: settingsSectionFromHash(location.hash), times: last.times + 1 }))
     window.addEventListener('hashchange', follow)
     return () => window.removeEventListener('hashchange', follow)
   }, [])
@@ -28,6 +33,7 @@ export default function SettingsPage({ brand, creationActive, onSave }: Settings
       title={t('Einstellungen')}
       intro={t('Deine Marke, deine Kanäle, dein Ablauf.')}
       asked={aboutPage === asked ? 'about' : asked}
+      times={times}
       sections={[
         {
           id: 'brand',

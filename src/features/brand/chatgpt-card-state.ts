@@ -1,0 +1,31 @@
+import type { ChatGPTStatus } from '../../models/ai/chatgpt-status.ts'
+
+export type ChatGPTCardState =
+  | 'error'
+  | 'loading'
+  | 'unavailable'
+  | 'signed-in'
+  | 'waiting'
+  | 'failed'
+  | 'timeout'
+  | 'cancelled'
+  | 'signed-out'
+
+/** What the card shows, after the last answer of the service and the last thing that went wrong. */
+export function chatgptCardState(status: ChatGPTStatus | null, error: string): ChatGPTCardState {
+  if (error) return 'error'
+  if (!status) return 'loading'
+  if (!status.available) return 'unavailable'
+  if (status.signedIn) return 'signed-in'
+  switch (status.login.status) {
+    case 'starting':
+    case 'waiting':
+      return 'waiting'
+    case 'failed':
+    case 'timeout':
+    case 'cancelled':
+      return status.login.status
+    default:
+      return 'signed-out'
+  }
+}
