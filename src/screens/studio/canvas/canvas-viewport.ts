@@ -61,7 +61,7 @@ export interface CanvasViewport extends ViewportCommands {
   /** Space is held: the next drag moves the view. */
   panning: boolean
   panHandlers: Record<
-    'onPointerDownCapture' | 'onPointerMoveCapture' | 'onPointerUpCapture',
+    'onPointerDownCapture' | 'onPointerMoveCapture' | 'onPointerUpCapture' | 'onPointerCancelCapture',
     (event: ReactPointerEvent) => void
   >
 }
@@ -203,6 +203,14 @@ export function useCanvasViewport({
     event.preventDefault()
     event.stopPropagation()
   }
+  const letGo = (event: ReactPointerEvent) => {
+    const view = viewport.current
+    if (!view || drag.current?.pointerId !== event.pointerId) return
+    swallow(event)
+    drag.current = null
+    if (view.hasPointerCapture(event.pointerId)) view.releasePointerCapture(event.pointerId)
+    view.dataset.panning = panning ? 'ready' : ''
+  }
   return {
     ...commands,
     fitWidth,
@@ -225,14 +233,8 @@ export function useCanvasViewport({
         swallow(event)
         view.scrollTo(start.left - (event.clientX - start.x), start.top - (event.clientY - start.y))
       },
-      onPointerUpCapture(event) {
-        const view = viewport.current
-        if (!view || drag.current?.pointerId !== event.pointerId) return
-        swallow(event)
-        drag.current = null
-        view.releasePointerCapture(event.pointerId)
-        view.dataset.panning = panning ? 'ready' : ''
-      },
+      onPointerUpCapture: letGo,
+      onPointerCancelCapture: letGo,
     },
   }
 }

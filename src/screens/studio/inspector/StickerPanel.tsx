@@ -44,15 +44,18 @@ export default function StickerPanel({
     onInsert(item)
     setRecents((current) => rememberSticker(current, item))
   }
+  /** Where the slide has no room, it waits among the brand's own stickers. */
+  const insertNew = (asset: StickerAsset, news: string) => {
+    pick(stickerOf(asset))
+    notify(t(disabled ? 'Diese Slide hat schon 20 Ebenen.' : news))
+  }
   const jobs = useStickerJob((asset) => {
     setIdea('')
-    pick(stickerOf(asset))
-    notify(t('KI-Sticker eingefügt.'))
+    insertNew(asset, 'KI-Sticker eingefügt.')
   })
   const cutOut = (asset: StickerAsset) => {
     jobs.addAsset(asset)
-    pick(stickerOf(asset))
-    notify(t('Freigestellt und eingefügt.'))
+    insertNew(asset, 'Freigestellt und eingefügt.')
   }
 
   const query = search.trim().toLowerCase()
