@@ -109,6 +109,7 @@ export function createResults({
   ]
   return {
     backgroundSnapshot: (workspaceIds: string[]): Promise<unknown> => sync.backgroundSnapshot(workspaceIds),
+    syncTikTok: sync.syncTikTok,
     /** The one change that the brand's measurements suggest to try. */
     nextTest: performance.nextTest,
     routes,

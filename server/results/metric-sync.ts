@@ -1,3 +1,4 @@
+import { AppError } from '../../src/models/core/app-error.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
 import { PLATFORM_IDS, type ResultPlatform } from '../../src/models/results/result-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -289,6 +290,18 @@ export function createMetricSync({
     return { channel, ...stored, ...(insights ? { partial, insights } : {}) }
   }
 
+  /** For callers that know TikTok alone and expect a failure to be thrown. */
+  async function syncTikTok({ workspaceId }: { workspaceId: string }) {
+    const { status, code, at, saved, limit, complete, accountId } = await syncChannel('tiktok', workspaceId)
+    if (status === 'not-connected') return { status, code, saved }
+    if (status === 'ok') return { at, status, saved, limit, complete, accountId }
+    const message =
+      code === 'not-configured'
+        ? 'TikTok-Synchronisierung ist nicht verfügbar.'
+        : 'TikTok-Synchronisierung fehlgeschlagen.'
+    throw new AppError(message, { code: code ?? undefined })
+  }
+
   async function syncNow(workspaceId: string, channels: readonly ResultPlatform[]): Promise<SyncRun> {
     const settled = await Promise.all(
       channels.map((channel) =>
@@ -377,5 +390,5 @@ export function createMetricSync({
     return { ran: await background }
   }
 
-  return { refresh, sync, backgroundSnapshot }
+  return { refresh, sync, syncTikTok, backgroundSnapshot }
 }

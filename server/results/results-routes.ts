@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { messageOf } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { isResultPlatform, type ResultPost } from '../../src/models/results/result-types.ts'
 import type { Breakout, ResultsState } from '../../src/models/results/results-state.ts'
@@ -60,6 +61,9 @@ function shownPosts(state: ResultsState): ResultsState {
   return { ...state, posts: state.posts.map(shown) }
 }
 
+/** After these, everything is as it was before somebody asked. */
+const NOTHING_NEW: readonly string[] = ['fresh', 'no-posts', 'not-connected', 'account-mismatch']
+
 const replies = createStateResponseCache({ limit: 8 })
 /** By the posts of a state, which stay the same ones until something changes. */
 const versions = new WeakMap<object, string>()
@@ -107,6 +111,11 @@ export function createResultsRoutes({
     return typeof code === 'string' ? code : otherwise
   }
 
+  async function stateAfter(workspaceId: string, { tz, brief }: JsonRecord): Promise<ResultsState> {
+    const answer = await state(workspaceId, { timeZone: textForm(tz) || 'UTC' })
+    return brief === true ? shownPosts(answer) : answer
+  }
+
   return async (request, response, { path, url }) => {
     if (!path.startsWith('/api/results')) return false
     const query = url.searchParams
@@ -135,8 +144,10 @@ export function createResultsRoutes({
       const input = await body(request, MAX_REQUEST_BYTES)
       const { id } = workspaceFor(workspaceFromRequest(request, input))
       const results = await sync.refresh({ workspaceId: id, trigger: input.trigger })
-      const timeZone = textForm(input.tz) || 'UTC'
-      json(response, 200, { results, state: await state(id, { timeZone }) })
+      const isKnown = Object.values(results).every(({ status }) => NOTHING_NEW.includes(status))
+      // An open page has just read it.
+      if (input.brief === true && isKnown) json(response, 200, { results })
+      else json(response, 200, { results, state: await stateAfter(id, input) })
       return true
     }
     if (path === '/api/results/sync') {
@@ -149,7 +160,7 @@ export function createResultsRoutes({
       }
       try {
         const run = await sync.sync({ workspaceId: id, channels })
-        json(response, 200, { ...run, state: await state(id, { timeZone: textForm(input.tz) || 'UTC' }) })
+        json(response, 200, { ...run, state: await stateAfter(id, input) })
       } catch (error) {
         const message = messageOf(error) || 'Synchronisierung fehlgeschlagen.'
         refuse(response, 500, codeOf(error, 'sync-failed'), message)

@@ -222,6 +222,11 @@ function bestOf(times: BestTimes, channel?: ResultPlatform): BestTimes {
   }
 }
 
+function newestFirst({ publishedAt: a }: ResultPost, { publishedAt: b }: ResultPost): number {
+  if (a === b) return 0
+  return (a ?? '') < (b ?? '') ? 1 : -1
+}
+
 function latest(times: readonly (string | null | undefined)[]): string | null {
   return times.reduce<string | null>((newest, time) => (time && time > (newest ?? '') ? time : newest), null)
 }
@@ -348,9 +353,12 @@ export function createResultsState({
         const key = postKey(row.channel, row.platformId)
         const points = (row.platformId && pointsOf.get(key)) || []
         const series = viewsSeries((row.platformId && snapshotsOf.get(key)) || [], points)
-        return { ...row, series, periodBaseline: periodBaselines(points, row.publishedAt, ms) }
+        const present = periodBaselines(points, row.publishedAt, ms)
+        // Somebody who is shown this state later may count a post to the period before already.
+        const soon = periodBaselines(points, row.publishedAt, ms + REMEMBERED_MS)
+        return { ...row, series, periodBaseline: present || soon ? { ...soon, ...present } : null }
       })
-      .sort((a, b) => ((a.publishedAt ?? '') < (b.publishedAt ?? '') ? 1 : -1))
+      .sort(newestFirst)
 
     const sync = perPlatform((channel): StoredSync | null => {
       const entry = record.sync?.[channel] ?? (channel === 'tiktok' ? record.tiktokSync : undefined)

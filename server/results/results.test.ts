@@ -81,6 +81,24 @@ test('a restated number replaces the old one and the days keep theirs; a deleted
   expect(await postsNow()).toHaveLength(2)
 })
 
+test('a post that is about to leave the present period has its number for the comparison ready', async () => {
+  room.connect('tiktok')
+  room.platforms.posts.push(aPost('tiktok', { publishedAt: new Date(room.clock.now).toISOString() }))
+  await sync('tiktok')
+  room.clock.now += 7 * DAY_MS - 60_000
+  expect((await postsNow())[0].periodBaseline).toMatchObject({ 7: { views: 1000 } })
+})
+
+test('TikTok by itself answers what it brought, and throws what went wrong', async () => {
+  const { syncTikTok } = room.results
+  expect(await syncTikTok({ workspaceId: 'main' })).toMatchObject({ status: 'not-connected', saved: 0 })
+  room.connect('tiktok')
+  room.platforms.posts.push(aPost('tiktok'))
+  expect(await syncTikTok({ workspaceId: 'main' })).toMatchObject({ status: 'ok', saved: 1, complete: true })
+  room.platforms.moods.tiktok = 'signed-out'
+  await expect(syncTikTok({ workspaceId: 'main' })).rejects.toMatchObject({ code: 'reauth' })
+})
+
 test('an open page hears of a change, and until then that there is none', async () => {
   room.connect('tiktok')
   room.platforms.posts.push(aPost('tiktok'))
@@ -216,6 +234,8 @@ test('posts made here are measured when the page opens, now and then, and never 
   ])
   room.clock.now += 11 * 60_000
   expect((await refresh()).results.instagram.status).toBe('fresh')
+  // A page that has just read everything isn't sent it again.
+  expect((await room.ask('/api/results/refresh', { brief: true })).body).not.toHaveProperty('state')
   expect((await refresh('manual')).results.instagram.status).toBe('ok')
 
   publish({ accountTargets: { instagram: { profileId: 'p', expectedHandle: 'somebody' } } })

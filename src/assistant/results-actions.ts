@@ -128,7 +128,11 @@ function openResults({ args, ui: { t }, app }: ResultsRun): ActionDone {
   const filters = filtersOf(args)
   const sort = SORT_KEYS.find((key) => key === args.sort) ?? null
   try {
-    sessionStorage.setItem('radarez:results-filters', JSON.stringify(filters))
+    // A page that opens only now finds both here.
+    sessionStorage.setItem(
+      'radarez:results-filters',
+      JSON.stringify({ ...filters, ...(sort ? { sort } : {}) }),
+    )
   } catch {
     // The event still reaches a page that is open.
   }

@@ -18,12 +18,13 @@ const zone = () => encodeURIComponent(userTimeZone())
 
 // Numbers of the brand's own posts.
 
-/** Of each post only what pages show. */
+// Brief: of each post only what pages show.
 export const readResults = () => ask<ResultsState>(`results?tz=${zone()}&brief=1`)
+/** Answers the state only when something was measured. */
 export const refreshResults = (trigger = 'open') =>
   ask<{ results?: Partial<Record<ResultPlatform, { status?: string }>>; state?: ResultsState }>(
     'results/refresh',
-    { trigger, tz: userTimeZone() },
+    { trigger, tz: userTimeZone(), brief: true },
     REFRESH_MS,
   )
 
@@ -39,7 +40,8 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
       ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
       .catch(() => {})
   }
-  return ask('results/sync', { ...(channels.length > 0 ? { channels } : {}), tz: userTimeZone() }, SYNC_MS)
+  const wanted = channels.length > 0 ? { channels } : {}
+  return ask('results/sync', { ...wanted, tz: userTimeZone(), brief: true }, SYNC_MS)
 }
 
 // Read-only sign-ins that these numbers come through.

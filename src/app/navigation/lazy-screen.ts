@@ -1,5 +1,6 @@
 import { type ComponentType, type LazyExoticComponent, lazy } from 'react'
 import { whenIdle } from '../../clients/when-idle.ts'
+import { getFormattingLocale } from '../../locales/translate.ts'
 
 interface ScreenFile<Props> {
   default: ComponentType<Props>
@@ -22,6 +23,8 @@ export function loadedAhead<File>(load: () => Promise<File>): () => Promise<File
 /** Loads every screen while nothing else is going on: each shows at once then, also while the service is away. */
 export function loadScreensWhenIdle(): void {
   whenIdle(async () => {
+    // The first date in a language takes a browser longer than drawing a page, so it comes before somebody waits.
+    new Date().toLocaleDateString(getFormattingLocale())
     // One by one: while the service is away, only one of them asks for it.
     for (const load of loaders) await load().catch(() => {})
     // From here on, the page can do without the service.

@@ -21,24 +21,23 @@ export function withAccountScores<Post extends ResultPost>(
   posts: readonly Post[] = [],
   nowMs = Date.now(),
 ): ScoredPost<Post>[] {
-  const isAged = (post: Post) => nowMs - (timeOf(post) ?? Number.POSITIVE_INFINITY) >= MIN_AGE_MS
   // Another brand's account never sets the bar for this one.
-  const poolKey = (post: Post) => `${post.channel}:${isForeignAccount(post)}`
   const pools = new Map<string, number[]>()
-  for (const post of posts) {
+  const rows = posts.map((post) => {
     const views = metricOf(post, 'views')
-    if (views === undefined || !isAged(post)) continue
-    const pool = pools.get(poolKey(post))
-    if (pool) pool.push(views)
-    else pools.set(poolKey(post), [views])
-  }
+    const time = timeOf(post)
+    const isAged = time !== undefined && nowMs - time >= MIN_AGE_MS
+    const poolKey = `${post.channel}:${isForeignAccount(post)}`
+    const pool = pools.get(poolKey) ?? []
+    pools.set(poolKey, pool)
+    const isInPool = views !== undefined && isAged
+    if (isInPool) pool.push(views)
+    return { post, views, time, isAged, isInPool, pool }
+  })
   for (const pool of pools.values()) pool.sort((a, b) => a - b)
 
-  return posts.map((post) => {
-    const pool = pools.get(poolKey(post)) ?? []
-    const views = metricOf(post, 'views')
-    const aged = isAged(post)
-    const baselineN = Math.max(0, pool.length - (views !== undefined && aged ? 1 : 0))
+  return rows.map(({ post, views, time, isAged, isInPool, pool }) => {
+    const baselineN = isInPool ? pool.length - 1 : pool.length
     const unscored = (scoreReason: ScoreReason) => ({
       ...post,
       score: null,
@@ -47,8 +46,8 @@ export function withAccountScores<Post extends ResultPost>(
       baselineN,
     })
     if (views === undefined) return unscored('no-data')
-    if (timeOf(post) === undefined) return unscored('no-date')
-    if (!aged) return unscored('young')
+    if (time === undefined) return unscored('no-date')
+    if (!isAged) return unscored('young')
     if (baselineN < MIN_BASELINE_POSTS) return unscored('few-posts')
     const baseline = medianWithout(pool, views)
     if (!(baseline > 0)) return unscored('zero-baseline')

@@ -50,7 +50,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
   const { t } = useLocale()
   const { state, nowMs, error, notices, live, syncing, sync } = useResults()
   const scored = withAccountScores(state?.posts ?? [], nowMs)
-  const { filters, choose, sort, setSort } = useResultsFilters(scored, nowMs)
+  const { filters, choose, sort, sortBy } = useResultsFilters(scored, nowMs)
   const selectedKey = usePostLink({ posts: scored, filters, nowMs, onFilters: choose })
   const automations = useAutomations()
   const [notifyOn, setNotifyOn] = useState(breakoutNotifyEnabled)
@@ -67,9 +67,10 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
   const analysis = analyzeScored(scored, state ?? {}, { nowMs, filters })
   const { posts, hero, kpis, insights } = analysis
   const sorted = sortPosts(posts, sort)
-  // The answer at the top comes first; the long table follows a moment later.
-  const listed = useDeferredValue(sorted, NOTHING)
   const isMeasured = posts.some((post) => metricOf(post, 'views') !== undefined)
+  // The answer at the top comes first; the long table follows a moment later. A hook between the steps above would
+  // have them all done again each time that anything on the page changes.
+  const listed = useDeferredValue(sorted, NOTHING)
   const isShown = ({ channel }: { channel: string }) =>
     filters.platform === 'all' || filters.platform === channel
   const foreign = filterPosts(scored, { ...filters, accounts: 'all' }, nowMs).filter(isForeignAccount)
@@ -160,7 +161,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
           posts={listed}
           platforms={platforms}
           sort={sort}
-          onSort={setSort}
+          onSort={sortBy}
           onOpen={onResult}
           onMakeMore={onMakeMore}
           nowMs={nowMs}

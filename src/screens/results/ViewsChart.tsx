@@ -1,14 +1,5 @@
 import './ViewsChart.css'
-import {
-  type JSX,
-  type KeyboardEvent,
-  type MouseEvent,
-  type PointerEvent,
-  useEffect,
-  useId,
-  useRef,
-  useState,
-} from 'react'
+import { type JSX, type KeyboardEvent, type MouseEvent, type PointerEvent, useId, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import {
@@ -44,20 +35,20 @@ interface ViewsChartProps {
 /** One dot per post, to be read with the pointer, the arrow keys or a screen reader. */
 export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChartProps): JSX.Element | null {
   const { t } = useLocale()
-  const box = useRef<HTMLDivElement>(null)
   const [width, setWidth] = useState(640)
   const [active, setActive] = useState<{ of: Hero['chart']; index: number; shown: boolean } | null>(null)
   const tipId = useId()
 
-  useEffect(() => {
-    if (!box.current) return
-    const observer = new ResizeObserver(([entry]) => {
-      const measured = Math.round(entry?.contentRect.width ?? 0)
-      if (measured > 0) setWidth(measured)
-    })
-    observer.observe(box.current)
+  /** The chart fills its box from the first frame on, also when there is one only later. */
+  function followWidth(box: HTMLDivElement) {
+    const measure = () => {
+      if (box.clientWidth > 0) setWidth(box.clientWidth)
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(box)
     return () => observer.disconnect()
-  }, [])
+  }
 
   const layout = chartLayout(hero.chart, { nowMs, period: hero.period, width, height: HEIGHT, markers })
   if (!layout || layout.points.length < 2) return null
@@ -120,7 +111,7 @@ export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChar
   const name = `${t('Aufrufe je Beitrag nach Veröffentlichungsdatum')}. ${t('Pfeiltasten wählen einen Beitrag.')}`
   return (
     <figure className="views-chart">
-      <div ref={box} className="views-plot">
+      <div ref={followWidth} className="views-plot">
         <svg
           width={width}
           height={HEIGHT}

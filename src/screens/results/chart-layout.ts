@@ -81,7 +81,8 @@ export function chartLayout(
     points: known.map(({ post, at, views: seen }) => ({
       post,
       views: seen,
-      x: xOf(at),
+      // A platform's clock may run ahead of ours.
+      x: Math.min(plot.right, xOf(at)),
       y: yOf(seen),
       young: post.scoreReason === 'young' || nowMs - at < MIN_AGE_MS,
       strong: isFiniteNumber(post.score) && post.score >= STRONG_SCORE,

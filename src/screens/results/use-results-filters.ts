@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isRecord, recordOf } from '../../models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
 import type { ResultPost } from '../../models/results/result-types.ts'
 import {
   type FilterInput,
@@ -20,20 +20,39 @@ export interface ResultsSort {
   dir: 'asc' | 'desc'
 }
 
-function storedFilters(): ResultsFilters | null {
+interface Choice {
+  filters: ResultsFilters
+  /** Only from the assistant: it may choose before the page is there. */
+  sort?: ResultsSort
+}
+
+function choiceOf(filters: JsonRecord, key: unknown): Choice {
+  const known = SORT_KEYS.find((each) => each === key)
+  return { filters: normalizeFilters(filters), ...(known ? { sort: { key: known, dir: 'desc' } } : {}) }
+}
+
+function storedChoice(): Choice | null {
   try {
     const stored: unknown = JSON.parse(sessionStorage.getItem(STORED) ?? 'null')
-    return isRecord(stored) ? normalizeFilters(stored) : null
+    return isRecord(stored) ? choiceOf(stored, stored.sort) : null
   } catch {
     return null
+  }
+}
+
+function storeFilters(filters: ResultsFilters): void {
+  try {
+    sessionStorage.setItem(STORED, JSON.stringify(filters))
+  } catch {
+    // The choice then ends with the visit.
   }
 }
 
 /** What is shown and in which order; the assistant may choose, too. */
 export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
   /** Null until somebody chose. */
-  const [chosen, setChosen] = useState(storedFilters)
-  const [sort, setSort] = useState<ResultsSort>({ key: 'date', dir: 'desc' })
+  const [chosen, setChosen] = useState(() => storedChoice()?.filters ?? null)
+  const [sort, setSort] = useState<ResultsSort>(() => storedChoice()?.sort ?? { key: 'date', dir: 'desc' })
 
   const usual = normalizeFilters()
   // Who hasn't posted lately sees older posts rather than none.
@@ -43,23 +62,25 @@ export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
   function choose(next: FilterInput): void {
     const normal = normalizeFilters(next)
     setChosen(normal)
-    try {
-      sessionStorage.setItem(STORED, JSON.stringify(normal))
-    } catch {
-      // The choice then ends with the visit.
-    }
+    storeFilters(normal)
+  }
+
+  function sortBy(next: ResultsSort): void {
+    setSort(next)
+    // The assistant's order has had its time.
+    if (chosen) storeFilters(chosen)
   }
 
   useEffect(() => {
     const opened = (event: Event) => {
       const { filters: wanted, sort: key } = recordOf((event as CustomEvent).detail)
-      if (isRecord(wanted)) setChosen(normalizeFilters(wanted))
-      const known = SORT_KEYS.find((each) => each === key)
-      if (known) setSort({ key: known, dir: 'desc' })
+      const choice = choiceOf(recordOf(wanted), key)
+      if (isRecord(wanted)) setChosen(choice.filters)
+      if (choice.sort) setSort(choice.sort)
     }
     window.addEventListener(OPEN_EVENT, opened)
     return () => window.removeEventListener(OPEN_EVENT, opened)
   }, [])
 
-  return { filters, choose, sort, setSort }
+  return { filters, choose, sort, sortBy }
 }
