@@ -9,7 +9,7 @@ brand.update {workspaceId?, brand?, benefit?, website?, topics? (list), cta?, co
 automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
 automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
-automation.resume {id}: resumes it.
+automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
 automation.run {id}: runs it now (background job).
 slideshow.create {idea, templateId?, slideCount?}: creates a new slideshow from an idea, with a template when one fits (background job).
 discover.search {query}: researches viral slideshows for a niche or a TikTok link (background job).

@@ -56,6 +56,12 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
 function readForm({ id, title, submit, fields }: JsonRecord): AssistantForm | null {
   const read = listOf(fields).slice(0, MAX_FIELDS).flatMap(readField)
   if (read.length === 0) return null
+  const taken = new Set<string>()
+  for (const field of read) {
+    // The answers are kept by these ids.
+    while (taken.has(field.id)) field.id += '_'
+    taken.add(field.id)
+  }
   return { id: clip(id, 40) || 'ask', title: clip(title, 200), submit: clip(submit, 40), fields: read }
 }
 

@@ -106,6 +106,7 @@ function Options({ field, value, onChange, disabled }: AskFieldProps): JSX.Eleme
   const options = field.options.map((option) => ({
     value: option.value,
     label: option.label,
+    hint: option.hint || undefined,
     icon: value.split('|').includes(option.value) ? Check : undefined,
     disabled,
   }))

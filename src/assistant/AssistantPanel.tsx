@@ -12,56 +12,26 @@ import {
 import { createPortal } from 'react-dom'
 import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
-import { userTimeZone } from '../clients/user-time-zone.ts'
-import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
 import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
 import { prefersReducedMotion } from '../kit/floating/media-queries.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
-import { getCurrentLocale, t as translateNow } from '../locales/translate.ts'
 import { AskForm } from './AskForm.tsx'
-import { runAgentActions } from './action-executor.ts'
-import { askAssistant } from './ask-assistant.ts'
+import { type AssistantBrands, assistantChat, offerBrands } from './assistant-chat.ts'
 import { ConsentCard } from './ConsentCard.tsx'
 import type { ChatMessage } from './chat-messages.ts'
-import { type ChatSession, type ChatState, createChatSession } from './chat-session.ts'
+import type { ChatSession, ChatState } from './chat-session.ts'
 import { Mascot } from './Mascot.tsx'
 import { promptSuggestions } from './prompt-suggestions.ts'
 import { RunSteps } from './RunSteps.tsx'
 
-interface AssistantPanelProps {
-  /** The brands that one can switch to. */
-  workspaces?: readonly ActiveWorkspace[]
-  onSelectWorkspace?: (id: string) => Promise<boolean>
-}
-
-const NO_BRANDS: readonly ActiveWorkspace[] = []
-
 /** The assistant on every page: a button, and the chat that it opens. One chat goes on across brands. */
-export default function AssistantPanel({ workspaces = NO_BRANDS, onSelectWorkspace }: AssistantPanelProps) {
-  // The chat outlives each drawing, and reads the newest brands.
-  const brands = useRef({ workspaces, onSelectWorkspace })
-  useEffect(() => {
-    brands.current = { workspaces, onSelectWorkspace }
-  })
-  const [session] = useState(() =>
-    createChatSession({
-      t: translateNow,
-      ask: (messages, signal) => askAssistant(messages, brands.current.workspaces, signal),
-      runActions: (actions, ui) =>
-        runAgentActions(actions, {
-          ui,
-          context: {
-            workspaces: brands.current.workspaces,
-            selectWorkspace: async (id) => (await brands.current.onSelectWorkspace?.(id)) ?? false,
-            locale: getCurrentLocale(),
-            timezone: userTimeZone(),
-          },
-        }),
-    }),
-  )
+export default function AssistantPanel({ workspaces, onSelectWorkspace }: AssistantBrands) {
+  const [session] = useState(assistantChat)
+  useEffect(() => offerBrands({ workspaces, onSelectWorkspace }), [workspaces, onSelectWorkspace])
+  useEffect(() => session.leave, [session])
   const chat = useSyncExternalStore(session.subscribe, session.getState)
   const [open, setOpen] = useState(false)
   const toggle = useRef<HTMLButtonElement>(null)
@@ -265,7 +235,14 @@ function Composer({ session, busy }: { session: ChatSession; busy: boolean }): J
         onKeyDown={sendOnEnter}
       />
       {busy ? (
-        <IconButton icon={Square} label={t('Stoppen')} edge onClick={session.stop} />
+        <IconButton
+          className="assistant-stop"
+          icon={Square}
+          iconSize={12}
+          label={t('Stoppen')}
+          edge
+          onClick={session.stop}
+        />
       ) : (
         <IconButton
           icon={ArrowUp}

@@ -93,8 +93,9 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         afterYes: 'Slide entfernt',
         afterNo: 'Die Slide bleibt.',
       }
-    case 'autopilot': {
-      const { name, times, channels } = details
+    case 'autopilot':
+    case 'resume': {
+      const { kind, name, times, channels } = details
       const text =
         '„{name}“ veröffentlicht jeden vorbereiteten Beitrag um {times} automatisch auf {channels}. Ausschalten kannst du das jederzeit unter Automationen.'
       return {
@@ -102,9 +103,9 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         title: t('Automatisch posten?'),
         text: t(text, { name, times: times.join(', '), channels: channels.join(', ') }),
         yes: 'Ja, automatisch posten',
-        no: 'Nein, erst freigeben',
+        no: kind === 'resume' ? 'Nein, pausiert lassen' : 'Nein, erst freigeben',
         afterYes: 'Autopilot eingeschaltet',
-        afterNo: 'Mit Freigabe vor jedem Post',
+        afterNo: kind === 'resume' ? 'Die Automation bleibt pausiert.' : 'Mit Freigabe vor jedem Post',
       }
     }
   }

@@ -11,6 +11,8 @@ export function Mascot({ mood = 'idle', size = 56 }: { mood?: Mood; size?: numbe
       height={size}
       viewBox="0 0 56 56"
       aria-hidden="true"
+      // Its mood shows that work is under way, so its button needs no spinner.
+      data-own-spinner=""
     >
       <g className="mascot-figure">
         <path className="mascot-line" d="M28 12V7" />

@@ -17,6 +17,7 @@ import {
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
+import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
@@ -55,15 +56,20 @@ export async function runAgentActions(
   { ui, context }: { ui: ActionUi; context: ActionContext },
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
+  let brand = activeWorkspaceId()
   for (const [index, { type, args }] of actions.entries()) {
     ui.step(index, { state: 'running' })
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     try {
+      // Neither the user's own switch nor a failed one may let an action reach the wrong brand.
+      if (type === 'brand.switch') brand = textForm(args.workspaceId)
+      else if (activeWorkspaceId() !== brand) throw new AppError('Eine andere Marke ist offen.')
       const done = await runAgentAction({ type, args, ui, context, report })
       ui.step(index, { state: 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {
-      const message = error instanceof Error ? error.message : ''
+      const isEnded = error instanceof DOMException && error.name === 'AbortError'
+      const message = error instanceof Error && !isEnded ? error.message : ''
       const isLimit = isImageLimit(error)
       const hint =
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
@@ -112,8 +118,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       await pauseAutomation(id)
       return done()
     case 'automation.resume':
-      await resumeAutomation(id)
-      return done()
+      return continueAutomation(run)
     case 'automation.run':
       await runAutomation(id)
       return done(t('Entwurf eingereiht · links unter Aufträge zu sehen.'))
@@ -150,6 +155,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return proposeStoryboard(run)
     default: {
       if (type === 'results.open') await cursorToPage('results')
+      if (type === 'discover.fromWinner') await cursorToPage('discover')
       const results = runResultsAction({ type, args, ui, app: appSurface })
       if (!results) throw new AppError('Diese Aktion kenne ich nicht.')
       return results
@@ -230,9 +236,28 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   if (brandId === activeId) await cursorToPage('automations')
   const automation = await createAutomation(input, brandId)
   if (brandId === activeId) appSurface().navigate('automations')
-  const mode = ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')
-  const name = automation.name || input.name
-  return done(`„${name}“ · ${times.join(', ')} · ${channels.join(', ')} · ${mode}`, automation.id)
+  const facts = {
+    name: automation.name || input.name,
+    times: times.join(', '),
+    channels: channels.join(', '),
+    autopilot: ` · ${ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')}`,
+  }
+  return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
+}
+
+async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
+  const { automations } = await readAutomations()
+  const automation = automations.find(({ id }) => id === args.id)
+  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  const { id, name, status, delivery, channels, slots } = automation
+  if (status !== 'active' && delivery === 'autopilot') {
+    const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
+    if (!(await ui.consent({ kind: 'resume', ...question }))) {
+      return done(ui.t('Die Automation bleibt pausiert.'))
+    }
+  }
+  await resumeAutomation(id)
+  return done()
 }
 
 async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
@@ -260,8 +285,10 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
   )
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
+  const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const updated = await updateAutomation(automation.id, {
     ...changed,
+    look: keepsLook ? look : wished.look,
     creatorOptions: stored.creatorOptions,
     collections: stored.collections,
     catchUp: stored.catchUp,
@@ -273,41 +300,69 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
   return done(updated.name || wished.name, automation.id)
 }
 
+const slidesOnScreen = () => recordsOf(recordOf(appSurface().snapshot().draft).slides)
+
+function isSameText(one: JsonRecord | undefined, other: JsonRecord | undefined): boolean {
+  return one?.title === other?.title && one?.body === other?.body
+}
+
+/** What the user did while an action waited counts more than the action. */
+const changedMeanwhile = () =>
+  new AppError('Die Slides haben sich inzwischen geändert. Versuch es noch einmal.')
+
 async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
-  const editor = editorSurface()
-  const { draft, brand } = appSurface().snapshot()
-  const slides = recordsOf(recordOf(draft).slides)
+  editorSurface()
+  const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
-  const { name, language } = recordOf(brand)
+  const { name, language } = recordOf(appSurface().snapshot().brand)
+  const only = listOf(args.slides).map(Number).filter(Boolean)
   const answer = await jsonRequest('/api/agent/rewrite', {
     instruction: args.instruction,
-    only: listOf(args.slides).map(Number).filter(Boolean),
-    slides: slides.map(({ slide, title, body }) => ({ slide, title, body })),
+    only,
+    slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
     brand: name,
     language,
   })
-  const rewritten = listOf(answer.slides)
-  const applied = recordOf(await editor.apply('editor.setTexts', { changes: rewritten }, report))
-  return done(ui.t('{n} Slides', { n: Number(applied.changed ?? rewritten.length) }))
+  const now = slidesOnScreen()
+  const changes = recordsOf(answer.slides).filter(({ slide }) => {
+    const index = Number(slide) - 1
+    return now[index] && isSameText(now[index], slides[index])
+  })
+  if (changes.length === 0) throw changedMeanwhile()
+  const applied = recordOf(await editorSurface().apply('editor.setTexts', { changes }, report))
+  return done(ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) }))
+}
+
+const SLIDES_PER_REWRITE = 12
+
+/** Only the first slides are read: in a long slideshow those that are meant come first. */
+function withinReach(slides: readonly JsonRecord[], only: readonly number[]): readonly JsonRecord[] {
+  if (only.every((slide) => slide <= SLIDES_PER_REWRITE)) return slides
+  const isMeant = ({ slide }: JsonRecord) => only.includes(Number(slide))
+  return [...slides.filter(isMeant), ...slides.filter((slide) => !isMeant(slide))]
 }
 
 async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> {
   const { t } = ui
-  const editor = editorSurface()
+  editorSurface()
   const slide = Number(args.slide) || 0
   const item = slide ? `.film-list > li:nth-child(${Math.round(slide)}) .film-item` : ''
   if (item) await moveAgentCursor([item, '.slide-stage'])
   else if (type === 'editor.addSlide') await moveAgentCursor('.film-list > li:nth-last-child(2) .film-item')
   else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
-  if (type === 'editor.removeSlide' && !(await ui.consent({ kind: 'remove-slide', slide }))) {
-    return done(t('Die Slide bleibt.'))
+  if (type === 'editor.removeSlide') {
+    const slides = slidesOnScreen()
+    const meant = slides.length > 1 ? slides[slide - 1] : undefined
+    // The editor says itself why there is nothing to remove.
+    if (meant && !(await ui.consent({ kind: 'remove-slide', slide }))) return done(t('Die Slide bleibt.'))
+    if (meant && !isSameText(slidesOnScreen()[slide - 1], meant)) throw changedMeanwhile()
   }
 
   const withLogo = type === 'editor.addSlide' && args.logo === true
   const wish = withLogo ? { ...args, logoUrl: appSurface().logo() } : args
-  const applied = recordOf(await editor.apply(type, wish, report))
+  const applied = recordOf(await editorSurface().apply(type, wish, report))
   const n = Number(applied.slide ?? 0)
   if (applied.missingLogo) {
     const noLogo =
@@ -340,6 +395,9 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
   if (!(await ui.consent({ kind: 'storyboard', why, changes }))) {
     return done(ui.t('Storyboard bleibt, wie es ist.'))
   }
-  const { changed } = await storyboard.apply(changes.map(({ before: _before, ...change }) => change))
-  return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? changes.length }))
+  const now = recordsOf(agentSurface('storyboard')?.snapshot().slides)
+  const wanted = changes.filter(({ slide, before }) => deepEqual(now[slide - 1], before))
+  if (wanted.length === 0) throw changedMeanwhile()
+  const { changed } = await storyboard.apply(wanted.map(({ before: _before, ...change }) => change))
+  return done(ui.t('{n} Slides im Storyboard geändert', { n: changed ?? wanted.length }))
 }

@@ -34,14 +34,17 @@ export async function askAssistant(
 }
 
 async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<JsonRecord> {
-  const automations = await readAutomations().then(
-    (answer) => recordsOf(answer.automations).slice(0, 12).map(describeAutomation),
-    () => [],
-  )
+  const [results, automations] = await Promise.all([
+    freshResultsSummary(),
+    readAutomations().then(
+      (answer) => recordsOf(answer.automations).slice(0, 12).map(describeAutomation),
+      () => [],
+    ),
+  ])
   const storyboard = agentSurface('storyboard')?.snapshot()
   return {
     ...agentSurface('app')?.snapshot(),
-    results: await freshResultsSummary(),
+    results,
     editor: agentSurface('editor')?.snapshot() ?? null,
     ...(storyboard ? { storyboard } : {}),
     automations,

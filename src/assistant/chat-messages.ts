@@ -5,7 +5,7 @@ import { isRecord } from '../models/core/json.ts'
 export type ConsentDetails =
   | { kind: 'times'; name: string; current: string[]; times: string[]; zone: string }
   | { kind: 'storyboard'; why: string; changes: StoryboardChange[] }
-  | { kind: 'autopilot'; name: string; channels: string[]; times: string[]; brand: string }
+  | { kind: 'autopilot' | 'resume'; name: string; channels: string[]; times: string[]; brand: string }
   | { kind: 'remove-slide'; slide: number }
 
 export interface CardTexts {
@@ -83,6 +83,7 @@ const ANSWERS: Record<ConsentDetails['kind'], { yes: string; no: string }> = {
   times: { yes: 'Neue Zeiten: ja', no: 'Neue Zeiten: nein, so lassen' },
   storyboard: { yes: 'Storyboard-Vorschlag: ja', no: 'Storyboard-Vorschlag: nein' },
   autopilot: { yes: 'Autopilot: ja', no: 'Autopilot: nein, mit Freigabe' },
+  resume: { yes: 'Autopilot: ja', no: 'Autopilot: nein, pausiert lassen' },
   'remove-slide': { yes: 'Slide entfernen: ja', no: 'Slide entfernen: nein' },
 }
 

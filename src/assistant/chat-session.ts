@@ -37,6 +37,14 @@ type NewMessage = ChatMessage extends infer Message
 
 const MOOD_MS = 2600
 
+/** Ends at once when the user stops, whatever the work still waits for. */
+function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    work.then(resolve, reject)
+  })
+}
+
 /** The assistant's chat: one turn at a time, each with its actions, questions and failures. */
 export function createChatSession({ ask, runActions, t }: ChatParts) {
   let state: ChatState = { messages: restoreChat(), busy: null, status: '', mood: 'idle' }
@@ -92,7 +100,12 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     turn = own
     update({ busy: 'thinking', status: t('Denke nach …'), mood: 'thinking' })
     try {
-      const { reply, status, ask: form, actions } = await ask(state.messages, own.signal)
+      const {
+        reply,
+        status,
+        ask: form,
+        actions,
+      } = await untilStopped(ask(state.messages, own.signal), own.signal)
       const steps = actions.map(
         ({ label, type }): RunStep => ({ label: label || type, state: 'pending', detail: '' }),
       )
@@ -113,7 +126,9 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       }
       if (form?.fields.length) add({ role: 'ask', ask: form })
     } catch (error) {
-      if (own.signal.aborted) {
+      // A change of brand ends the request as well.
+      const isStopped = error instanceof DOMException && error.name === 'AbortError'
+      if (isStopped) {
         update({ mood: 'idle' })
       } else {
         const text = error instanceof Error && error.message ? error.message : 'Das hat nicht geklappt.'
@@ -130,6 +145,13 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     change(id, { answer, ...(isStale ? { stale: true } : {}) })
     questions.get(id)?.(answer)
     questions.delete(id)
+  }
+
+  /** Nobody answers any more: whatever waits gets a no. */
+  function leaveQuestions(): void {
+    if (questions.size === 0) return
+    for (const id of [...questions.keys()]) settle(id, false, true)
+    update({ status: t('Arbeite …') })
   }
 
   return {
@@ -158,8 +180,10 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     /** Actions that already run go to their end; whatever waits for an answer gets a no. */
     stop(): void {
       turn?.abort()
-      for (const id of [...questions.keys()]) settle(id, false, true)
+      leaveQuestions()
     },
+    /** The panel closes for good or for a while; a turn that runs goes on. */
+    leave: leaveQuestions,
     clear(): void {
       if (!state.busy) update({ messages: [] })
     },

@@ -171,11 +171,16 @@ function presentSchedule({ schedule, slots }: ListedAutomation): {
   return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
 }
 
+async function findAutomation(wanted: unknown): Promise<ListedAutomation> {
+  const { automations } = await readAutomations()
+  const automation = automations.find(({ id }) => id === wanted)
+  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  return automation
+}
+
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const { t } = ui
-  const { automations } = await readAutomations()
-  const automation = automations.find(({ id }) => id === args.automationId)
-  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  const automation = await findAutomation(args.automationId)
   const { id, name, schedule } = automation
   const channel = AUTOMATION_CHANNELS.find((each) => each === args.channel)
   if (channel && !automation.channels.includes(channel)) {
@@ -198,6 +203,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const zone = present.timezone || 'UTC'
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
   if (!agreed) return { text: t('Zeiten nicht geändert.') }
+  // It may have been changed while the question waited.
+  const latest = await findAutomation(id)
 
   if (schedule.source === 'rhythm') {
     const { rhythms } = await readSchedule()
@@ -207,9 +214,9 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
       await saveRhythm({ ...usual, ...known, channel: each, times })
     }
     // Times of its own would leave out some of the new ones.
-    if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(automation, []))
+    if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []))
   } else {
-    await updateAutomation(id, withScheduleTimes(automation, times))
+    await updateAutomation(id, withScheduleTimes(latest, times))
   }
   return { text: t('„{name}“ postet jetzt um {times}.', { name, times: shown }), id }
 }

@@ -1,0 +1,108 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { registerAgentSurface } from '../clients/agent-surfaces.ts'
+import { setActiveWorkspace } from '../clients/workspace-scope.ts'
+import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
+import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import { runAgentActions } from './action-executor.ts'
+import type { ConsentDetails } from './chat-messages.ts'
+
+let slides: { slide: number; title: string; body: string }[]
+let answers: Record<string, () => object>
+let sent: string[]
+const applied = vi.fn<EditorSurface['apply']>(() => ({}))
+const leave: (() => void)[] = []
+
+beforeEach(() => {
+  slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
+  answers = {}
+  sent = []
+  applied.mockClear()
+  vi.stubGlobal('fetch', async (address: string, { method }: RequestInit) => {
+    if (method === 'POST') sent.push(address)
+    return Response.json(answers[address]?.() ?? {})
+  })
+  const app = { snapshot: () => ({ draft: { slides }, brand: {} }), navigate: () => ({ page: '' }) }
+  leave.push(
+    registerAgentSurface('app', app as unknown as AppSurface),
+    registerAgentSurface('editor', { snapshot: () => ({}), apply: applied }),
+  )
+})
+afterEach(() => {
+  for (const end of leave.splice(0)) end()
+  setActiveWorkspace(null)
+  vi.unstubAllGlobals()
+})
+
+function run(
+  actions: [AssistantAction['type'], JsonRecord][],
+  consent: (details: ConsentDetails) => boolean,
+) {
+  return runAgentActions(
+    actions.map(([type, args]) => ({ type, args, label: '' })),
+    {
+      ui: { t: (text) => text, step() {}, consent: async (details) => consent(details) },
+      context: {
+        workspaces: [{ id: 'main', name: 'Main' }],
+        selectWorkspace: async () => false,
+        locale: 'de',
+        timezone: 'UTC',
+      },
+    },
+  )
+}
+
+test('a slide goes only after a yes, and only if it is still the one that was meant', async () => {
+  const remove: [AssistantAction['type'], JsonRecord][] = [['editor.removeSlide', { slide: 2 }]]
+  await run(remove, () => false)
+  const [late] = await run(remove, () => {
+    slides = slides.toReversed().slice(0, 2).toReversed()
+    return true
+  })
+  expect(late).toMatchObject({ ok: false, error: expect.stringContaining('inzwischen geändert') })
+  expect(applied).not.toHaveBeenCalled()
+  await run(remove, () => true)
+  expect(applied).toHaveBeenCalledOnce()
+})
+
+test('new texts leave alone what the user wrote while they were made', async () => {
+  answers['/api/agent/rewrite'] = () => {
+    slides = slides.with(0, { slide: 1, title: 'Von Hand', body: '' })
+    return { slides: [1, 2].map((slide) => ({ slide, title: `Neu ${slide}`, body: '' })) }
+  }
+  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
+  const [command, args] = applied.mock.calls[0]!
+  expect(command).toBe('editor.setTexts')
+  expect(args).toEqual({ changes: [{ slide: 2, title: 'Neu 2', body: '' }] })
+})
+
+test('automatic posting never starts again unasked', async () => {
+  const automation = {
+    id: 'a1',
+    name: 'Tipps',
+    status: 'paused',
+    delivery: 'autopilot',
+    channels: ['tiktok'],
+  }
+  answers['/api/automations'] = () => ({ automations: [{ ...automation, slots: { times: ['09:00'] } }] })
+  const resume: [AssistantAction['type'], JsonRecord][] = [['automation.resume', { id: 'a1' }]]
+  await run(resume, () => false)
+  expect(sent).toEqual([])
+  await run(resume, () => true)
+  expect(sent).toEqual(['/api/automations/a1/resume'])
+})
+
+test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {
+  const results = await run(
+    [
+      ['brand.switch', { workspaceId: 'other' }],
+      ['brand.update', { cta: 'Neu' }],
+    ],
+    () => true,
+  )
+  expect(results).toMatchObject([
+    { error: 'Diese Marke finde ich nicht.' },
+    { error: 'Eine andere Marke ist offen.' },
+  ])
+  expect(sent).toEqual([])
+})

@@ -1,0 +1,38 @@
+import { userTimeZone } from '../clients/user-time-zone.ts'
+import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
+import { getCurrentLocale, t } from '../locales/translate.ts'
+import { runAgentActions } from './action-executor.ts'
+import { askAssistant } from './ask-assistant.ts'
+import { type ChatSession, createChatSession } from './chat-session.ts'
+
+export interface AssistantBrands {
+  /** The brands that one can switch to. */
+  workspaces?: readonly ActiveWorkspace[]
+  onSelectWorkspace?: (id: string) => Promise<boolean>
+}
+
+let brands: AssistantBrands = {}
+let chat: ChatSession | undefined
+
+export function offerBrands(newest: AssistantBrands): void {
+  brands = newest
+}
+
+/** The window's one chat. It goes on while its panel is away for the setup of a brand. */
+export function assistantChat(): ChatSession {
+  chat ??= createChatSession({
+    t,
+    ask: (messages, signal) => askAssistant(messages, brands.workspaces ?? [], signal),
+    runActions: (actions, ui) =>
+      runAgentActions(actions, {
+        ui,
+        context: {
+          workspaces: brands.workspaces ?? [],
+          selectWorkspace: async (id) => (await brands.onSelectWorkspace?.(id)) ?? false,
+          locale: getCurrentLocale(),
+          timezone: userTimeZone(),
+        },
+      }),
+  })
+  return chat
+}

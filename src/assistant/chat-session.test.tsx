@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
+import type { ActionUi } from './action-ui.ts'
+import { type ChatMessage, turnMessages } from './chat-messages.ts'
+import { createChatSession } from './chat-session.ts'
+
+const t = (german: string) => german
+const pausing: AssistantTurn = {
+  reply: 'Ich lege sie an.',
+  status: '',
+  ask: null,
+  actions: [
+    { type: 'automation.create', label: 'Anlegen', args: {} },
+    { type: 'results.sync', label: 'Zahlen', args: {} },
+  ],
+}
+
+let ask: (messages: readonly ChatMessage[], signal: AbortSignal) => Promise<AssistantTurn>
+/** What the first action was told when it asked. */
+let answers: boolean[]
+
+/** Two actions: the first asks the user, the second just runs. */
+async function runActions(_: unknown, ui: ActionUi) {
+  ui.step(0, { state: 'running' })
+  const details = { kind: 'autopilot', name: 'Tipps', channels: [], times: [], brand: '' } as const
+  answers.push(await ui.consent({ ...details, channels: [], times: [] }))
+  ui.step(0, { state: 'done', detail: 'angelegt' })
+  ui.step(1, { state: 'done' })
+  return [
+    { type: 'automation.create', ok: true, text: 'angelegt', id: 'a1' } as const,
+    { type: 'results.sync', ok: true, text: '' } as const,
+  ]
+}
+
+const openChat = () => createChatSession({ ask: (...turn) => ask(...turn), runActions, t })
+const asks = ({ role }: ChatMessage) => role === 'consent'
+
+beforeEach(() => {
+  sessionStorage.clear()
+  answers = []
+  ask = async () => pausing
+})
+afterEach(() => sessionStorage.clear())
+
+test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
+  const chat = openChat()
+  chat.say('Automation bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  expect(chat.say('Noch etwas')).toBe(false)
+  chat.stop()
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(answers).toEqual([false])
+  expect(turnMessages(chat.getState().messages, t).map(({ text }) => text)).toEqual([
+    'Automation bitte',
+    'Ich lege sie an.',
+    'Ausgeführt: Anlegen ✓ angelegt (id a1); Zahlen ✓ ',
+    'Autopilot: nein, mit Freigabe',
+  ])
+})
+
+test('a stop ends the wait for an answer at once, and what arrives later is dropped', async () => {
+  let arrive = (_: AssistantTurn) => {}
+  ask = () => new Promise((resolve) => (arrive = resolve))
+  const chat = openChat()
+  chat.say('Hallo')
+  chat.stop()
+  await vi.waitUntil(() => chat.getState().busy === null)
+  arrive(pausing)
+  await Promise.resolve()
+  expect(chat.getState().messages.map(({ role }) => role)).toEqual(['user'])
+  expect(answers).toEqual([])
+})
+
+test('after a reload, an open question counts as not answered and a step under way as not done', async () => {
+  const chat = openChat()
+  chat.say('Automation bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  const { messages, busy } = openChat().getState()
+  expect(busy).toBe(null)
+  expect(messages.find(asks)).toMatchObject({ answer: false, stale: true })
+  expect(messages.find(({ role }) => role === 'run')).toMatchObject({
+    steps: [{ state: 'failed' }, { state: 'failed' }],
+  })
+  chat.stop()
+})
+
+test('a refusal shows in the chat, and the next message gets its answer', async () => {
+  ask = () => Promise.reject(new Error('Der Assistent ist gerade nicht erreichbar.'))
+  const chat = openChat()
+  chat.say('Hallo')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(chat.getState().messages.at(-1)).toMatchObject({
+    role: 'error',
+    text: 'Der Assistent ist gerade nicht erreichbar.',
+  })
+  ask = async () => ({ ...pausing, actions: [] })
+  chat.say('Noch einmal')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(chat.getState().messages.at(-1)).toMatchObject({ role: 'assistant', text: 'Ich lege sie an.' })
+})
