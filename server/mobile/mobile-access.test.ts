@@ -183,6 +183,7 @@ describe('a paired phone', () => {
       workspaceId: 'main',
     })
     expect(await computer('/api/mobile-session')).toMatchObject({ body: { mobile: false } })
+    expect((await phone('/api/schedule?tz=UTC')).status).toBe(200)
   })
 
   test('reaches nothing that belongs to the computer', async () => {
@@ -201,6 +202,8 @@ describe('a paired phone', () => {
       '/api/publications/purge',
       '/api/import',
       '/api/runtime/maintenance',
+      '/api/schedule/claim',
+      '/api/schedule/jobs/sj-1/report',
       '/api/mobile-access',
     ]) {
       expect((await phone(path, { body: {} })).status, path).toBe(404)

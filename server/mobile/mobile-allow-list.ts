@@ -13,7 +13,7 @@ const reads = `
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
   /api/studio/social-copy /api/studio/ideas
   /api/results /api/results/breakouts /api/results/thumbnail
-  /api/automations /api/automations/approvals
+  /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot
 `
 
 const writes = `
@@ -28,7 +28,9 @@ const writes = `
   /api/publications /api/publications/trash
   /api/publications/:id/republish /api/publications/:id/desktop-resume /api/publications/:id/youtube-start
   /api/publications/:id/youtube-recreate /api/publications/:id/channel-recreate
-  /api/publications/:id/auto-confirm
+  /api/publications/:id/auto-confirm /api/publications/:id/cancel
+  /api/schedule/rhythm /api/schedule/jobs /api/schedule/jobs/:id/reschedule /api/schedule/jobs/:id/cancel
+  /api/schedule/jobs/:id/confirm
   /api/youtube-music/recommend /api/results/sync /api/results/refresh
   /api/automations /api/automations/:id/update /api/automations/:id/pause /api/automations/:id/resume
   /api/automations/:id/run /api/automations/:id/delete

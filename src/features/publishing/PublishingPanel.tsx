@@ -122,7 +122,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     retryReady,
     onError: setError,
   })
-  const planning = usePlanning(open && abilities.native && !abilities.onPhone)
+  const planning = usePlanning(open && abilities.native)
 
   const findOwn = (list: PublicationHistory) =>
     list.find(

@@ -89,8 +89,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
     throw new AppError(publicationQueueMessage(blocker))
   }
 
-  async function post(input: JsonRecord): Promise<ListedPublication> {
-    if (onPhone) return askPhone({ input, workspaceId })
+  /** What a phone asks for now is sent by the computer right after; what is planned only waits in the calendar. */
+  async function post(input: JsonRecord, slotAt?: string): Promise<ListedPublication> {
+    if (onPhone && !slotAt) return askPhone({ input, workspaceId })
     try {
       return await publicationRequest<ListedPublication>('publications', input)
     } catch (cause) {
@@ -103,7 +104,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     }
   }
 
-  async function prepareNew(operation: Operation): Promise<ListedPublication> {
+  async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const { step, say } = operation
     await assertQueueFree(operation)
     await step(copy.flush())
@@ -129,7 +130,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
           }
         : undefined,
     })
-    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), () => post(input))
+    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), () => post(input, slotAt))
     if (joined) say('Wird noch vorbereitet …')
     return settle(entry, operation)
   }
@@ -245,7 +246,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       operations.run(async (operation) => {
         const pending = pendingPrepare<ListedPublication>(inflightKey(workspaceId, panel.draftId))
         if (pending) operation.say('Wird noch vorbereitet …')
-        const publication = await (pending ? settle(pending, operation) : prepareNew(operation))
+        const publication = await (pending ? settle(pending, operation) : prepareNew(operation, slotAt))
         show(publication)
         onPrepared()
         await goOn(publication, slotAt, operation)

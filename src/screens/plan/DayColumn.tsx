@@ -181,7 +181,8 @@ function FreeSlot({
           if (post) onPlace(at, post)
         }}
       >
-        {clockTime(at)} <PostChannels channels={channels} />
+        {clockTime(at)} <span className="plan-free-label">{t('Freier Termin')}</span>
+        <PostChannels channels={channels} />
       </button>
     </li>
   )

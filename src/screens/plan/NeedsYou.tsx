@@ -1,6 +1,5 @@
 import { CalendarClock, Hand } from 'lucide'
 import type { JSX, ReactNode } from 'react'
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -86,7 +85,7 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
         {t('Verwerfen')}
       </Button>
       <Button icon={CalendarClock} onClick={() => onReviewApproval(approval)}>
-        {t(runsOnPhone() ? 'Prüfen' : 'Prüfen & planen')}
+        {t('Prüfen & planen')}
       </Button>
     </Row>
   )
@@ -99,8 +98,6 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
   const { id, publicationId, title, slotAt, channels, lastError } = job
   const isBusy = plan.busy !== ''
   const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
-  /** The calendar is the computer's. */
-  const canPlan = !runsOnPhone()
   const what =
     kind === 'missed'
       ? 'Die App war geschlossen. Nichts wurde gesendet.'
@@ -113,15 +110,13 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
       line={`${dateAndTime(slotAt)} · ${t(what)}`}
       channels={channels}
     >
-      {kind === 'missed' && canPlan && (
+      {kind === 'missed' && (
         <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
           {t('Jetzt senden')}
         </Button>
       )}
-      {kind === 'check' || !canPlan ? (
-        <Button onClick={() => onResult(publicationId)}>
-          {t(kind === 'check' ? 'Auf Plattform prüfen' : 'Ansehen')}
-        </Button>
+      {kind === 'check' ? (
+        <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
       ) : (
         <Button
           busy={plan.busy === `job:${id}`}

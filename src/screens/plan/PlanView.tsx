@@ -1,12 +1,13 @@
 import './PlanView.css'
 import { CalendarClock } from 'lucide'
 import { startTransition, useEffect, useRef, useState } from 'react'
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
@@ -48,9 +49,8 @@ export default function PlanView({
   onTrashDraft,
 }: PlanViewProps) {
   const { t } = useLocale()
+  const isPhone = usePhoneLayout()
   const plan = usePlan()
-  /** A phone looks into the calendar, and approves what automations have made. */
-  const canPlan = !runsOnPhone()
   const { schedule, publications, approvals } = plan
   const [offset, setOffset] = useState(0)
   const [carried, setCarried] = useState<CarriedPost | null>(null)
@@ -117,6 +117,9 @@ export default function PlanView({
     return () => window.removeEventListener('keydown', letGo)
   }, [carried])
 
+  const choosePost = () =>
+    ready.length > 0 ? tray.current?.scrollIntoView({ behavior: 'smooth' }) : onNavigate('library')
+
   let status = t('Noch nichts geplant.')
   if (next) {
     const { key, values } = relativeParts(new Date(next.slotAt))
@@ -131,11 +134,12 @@ export default function PlanView({
   return (
     <>
       <PageHead
+        className="plan-head"
         title={t('Planen')}
         meta={monthAndYear()}
         sub={
           <>
-            {canPlan && <span className="plan-beat" data-alive={isAlive || undefined} />}
+            <span className="plan-beat" data-alive={isAlive || undefined} />
             {schedule && status}
             <span className="plan-runs">
               {schedule && ' · '}
@@ -144,16 +148,10 @@ export default function PlanView({
           </>
         }
         actions={
-          canPlan && (
-            <Button
-              look="primary"
-              icon={CalendarClock}
-              onClick={() =>
-                ready.length > 0
-                  ? tray.current?.scrollIntoView({ behavior: 'smooth' })
-                  : onNavigate('library')
-              }
-            >
+          isPhone ? (
+            <IconButton icon={CalendarClock} edge label={t('Beitrag planen')} onClick={choosePost} />
+          ) : (
+            <Button look="primary" icon={CalendarClock} onClick={choosePost}>
               {t('Beitrag planen')}
             </Button>
           )
@@ -171,9 +169,7 @@ export default function PlanView({
         />
       )}
       <div className="plan-board" ref={tray}>
-        {canPlan && (
-          <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
-        )}
+        <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
         <WeekCalendar
           columns={columns}
           offset={offset}
@@ -201,7 +197,7 @@ export default function PlanView({
         />
       </div>
       <div className="plan-lower">
-        {canPlan && <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />}
+        <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />
         <div ref={automations}>
           <AutomationsSection
             rhythms={rhythms}

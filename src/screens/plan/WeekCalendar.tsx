@@ -113,7 +113,7 @@ export function WeekCalendar({
   )
 }
 
-const POSTS_PER_FRAME = 5
+const POSTS_PER_FRAME = 3
 
 /** How many posts a day shows: a full week takes a few frames, so that none of them is long. */
 function useGrowingLimit(week: number, most: number): number {

@@ -1,4 +1,3 @@
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { ChipTone } from '../../kit/Chip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotState } from '../../models/planning/autopilot-state.ts'
@@ -38,9 +37,9 @@ export const jobPlanState = ({ state }: ScheduleJob): PlanState | undefined => J
 export const approvalProgress = ({ delivery, autopilotRun }: ApprovalItem) =>
   autopilotState({ delivery, autopilot: autopilotRun })
 
-/** Whether a post may be given another time. Only the computer keeps the calendar. */
+/** Whether a post may be given another time. */
 export const isMovable = ({ state }: ScheduleJob): boolean =>
-  !runsOnPhone() && ['scheduled', 'missed', 'failed'].includes(state)
+  ['scheduled', 'missed', 'failed'].includes(state)
 
 const WEEK_MS = 7 * 86_400_000
 

@@ -1,7 +1,6 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readApprovals } from '../../clients/automations-client.ts'
 import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { type PublicationHistory, readPublicationHistory } from '../../clients/publication-history-client.ts'
 import { readResults } from '../../clients/results-client.ts'
 import {
@@ -26,7 +25,6 @@ import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { BestTimes } from '../../models/results/best-times.ts'
 import { weekdayAndTime } from './plan-dates.ts'
-import { plannedPublications } from './week-model.ts'
 
 const READ_EVERY_MS = 30_000
 const NO_PUBLICATIONS: PublicationHistory = []
@@ -70,12 +68,12 @@ export function usePlan() {
     quietly(readResults(), (results) => setBestTimes((results.bestTimes as BestTimes | undefined) ?? null))
     const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
     try {
-      const calendar = runsOnPhone() ? null : await readSchedule()
+      const calendar = await readSchedule()
       const list = await history
       if (!isNewest()) return
       // A full calendar takes more than one frame.
       startTransition(() => {
-        setSchedule(calendar ?? { jobs: plannedPublications(list), rhythms: [], heartbeat: null })
+        setSchedule(calendar)
         setPublications(list)
         setProblem('')
       })

@@ -2,14 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import {
-  nextJob,
-  plannedPublications,
-  readyToPlan,
-  relativeParts,
-  weekColumns,
-  weekStart,
-} from './week-model.ts'
+import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
 vi.stubEnv('TZ', 'Europe/Berlin')
 
@@ -67,21 +60,6 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
     job({ publicationId: 'lifted', state: 'cancelled' }),
   ]
   expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual(['free', 'lifted'])
-})
-
-test('a phone sees planned posts by their publications, and those that missed their time', () => {
-  const now = at('2026-12-21T12:00')
-  const planned = { scheduleMode: 'auto-at-slot', scheduledAt: at('2026-12-21T11:00').toISOString() }
-  const publications = [
-    { ...planned, id: 'sent', status: 'published' },
-    { ...planned, id: 'late', status: 'ready' },
-    { ...planned, id: 'by hand', status: 'published', scheduledAt: null },
-    { ...planned, id: 'reminder', status: 'scheduled', scheduleMode: 'review-at-due-time' },
-  ] as unknown as ListedPublication[]
-  expect(plannedPublications(publications, now).map(({ id, state }) => [id, state])).toEqual([
-    ['sent', 'sent'],
-    ['late', 'missed'],
-  ])
 })
 
 test('the next post may be a little late, but not lost', () => {
