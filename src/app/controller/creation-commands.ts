@@ -13,6 +13,7 @@ import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-dra
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
 import { buildBody, creationBody, retryBody } from './creation-requests.ts'
+import { rememberView } from './navigation-commands.ts'
 import { planStoryboard } from './storyboard-commands.ts'
 import { showStudio } from './studio-view.ts'
 
@@ -27,7 +28,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
     lastStart = request
     const answer = await creationJob.start(request)
     // From here on the service has the idea; until then the brief leads back from a refusal.
-    if (answer?.job) changeDraft(app, app.get().creation.editor, { briefTouched: false })
+    if (!answer?.job) return
+    changeDraft(app, app.get().creation.editor, { briefTouched: false })
+    // Not only when the page goes: what is written then can come too late for a reload.
+    rememberView(app)
   }
 
   async function openBrief(findIdea: () => string): Promise<void> {
@@ -56,7 +60,14 @@ export function createCreationCommands(app: AppController): CreationCommands {
     creationJob.clear()
     const { editor } = app.get().draft
     changeDraft(app, editor, { step: 'design' })
-    showStudio(app, { studioView: 'progress', creating: true, remix: isRemix, source, editor })
+    showStudio(app, {
+      studioView: 'progress',
+      storyboard: null,
+      creating: true,
+      remix: isRemix,
+      source,
+      editor,
+    })
     await start(request)
   }
 
@@ -94,7 +105,15 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!(await commands.flushOpenDraft())) return
     creationJob.clear()
     const editor = replaceEditor(app, null, { ...briefFields(draft), step: 'design' })
-    showStudio(app, { studioView: 'progress', creating: true, remix: false, source: null, editor })
+    // The storyboard goes only now, so that the brief never comes up in between.
+    showStudio(app, {
+      studioView: 'progress',
+      storyboard: null,
+      creating: true,
+      remix: false,
+      source: null,
+      editor,
+    })
     await start(first)
     await queueVariants(app, rest)
   }

@@ -65,13 +65,11 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       // Until then the storyboard stays where it can be built.
       if (!screen || !aiIsReady({ images: true })) return
       const options = storyboard.options ?? screen.options
-      const close = () => app.update(({ creation }) => ({ creation: { ...creation, storyboard: null } }))
       if (storyboard.kind === 'create') {
         const { draft } = app.get()
         // A plan from earlier is built: what the brief says now is another idea.
         const isSameIdea = cardText(draft.topic, 300) === cardText(screen.brief.topic, 300)
         if (isBriefStarted(draft) && !isSameIdea) keepIdea(draft.topic)
-        close()
         const { topic: idea, language } = storyboard.brief
         const slideCount = storyboard.slides.length
         return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })
@@ -80,7 +78,6 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       if (!source) {
         throw new AppError('Die Vorlage ist auf diesem Mac nicht mehr verfügbar.')
       }
-      close()
       const { imageDirection, ...remix } = options
       await commands.startAdaptation(source, '', {
         imageDirection: String(imageDirection ?? ''),

@@ -53,6 +53,8 @@ export function createDraftSetters(app: AppController): DraftSetters {
 }
 
 function touchBrief(app: AppController): void {
-  const { draft } = app.get()
+  const { draft, creation } = app.get()
+  // A brief that still shows while its slideshow is being made already is no work of its own.
+  if (creation.creating && creation.editor === draft.editor) return
   if (draft.slides.length === 0) changeDraft(app, draft.editor, { briefTouched: true })
 }
