@@ -2,8 +2,16 @@ import { useCallback, useSyncExternalStore } from 'react'
 
 const phone = '(max-width: 600px)'
 
+let phoneQuery: MediaQueryList | undefined
+
+/** Kept: every popover asks at every drawing, and making one takes time. */
+function queryPhone(): MediaQueryList {
+  phoneQuery ??= window.matchMedia(phone)
+  return phoneQuery
+}
+
 export function isPhoneLayout(): boolean {
-  return window.matchMedia(phone).matches
+  return queryPhone().matches
 }
 
 /** True while the window is as narrow as a phone. */
@@ -12,7 +20,7 @@ export function usePhoneLayout(): boolean {
 }
 
 function subscribePhone(listener: () => void): () => void {
-  const query = window.matchMedia(phone)
+  const query = queryPhone()
   query.addEventListener('change', listener)
   return () => query.removeEventListener('change', listener)
 }
