@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { ResultPlatform } from '../models/results/result-types.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
 import type { LiveSync } from '../models/results/sync-status.ts'
@@ -33,15 +33,29 @@ export interface ResultsSync {
   state?: ResultsState
 }
 
+/** Has the desktop program read TikTok's statistics page. True when the page wants a login first. */
+async function isTikTokSignedOut(): Promise<boolean> {
+  const answer = await desktopBridge()
+    ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
+    .catch(() => null)
+  const ends = recordsOf(answer?.results).map(({ status }) => status)
+  return ends.includes('login-required') && !ends.includes('ok')
+}
+
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
-  if (channels.length === 0 || channels.includes('tiktok')) {
-    // The service's own sync goes on without these numbers.
-    await desktopBridge()
-      ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
-      .catch(() => {})
-  }
+  const isSignedOut = (channels.length === 0 || channels.includes('tiktok')) && (await isTikTokSignedOut())
   const wanted = channels.length > 0 ? { channels } : {}
-  return ask('results/sync', { ...wanted, tz: userTimeZone(), brief: true }, SYNC_MS)
+  const answer = await ask<ResultsSync>(
+    'results/sync',
+    { ...wanted, tz: userTimeZone(), brief: true },
+    SYNC_MS,
+  )
+  if (!isSignedOut) return answer
+  // The service has the numbers of before, and nothing to complain of.
+  const results = answer.results?.map((result) =>
+    result.code === 'tiktok-studio' ? { ...result, status: 'reauth' as const, code: 'reauth' } : result,
+  )
+  return { ...answer, results }
 }
 
 // Read-only sign-ins that these numbers come through.

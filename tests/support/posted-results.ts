@@ -76,6 +76,7 @@ export function fillWithResults(
         status: 'published',
         captions: {},
         images: cover ? [cover] : [],
+        ...(channel === 'instagram' ? { instagramMediaType: 'reel' } : {}),
         imageHashes: [],
         imagePaths: [],
         accountTargets: { [channel]: { profileId: 'p1', expectedHandle: 'loma.mornings' } },
@@ -96,7 +97,7 @@ export function fillWithResults(
         metrics: { ...measured(views), saves },
         source: channel === 'tiktok' ? 'tiktok-studio' : 'instagram-media-list',
         observedAt: iso(at),
-        ...(channel === 'instagram' ? { mediaType: 'CAROUSEL_ALBUM', reach: Math.round(views * 0.8) } : {}),
+        ...(channel === 'instagram' ? { mediaType: 'VIDEO', reach: Math.round(views * 0.8) } : {}),
       })
       if (index >= histories) continue
       const days = Math.min(90, Math.ceil((now - publishedAt) / DAY_MS))

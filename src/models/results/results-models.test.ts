@@ -5,7 +5,7 @@ import { buildHero } from './hero.ts'
 import { analyzeDimension, buildInsights, dimensionsFor } from './insights.ts'
 import type { PostMetrics, ResultPost } from './result-types.ts'
 import { buildKpis, filterPosts, previousPeriodCoverage, sortPosts } from './results-model.ts'
-import { channelStatus } from './sync-status.ts'
+import { channelStatus, hasNotice } from './sync-status.ts'
 
 const NOW = Date.parse('2026-10-27T12:00:00Z')
 const DAY = 86_400_000
@@ -82,6 +82,11 @@ test('the status names the cause behind a failure', () => {
   expect(status({ status: 'error', sandbox: true })).toMatchObject({ status: 'sandbox', raw: 'error' })
   expect(status({ status: 'rate-limited', scopeMissing: ['video.list'] }).status).toBe('rate-limited')
   expect(status({ status: 'ok', scopeMissing: ['video.list'] }).status).toBe('scope-missing')
+})
+
+test('a sync is spoken of only when there is something to say', () => {
+  const codes = [null, 'not-connected', 'tiktok-studio', 'insights-partial', 'reauth']
+  expect(codes.filter((code) => hasNotice({ code }))).toEqual(['insights-partial', 'reauth'])
 })
 
 test('a score compares a post with the six others, never with itself or with another brand', () => {

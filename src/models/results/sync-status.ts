@@ -115,6 +115,14 @@ export function syncMessageKey(code: unknown): string {
   return SYNC_CODE_MESSAGES[String(code)] ?? SYNC_FAILED
 }
 
+/** Numbers from TikTok's own statistics page have a code of their own, though all went well. */
+const QUIET_CODES: readonly unknown[] = ['not-connected', 'tiktok-studio']
+
+/** Whether the end of a sync says more than that it worked. */
+export function hasNotice({ code }: Partial<LiveSync>): boolean {
+  return Boolean(code) && !QUIET_CODES.includes(code)
+}
+
 export function syncNoticeKey(result: Partial<LiveSync> = {}, platforms: PlatformInfos = {}): string {
   const cause = statusCause(result.status ?? 'error', result.channel && platforms[result.channel])
   return syncMessageKey(cause === 'sandbox' || cause === 'scope-missing' ? cause : result.code)

@@ -5,7 +5,7 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { PLATFORM_IDS, PLATFORM_NAMES, type ResultPlatform } from '../../models/results/result-types.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
-import { type LiveSync, syncNoticeKey } from '../../models/results/sync-status.ts'
+import { hasNotice, type LiveSync, syncNoticeKey } from '../../models/results/sync-status.ts'
 
 const POLL_MS = 30_000
 const PUBLICATION_UPDATED = 'radarez:publication-updated'
@@ -127,12 +127,11 @@ export function useResults() {
     setSyncing(false)
     setNowMs(Date.now())
     setNotices(
-      ended.flatMap((result) => {
+      ended.filter(hasNotice).map((result) => {
         const { channel, status, code } = result
-        if (!code || code === 'not-connected') return []
         const tone = status === 'ok' ? 'info' : status === 'error' ? 'err' : 'warn'
         const text = t(syncNoticeKey(result, latest?.platforms), { platform: PLATFORM_NAMES[channel] })
-        return { channel, status, code, tone, text }
+        return { channel, status, code: code ?? '', tone, text }
       }),
     )
   }

@@ -1,0 +1,21 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { syncResults } from './results-client.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+for (const { ends, status } of [
+  { ends: ['login-required'], status: 'reauth' },
+  { ends: ['login-required', 'ok'], status: 'ok' },
+  { ends: ['busy'], status: 'ok' },
+]) {
+  test(`TikTok accounts that end ${ends.join(' and ')} make its sync ${status}`, async () => {
+    vi.stubGlobal('vazuvedDesktop', {
+      syncTikTokStudio: async () => ({ results: ends.map((end) => ({ profileId: 'p', status: end })) }),
+    })
+    vi.stubGlobal('window', globalThis)
+    // The service only has the numbers of before.
+    const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
+    vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
+    expect((await syncResults(['tiktok'])).results?.[0]?.status).toBe(status)
+  })
+}
