@@ -169,6 +169,13 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
+test('a post whose time was lifted can be planned again at once', () => {
+  const job = plan('a')
+  scheduler.publisher.cancel('a')
+  expect(plan('a', 20).state).toBe('scheduled')
+  expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'lifted' })
+})
+
 test('a hand-over that came to nothing holds up no other post, even when the clock is set back', () => {
   plan('a')
   plan('b', 15)

@@ -107,6 +107,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       throw new AppError('Veröffentlichung nicht gefunden.')
     }
     if (publication.transport !== 'desktop') throw new AppError('Planen braucht die Mac-App.')
+    // A time that was lifted a moment ago is in nobody's way.
+    sweep(workspaceId)
     const isPlanned = jobs().some(
       (job) => job.publicationId === publication.id && ACTIVE_STATES.includes(job.state),
     )
@@ -326,6 +328,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const [first] = rhythms
     if (!first) return { slotAt: null, reason: 'no-rhythm' as const }
     const zone = validTimeZone(timezone) ? timezone : first.timezone
+    sweep(workspaceId)
     const taken = new Set(
       jobs()
         .filter((job) => job.workspaceId === workspaceId && ACTIVE_STATES.includes(job.state))
