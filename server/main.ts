@@ -14,7 +14,7 @@ import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
 import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
 import type { ServiceCore } from './core/service-core.ts'
-import { refuseStart } from './core/start-refusal.ts'
+import { endFailedWork, refuseStart } from './core/start-refusal.ts'
 import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
@@ -95,6 +95,7 @@ delete process.env.RADAREZ_DESKTOP_NONCE
 setInterval(automationTick, AUTOMATION_TICK_MS).unref()
 server.listen(port, '127.0.0.1', () => {
   process.off('uncaughtException', refuseStart)
+  process.on('uncaughtException', endFailedWork)
   listeningPort = (server.address() as AddressInfo).port
   console.log(`Radarez backend ready at http://127.0.0.1:${listeningPort} · data: ${data}`)
   setTimeout(automationTick, FIRST_AUTOMATION_TICK_MS).unref()

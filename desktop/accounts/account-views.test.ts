@@ -4,6 +4,7 @@ import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import type { NativePublisher, Parts } from '../parts.ts'
+import { createTrustedInput } from '../publisher/driver/trusted-input.ts'
 import { desk } from '../standin/desk.ts'
 import { program } from '../standin/program.ts'
 import { createViewStack, type ViewStack } from '../window/view-stack.ts'
@@ -91,7 +92,15 @@ test('only the page that its user looks at may ask something', async () => {
   const view = views.viewOf(profile)
   const page = view.webContents
   await loadAccountPage(view, HOME)
-  expect(await page.executeJavaScript(`[confirm('Leave?'), prompt('Why?')]`)).toEqual([false, null])
+  const ask = () => page.executeJavaScript(`[confirm('Leave?'), prompt('Why?')]`)
+  expect(await ask()).toEqual([false, null])
+  // Typing behind the app, the program has the page believe that somebody is there.
+  const input = createTrustedInput(page)
+  await input.emulateFocus(true)
+  await expect.poll(() => page.executeJavaScript('document.hasFocus()')).toBe(true)
+  expect(await ask()).toEqual([false, null])
+  await input.emulateFocus(false)
+  await input.release()
   window.show()
   stack.setShownView(view)
   const answer = page.executeJavaScript(`confirm('Leave?')`)

@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url'
 import { type BaseWindow, type WebContents, WebContentsView } from 'electron'
 import type { AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { withinTime } from '../bounded.ts'
@@ -11,7 +10,7 @@ import {
   livePage,
   openAddress,
   reloadAfterCrash,
-  SEALED_PAGE,
+  SHARED_PAGE,
   UNSEEN_PAGE,
 } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
@@ -48,7 +47,7 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
 
   function configureAccountView(profile: AccountProfile): WebContentsView {
     const { id, platform, legacy } = profile
-    const view = openFencedView(profile, { preload: questionsScript() }, stack.noteError)
+    const view = openFencedView(profile, SHARED_PAGE, stack.noteError)
     const page = view.webContents
     accountViews.set(id, view)
     if (legacy) accountViews.set(platform, view)
@@ -130,22 +129,15 @@ export function createProfileViews({ window, appView, stack, parts }: ProfileVie
   }
 }
 
-/** One CommonJS file; it has been built where this file has. */
-function questionsScript(): string {
-  const ending = import.meta.url.endsWith('.js') ? 'cjs' : 'cts'
-  return fileURLToPath(new URL(`./unseen-questions.${ending}`, import.meta.url))
-}
-
 /** A page on the profile's own login, which never leaves its platform. */
 function openFencedView(
   { platform, partition }: AccountProfile,
-  preferences: Electron.WebPreferences = {},
+  preferences: Electron.WebPreferences,
   report?: (error: string) => void,
 ): WebContentsView {
   const view = new WebContentsView({
     webPreferences: {
       partition,
-      ...SEALED_PAGE,
       spellcheck: false,
       // The publisher works in pages behind the app; a throttled page stops building itself.
       backgroundThrottling: false,

@@ -2,7 +2,7 @@ import { WebContentsView } from 'electron'
 import type { AccountSetup, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
 import { isBlank, parsePublicAddress } from '../window/addresses.ts'
-import { addressOf, livePage, openAddress, reloadAfterCrash, SEALED_PAGE } from '../window/page-tools.ts'
+import { addressOf, livePage, openAddress, reloadAfterCrash, SHARED_PAGE } from '../window/page-tools.ts'
 import type { ViewStack } from '../window/view-stack.ts'
 import { fence } from './account-views.ts'
 import { WARMUP_PLAN, warmupPageUrl } from './warmup-plan.ts'
@@ -51,7 +51,7 @@ export function createGuidedSetup({ stack, parts, announce }: GuidedSetupOptions
     const view = new WebContentsView({
       webPreferences: {
         partition: PROTON_PARTITION,
-        ...SEALED_PAGE,
+        ...SHARED_PAGE,
         spellcheck: false,
       },
     })

@@ -49,7 +49,7 @@ export function pageHalf({ call, answer }: BridgeNames): string {
   }
   addEventListener(answerEvent, (event) => {
     const message = JSON.parse(event.detail)
-    if (message.run) (0, eval)('(' + message.run + ')()')
+    if (message.run) send({ returned: encode((0, eval)('(' + message.run + ')()')) })
     else if (message.expose) Object.defineProperty(window, message.expose, {
       value: revive(message.shape), enumerable: true, configurable: false, writable: false })
     else if (message.callback) callbacks.get(message.callback)?.(...message.args.map(revive))
@@ -70,7 +70,7 @@ export function isolatedHalf(
   if (window !== window.top) return
   const [callEvent, answerEvent, bindingName] = ${JSON.stringify([names.call, names.answer, names.binding])}
   const functions = new Map(), invocations = new Map(), listeners = new Map()
-  let next = 1
+  let next = 1, returned
   const post = (message) => dispatchEvent(new CustomEvent(answerEvent, { detail: JSON.stringify(message) }))
   const describe = (value) => {
     if (typeof value === 'function') {
@@ -87,7 +87,9 @@ export function isolatedHalf(
     ? (...args) => post({ callback: argument.f, args: args.map(plain) }) : argument.v
   const textOf = (error) => String(error?.message ?? error)
   addEventListener(callEvent, (event) => {
-    const { id, fn, args } = JSON.parse(event.detail)
+    const message = JSON.parse(event.detail)
+    if (message.returned) return void (returned = decode(message.returned))
+    const { id, fn, args } = message
     let result
     try { result = functions.get(fn)(...args.map(decode)) } catch (error) { return post({ id, error: textOf(error) }) }
     if (typeof result?.then !== 'function') return post({ id, value: plain(result) })
@@ -116,7 +118,10 @@ export function isolatedHalf(
   }
   const contextBridge = {
     exposeInMainWorld: (name, api) => post({ expose: name, shape: describe(api) }),
-    executeInMainWorld: ({ func }) => post({ run: String(func) }),
+    executeInMainWorld({ func }) {
+      post({ run: String(func) })
+      return returned
+    },
   }
   const require = (name) => {
     if (name !== 'electron') throw new Error('The preload may require only electron, not ' + name)

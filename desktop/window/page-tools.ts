@@ -1,3 +1,4 @@
+import { fileURLToPath } from 'node:url'
 import type { WebContents, WebContentsView } from 'electron'
 import { createCrashRule } from '../crash-rule.ts'
 import { isBlank } from './addresses.ts'
@@ -11,6 +12,15 @@ export const SEALED_PAGE = {
   contextIsolation: true,
   webSecurity: true,
   focusOnNavigation: false,
+} as const
+
+/** One CommonJS file; it has been built where this file has. */
+const questionsScript = `./unseen-questions.${import.meta.url.endsWith('.js') ? 'cjs' : 'cts'}`
+
+/** A page of another site, in which people and the program work: it may ask only while somebody looks at it. */
+export const SHARED_PAGE = {
+  ...SEALED_PAGE,
+  preload: fileURLToPath(new URL(questionsScript, import.meta.url)),
 } as const
 
 /** A page that nobody ever sees has nobody to ask. */

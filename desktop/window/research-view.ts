@@ -7,7 +7,7 @@ import {
 } from '../accounts/browser-identity.ts'
 import { t } from '../ui-locale.ts'
 import { isAllowedBrowserUrl } from './addresses.ts'
-import { addressOf, followLoads, openAddress, reloadAfterCrash, SEALED_PAGE } from './page-tools.ts'
+import { addressOf, followLoads, openAddress, reloadAfterCrash, SHARED_PAGE } from './page-tools.ts'
 
 const FALLBACK_NAME = 'vazuved-research-download'
 
@@ -36,7 +36,7 @@ export function createResearchView(options: ResearchViewOptions): ResearchView {
   const view = new WebContentsView({
     webPreferences: {
       partition,
-      ...SEALED_PAGE,
+      ...SHARED_PAGE,
       backgroundThrottling: false,
     },
   })

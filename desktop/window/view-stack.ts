@@ -83,7 +83,9 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       setBounds: setViewBounds,
       bringToFront: (view) => setShownView(view, 'research'),
       setError: noteError,
-      returnFocus,
+      returnFocus() {
+        if (lifecycle.state().foreground !== 'research') returnFocus()
+      },
     })
   let research: ResearchView = openResearchView()
 

@@ -74,6 +74,7 @@ test('a failed transaction leaves nothing behind, not even in the shared lists',
   expect(store.cachedList('post')).toEqual([{ id: '2' }])
   expect(store.rows('post')).toEqual([{ id: '2' }])
   expect(store.get('settings', 'main')).toBeNull()
+  expect(store.get('posting-rhythm', 'main:tiktok')).toBeNull()
   store.transaction(() => store.put('publication', { id: 'p1' }))
   expect(store.get('publication', 'p1')).toEqual({ id: 'p1' })
 })
@@ -131,6 +132,7 @@ test('one unreadable row is kept and named once, and the others are still listed
 
 test('damaged settings make room for new ones at the next start, and are kept', () => {
   store.database.exec(`INSERT INTO docs VALUES ('settings', 'main', '{"brand":"Tee')`)
+  store.database.exec(`INSERT INTO docs VALUES ('posting-rhythm', 'main:tiktok', '')`)
   store.close()
   store = open()
   expect(store.get('settings', 'main')).toBeNull()

@@ -128,21 +128,40 @@ function refusal(file: string, cause: unknown): StartRefusal {
   )
 }
 
+/** Of each, one document stands before a whole page or all work of a brand, and none says what was sent or paid. */
+const basicKinds = [
+  'workspace',
+  'workspace-ai',
+  'workspace-plan',
+  'mobile-access',
+  'on-device-settings',
+  'autopilot',
+  'posting-rhythm',
+  'scheduler-heartbeat',
+  'metric-connection',
+  'metric-refresh',
+  'metric-studio',
+  'performance-config',
+  'performance-plan',
+  'publish-preferences',
+  'publish-copy-state',
+]
+
 /**
- * Without these no start succeeds, or all work of a brand is out of reach. Damaged ones get another id, under which
- * they are kept, and are made anew. Returns their names.
+ * Damaged basics get another id, under which they are kept, and are made anew where they are needed. Returns their
+ * names.
  */
 export function setDamagedBasicsAside(database: DatabaseSync): string[] {
   const basics = database.prepare(`
     SELECT kind, id, value FROM docs
     WHERE id NOT LIKE '% damaged %' AND (
-      kind IN ('workspace', 'workspace-ai', 'mobile-access', 'on-device-settings')
+      kind IN (${basicKinds.map(() => '?').join(', ')})
       OR kind = 'settings' AND id IN ('main', 'bridge')
     )
   `)
   const rename = database.prepare('UPDATE docs SET id = ? WHERE kind = ? AND id = ?')
   const startOver = database.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)')
-  const damaged = basics.all().filter(({ id, value }) => !parseDocument(id, value))
+  const damaged = basics.all(...basicKinds).filter(({ id, value }) => !parseDocument(id, value))
   for (const { kind, id } of damaged) {
     rename.run(`${id} damaged ${new Date().toISOString()}`, kind!, id!)
     if (id !== 'main' && kind === 'workspace') startOver.run(kind, id!, JSON.stringify({ id }))

@@ -1,4 +1,5 @@
 import { translate } from '../../src/locales/translate.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { startLocale } from './reply.ts'
 import { storageProblem } from './storage-problems.ts'
 
@@ -12,4 +13,10 @@ export function refuseStart(error: unknown): never {
   else if (problem) console.error(translate(startLocale, problem.message))
   else console.error(error)
   process.exit(1)
+}
+
+/** Once the service runs, a damaged document or a full disk ends the background work that met it, and nothing else. */
+export function endFailedWork(error: unknown): void {
+  if (!(error instanceof AppError) && !storageProblem(error)) refuseStart(error)
+  console.error('Background work ended:', messageOf(error))
 }

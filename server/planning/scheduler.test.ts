@@ -84,6 +84,15 @@ test('a planned post is handed over once at its time, and follows what became of
   expect(jobOf(job).history.map(({ to }) => to)).toEqual(['scheduled', 'sending', 'sent'])
 })
 
+test('a publication that can no longer be read is not sent, and holds up no other', () => {
+  plan('torn')
+  plan('whole')
+  store.database.exec(`UPDATE docs SET value = '{"id":' WHERE kind = 'publication' AND id = 'torn'`)
+  clock += 10 * minute
+  expect(claim().send).toMatchObject({ publicationId: 'whole' })
+  expect(scheduler.state('main', 'UTC').jobs).toHaveLength(2)
+})
+
 test('a post whose time went by while the program was closed waits for a word of its user', () => {
   const job = plan('a')
   clock += 26 * minute

@@ -13,6 +13,7 @@ import { validTimeZone } from '../../src/models/planning/time-zones.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { readableDocument } from '../core/parse-document.ts'
 import {
   accountKey,
   createDailyUsage,
@@ -61,7 +62,7 @@ export function withoutToken({ claimToken: _token, ...job }: StoredJob): Schedul
 export function createScheduler({ store, publisher, shortOf, now = Date.now }: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
   const time = () => new Date(now()).toISOString()
-  const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
+  const publicationOf = (id: string) => readableDocument<StoredPublication>(store, 'publication', id)
   const jobs = () => store.cachedList<StoredJob>('schedule-job')
   const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
   const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>

@@ -63,6 +63,7 @@ export function createTrustedInput(page: WebContents): TrustedInput {
       await mouse('mouseReleased', x, y, { button: 'left', clickCount: 1 })
     },
     async emulateFocus(enabled) {
+      page.send('typed-by-program', enabled)
       await send('Emulation.setFocusEmulationEnabled', { enabled })
     },
     async release() {

@@ -76,6 +76,22 @@ test('a new slideshow has its texts soon after its last save, and keeps them ove
   expect(asked).toHaveLength(2)
 })
 
+test('texts that wait for a slideshow which can no longer be read end no more than themselves', async () => {
+  save()
+  copy.touch('d')
+  await pass(2000)
+  expect(asked).toHaveLength(1)
+  expect(stored()).toBeUndefined()
+  store.database.exec(`UPDATE docs SET value = '{"id":' WHERE kind = 'draft'`)
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await pass(601_000)
+  expect(log).toHaveBeenCalledWith(
+    expect.stringContaining('Post texts'),
+    expect.stringContaining('beschädigt'),
+  )
+  log.mockRestore()
+})
+
 test('what a person typed stays, unless they ask for that very field anew', async () => {
   save()
   await pass(2000)

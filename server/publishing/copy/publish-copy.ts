@@ -5,6 +5,7 @@ import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
+import { storageProblem } from '../../core/storage-problems.ts'
 import { type CopyBasis, publishCopyBasis, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
 import {
@@ -307,7 +308,15 @@ export function createPublishCopyService({
   function scheduleFlush(id: string, delayMs?: number): void {
     const leaseLeft = (leases.get(id) ?? 0) - now()
     const wait = delayMs ?? (leaseLeft > 0 ? leaseLeft + 50 : DELAYS.flushMs)
-    later(flushTimers, id, wait, () => flush(id))
+    later(flushTimers, id, wait, () => {
+      try {
+        flush(id)
+      } catch (error) {
+        console.error('Post texts not written into their slideshow:', messageOf(error))
+        // There may be room on the disk by then.
+        if (storageProblem(error)) scheduleFlush(id)
+      }
+    })
   }
 
   /** Writes what was held back, once nothing relies on the draft as it is. */
@@ -324,10 +333,18 @@ export function createPublishCopyService({
       scheduleFlush(id)
       return false
     }
-    const copy = stamped(draft, state.pending, state.basis)
-    state.pending = null
-    storeState(state)
-    store.put('draft', { ...draft, publishCopy: copy })
+    const { pending } = state
+    try {
+      store.transaction(() => {
+        const copy = stamped(draft, pending, state.basis)
+        state.pending = null
+        storeState(state)
+        store.put('draft', { ...draft, publishCopy: copy })
+      })
+    } catch (error) {
+      state.pending = pending
+      throw error
+    }
     return true
   }
 
@@ -417,10 +434,10 @@ export function createPublishCopyService({
     }
     if (kind === 'social-copy') {
       setImmediate(() => {
-        const draft = draftOf(document.id)
-        if (!isEligible(draft) || running.has(draft.id)) return
-        if (document.sourceHash && document.sourceHash !== hashOf(draft)) return
         try {
+          const draft = draftOf(document.id)
+          if (!isEligible(draft) || running.has(draft.id)) return
+          if (document.sourceHash && document.sourceHash !== hashOf(draft)) return
           adopt(draft, document)
         } catch (error) {
           console.error('Post texts not taken over:', messageOf(error))
