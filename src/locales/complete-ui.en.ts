@@ -179,7 +179,7 @@ export default {
   'Deine Version wird bereits vorbereitet.': 'Your version is already being prepared.',
   'Der App-Browser ist geöffnet. Vorschau und finalen Plattform-Schritt bitte dort prüfen.': 'The app browser is open. Please check the preview and the final step on the platform there.',
   'Der Entwurf wurde nach der Freigabe geändert. Die aktuelle Version braucht eine neue Vorschau.': 'The draft was changed after it was approved. The current version needs a new preview.',
-  'Der KI-Anbieter hat den Zugriff abgelehnt. Prüfe deinen API-Key und dein Guthaben unter Einstellungen → KI-Anbieter. Deine bisherigen Ergebnisse sind gespeichert.': 'The AI provider refused access. Check your API key and your credit under Settings → AI providers. Your results so far are saved.',
+  'Der KI-Anbieter hat den Zugriff abgelehnt. Prüfe deinen API-Key und dein Guthaben unter Einstellungen → KI-Anbieter. Deine bisherigen Ergebnisse sind gespeichert.': 'The AI provider refused access. Check your API key and your credit under Settings › AI providers. Your results so far are saved.',
   'Der gewählte YouTube-Kanal braucht eine bestätigte OAuth-Verbindung. Es wird noch nichts gesendet.': 'The selected YouTube channel needs a confirmed OAuth connection. Nothing is sent yet.',
   'Die Musik-ID ist ungültig.': 'The music ID is invalid.',
   'Diese Funktion ist in der Mac-App noch nicht verfügbar.': 'This feature is not available in the Mac app yet.',

@@ -55,8 +55,8 @@ export default {
   'Texte und Bildideen schreibt die KI im Storyboard.': 'AI writes the text and image ideas in the storyboard.',
   'Angepasst': 'Adjusted',
   'Aufbau, Schrift und Fotos kommen aus der Vorlage „{name}“.': 'Structure, type and photos come from the template “{name}”.',
-  'Andere Vorlage wählen …': 'Choose another template …',
-  'Mit einer Vorlage starten …': 'Start with a template …',
+  'Andere Vorlage wählen …': 'Choose another template…',
+  'Mit einer Vorlage starten …': 'Start with a template…',
   // Storyboard
   'Ohne Thema': 'No topic',
   'Bild folgt': 'Image to come',

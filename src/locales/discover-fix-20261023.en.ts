@@ -6,7 +6,7 @@ export default {
   'Neu starten': 'Restart',
   'Wird neu gestartet …': 'Restarting…',
   'Abbrechen': 'Cancel',
-  'Wird abgebrochen …': 'Cancelling…',
+  'Wird abgebrochen …': 'Canceling…',
   'Recherche-Browser öffnen': 'Open research browser',
   'Der Recherche-Browser ließ sich nicht öffnen.': 'The research browser could not be opened.',
   'Aktivität · braucht dich: {count}': 'Activity · needs you: {count}',

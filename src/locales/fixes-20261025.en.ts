@@ -18,7 +18,7 @@ export default {
   // Discover searches and preview
   'Deine Suchen': 'Your searches',
   'Suche „{query}“ schließen': 'Close search “{query}”',
-  'Weitere Slideshows werden geladen …': 'Loading more slideshows …',
+  'Weitere Slideshows werden geladen …': 'Loading more slideshows…',
   'Bild gerade nicht verfügbar': 'Image unavailable right now',
   'Slide {index} von {total}': 'Slide {index} of {total}',
   'Vorherige Slide': 'Previous slide',

@@ -34,7 +34,7 @@ export default {
   // automations on the plan screen
   'An: Jeder fertige Entwurf wird zu seinem Termin geplant und gepostet. Du kannst ihn bis dahin unter Planen aufheben.': 'On: every finished draft is scheduled for its time and posted. Until then you can cancel it under Plan.',
   'Automatisch posten ausschalten': 'Turn off automatic posting',
-  'Automatisch posten einschalten …': 'Turn on automatic posting …',
+  'Automatisch posten einschalten …': 'Turn on automatic posting…',
   'Automatisch posten gibt es nur in der Mac-App.': 'Automatic posting is available only in the Mac app.',
   'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.': 'Automatic posting is on. Finished drafts are scheduled for their time.',
   'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.': 'Automatic posting is off. Posts already scheduled stay in the calendar.',

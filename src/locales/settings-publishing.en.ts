@@ -7,7 +7,7 @@ export default {
   'Zielgruppe, Nutzen und Ton': 'Audience, purpose, and tone',
   'Standardsprache': 'Default language',
   'Änderungen speichern': 'Save changes',
-  'Speichere …': 'Saving …',
+  'Speichere …': 'Saving…',
   'Deine Marke ist gespeichert.': 'Your brand is saved.',
   'Konten verbinden und prüfen': 'Connect and check accounts',
   'Deine Kanäle': 'Your channels',
@@ -93,7 +93,7 @@ export default {
   'API-Keys bleiben im macOS-Schlüsselbund. In den Einstellungen kannst du die Verbindung mit deinem Anbieter testen. KI-Anfragen werden direkt von deinem gewählten Anbieter abgerechnet.':
     'API keys stay in the macOS Keychain. You can test the connection to your provider in Settings. Your chosen provider bills you directly for AI requests.',
   'Über deinen Zugang': 'About your access',
-  'KI-Zugang wird geladen …': 'Loading AI access …',
+  'KI-Zugang wird geladen …': 'Loading AI access…',
   // YouTube accounts and Google sign-in
   'Kanal hinzufügen': 'Add channel',
   'Kanal-ID': 'Channel ID',
@@ -200,7 +200,7 @@ export default {
   'ElevenLabs-Stimme': 'ElevenLabs voice',
   'Nur bei Bedarf': 'Only when needed',
   'Erzeuge eine Sprachspur erst, wenn du sie ausdrücklich startest. ElevenLabs wird direkt abgerechnet.': 'A voice track is created only when you explicitly start it. ElevenLabs bills you directly.',
-  'Lade Stimmen …': 'Loading voices …',
+  'Lade Stimmen …': 'Loading voices…',
   'Stimme wählen': 'Choose voice',
   'Audio herunterladen': 'Download audio',
   // Social accounts

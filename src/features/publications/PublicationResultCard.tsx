@@ -26,6 +26,8 @@ import { PostAgain } from './PostAgain.tsx'
 
 export interface PublicationResultCardProps {
   job: ListedPublication
+  /** Its verdict is the title of a page. */
+  isPage?: boolean
   onDetails?: () => void
   onBack?: () => void
   /** Opens the account a channel was posted with. */
@@ -45,7 +47,7 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
   const next = rows.find(needsLook)
   return (
     <article className="result-card" key={job.id}>
-      <Head job={job} rows={rows} />
+      <Head job={job} rows={rows} heading={props.isPage ? 'h1' : 'h2'} />
       <ul className="result-rows">
         {rows.map((row) => (
           <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} />
@@ -85,7 +87,15 @@ export const titleOfPublication = ({ tiktokTitle, title }: ListedPublication): s
 const formatTime = (time: string, style: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat(getFormattingLocale(), style).format(new Date(time))
 
-function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[] }) {
+function Head({
+  job,
+  rows,
+  heading: Heading,
+}: {
+  job: ListedPublication
+  rows: readonly ResultRow[]
+  heading: 'h1' | 'h2'
+}) {
   const { t } = useLocale()
   const { images = [], imageHashes = [], createdAt } = job
   const { label, tone } = publicationHistoryState(job)
@@ -113,10 +123,10 @@ function Head({ job, rows }: { job: ListedPublication; rows: readonly ResultRow[
       />
       <div className="result-verdict">
         <p>{titleOfPublication(job) || t('Gespeicherter Beitrag')}</p>
-        <h2 data-tone={tone}>
+        <Heading data-tone={tone}>
           <Icon icon={verdictIcons[tone] ?? CircleQuestionMark} size={24} />
           {t(label)}
-        </h2>
+        </Heading>
         <p role="status">
           {facts.filter(Boolean).join(' · ')}
           {underWay.length > 0 && (

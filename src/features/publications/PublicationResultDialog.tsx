@@ -68,6 +68,7 @@ export default function PublicationResultDialog({
       {shown ? (
         <PublicationResultCard
           job={shown}
+          isPage={fullPage}
           onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
           onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}

@@ -159,7 +159,7 @@ export default {
   'Version {version} ist verfügbar.': 'Version {version} is available.',
   'Du verwendest bereits die neueste konfigurierte Version ({version}).': 'You already have the latest configured version ({version}).',
   'Die erste öffentliche Version wird vorbereitet.': 'The first public version is being prepared.',
-  'Für diese Installation ist noch kein Release-Manifest konfiguriert.': 'No release manifest is configured for this installation yet.',
+  'Für diese Installation ist noch kein Release-Manifest konfiguriert.': "This installation doesn't know yet where to look for updates.",
   'Die Update-Informationen konnten nicht sicher gelesen werden.': "Couldn't read the update information securely.",
   'Release öffnen': 'Open release',
   'Bearbeitung läuft': 'Still working',
