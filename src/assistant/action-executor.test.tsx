@@ -10,6 +10,7 @@ import type { ConsentDetails } from './chat-messages.ts'
 let slides: { slide: number; title: string; body: string }[]
 let answers: Record<string, () => object>
 let sent: string[]
+let bodies: JsonRecord[]
 const applied = vi.fn<EditorSurface['apply']>(() => ({}))
 const leave: (() => void)[] = []
 
@@ -17,9 +18,13 @@ beforeEach(() => {
   slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
   answers = {}
   sent = []
+  bodies = []
   applied.mockClear()
-  vi.stubGlobal('fetch', async (address: string, { method }: RequestInit) => {
-    if (method === 'POST') sent.push(address)
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
+    if (body) {
+      sent.push(address)
+      bodies.push(JSON.parse(String(body)))
+    }
     return Response.json(answers[address]?.() ?? {})
   })
   const app = { snapshot: () => ({ draft: { slides }, brand: {} }), navigate: () => ({ page: '' }) }
@@ -105,4 +110,24 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Eine andere Marke ist offen.' },
   ])
   expect(sent).toEqual([])
+})
+
+test('a change to an automation keeps everything that was not asked for', async () => {
+  const stored = {
+    name: 'Tipps',
+    channels: ['tiktok'],
+    topics: { mode: 'research', list: [], theme: 'Suppen' },
+    look: { templateIds: [], formatIds: [] },
+    images: 'ai',
+    slideCount: 6,
+    language: 'fr',
+    cta: { enabled: false, text: '' },
+    schedule: { source: 'rhythm', times: [], weekdays: [1], timezone: 'Europe/Paris' },
+    catchUp: 'latest',
+  }
+  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored }] })
+  await run([['automation.update', { id: 'a1', topics: ['Linsen'], slideCount: 4 }]], () => true)
+  expect(bodies).toMatchObject([
+    { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
+  ])
 })

@@ -271,10 +271,11 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
     {
       name: stored.name,
       channels: stored.channels,
-      topicsMode: topics.mode,
+      // Topics that are named are there to be used.
+      topicsMode: listOf(args.topics).length > 0 ? 'list' : topics.mode,
       theme: topics.theme,
       topics: topics.list,
-      templateIds: [...look.templateIds, ...look.formatIds],
+      templateIds: args.templateId === undefined ? [...look.templateIds, ...look.formatIds] : undefined,
       images: stored.images,
       slideCount: stored.slideCount,
       times: schedule.times,

@@ -59,7 +59,7 @@ export function HookLab(): JSX.Element {
       format,
       brand: brand.brand ?? '',
       language: language ?? brand.language,
-      slides: slides.slice(0, 8).map(({ title }) => plainText(title)),
+      slides: slides.slice(1, 8).map(({ title }) => plainText(title)),
     }
     try {
       const answer = await apiRequest<{ variants?: Hook[] }>('studio/hooks', body, {
