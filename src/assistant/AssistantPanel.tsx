@@ -103,6 +103,7 @@ interface ChatPanelProps {
 function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Element {
   const { t } = useLocale()
   const top = useTopEdge(slot)
+  const field = useRef<HTMLTextAreaElement>(null)
   useEscape(onClose, chat.busy === null)
   const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
   return (
@@ -133,14 +134,21 @@ function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Elemen
           )}
           <IconButton icon={X} label={t('Schließen')} onClick={onClose} />
         </header>
-        <Messages session={session} chat={chat} />
-        <Composer session={session} busy={chat.busy !== null} />
+        <Messages session={session} chat={chat} onAnswered={() => field.current?.focus()} />
+        <Composer session={session} busy={chat.busy !== null} field={field} />
       </section>
     </>
   )
 }
 
-function Messages({ session, chat }: { session: ChatSession; chat: ChatState }): JSX.Element {
+interface MessagesProps {
+  session: ChatSession
+  chat: ChatState
+  /** The buttons that were used are gone: whoever goes by keyboard needs a place to go on. */
+  onAnswered: () => void
+}
+
+function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
   const { t } = useLocale()
   const list = useRef<HTMLDivElement>(null)
   const { messages, busy } = chat
@@ -153,7 +161,7 @@ function Messages({ session, chat }: { session: ChatSession; chat: ChatState }):
     <div ref={list} className="assistant-messages" aria-live="polite">
       {messages.length === 0 && <Suggestions session={session} />}
       {messages.map((message) => (
-        <Message key={message.id} message={message} session={session} />
+        <Message key={message.id} message={message} session={session} onAnswered={onAnswered} />
       ))}
       {busy === 'thinking' && (
         <p className="chat-typing" role="status">
@@ -169,14 +177,34 @@ function Messages({ session, chat }: { session: ChatSession; chat: ChatState }):
   )
 }
 
-function Message({ message, session }: { message: ChatMessage; session: ChatSession }): JSX.Element {
+interface MessageProps extends Omit<MessagesProps, 'chat'> {
+  message: ChatMessage
+}
+
+function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
   switch (message.role) {
     case 'run':
       return <RunSteps message={message} />
     case 'ask':
-      return <AskForm message={message} onSubmit={session.submitForm} />
+      return (
+        <AskForm
+          message={message}
+          onSubmit={(form, values) => {
+            session.submitForm(form, values)
+            onAnswered()
+          }}
+        />
+      )
     case 'consent':
-      return <ConsentCard message={message} onAnswer={session.answer} />
+      return (
+        <ConsentCard
+          message={message}
+          onAnswer={(question, answer) => {
+            session.answer(question, answer)
+            onAnswered()
+          }}
+        />
+      )
     case 'error':
       return (
         <p className="chat-error">
@@ -203,14 +231,19 @@ function Suggestions({ session }: { session: ChatSession }): JSX.Element {
   )
 }
 
-function Composer({ session, busy }: { session: ChatSession; busy: boolean }): JSX.Element {
+interface ComposerProps {
+  session: ChatSession
+  busy: boolean
+  field: React.RefObject<HTMLTextAreaElement | null>
+}
+
+function Composer({ session, busy, field }: ComposerProps): JSX.Element {
   const { t } = useLocale()
   const [text, setText] = useState('')
-  const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     const timer = setTimeout(() => field.current?.focus(), 60)
     return () => clearTimeout(timer)
-  }, [])
+  }, [field])
   const editsSlides = useSyncExternalStore(subscribeAgentSurfaces, hasOpenSlides)
   const send = () => {
     if (session.say(text)) setText('')
@@ -241,7 +274,10 @@ function Composer({ session, busy }: { session: ChatSession; busy: boolean }): J
           iconSize={12}
           label={t('Stoppen')}
           edge
-          onClick={session.stop}
+          onClick={() => {
+            session.stop()
+            field.current?.focus()
+          }}
         />
       ) : (
         <IconButton

@@ -89,7 +89,7 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         title: t('Slide {n} entfernen?', { n: details.slide }),
         text: t('Mit Rückgängig holst du sie zurück.'),
         yes: 'Slide entfernen',
-        no: 'Nein, so lassen',
+        no: 'Nein, behalten',
         afterYes: 'Slide entfernt',
         afterNo: 'Die Slide bleibt.',
       }

@@ -349,9 +349,9 @@ async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> 
   const { t } = ui
   editorSurface()
   const slide = Number(args.slide) || 0
-  const item = slide ? `.film-list > li:nth-child(${Math.round(slide)}) .film-item` : ''
-  if (item) await moveAgentCursor([item, '.slide-stage'])
-  else if (type === 'editor.addSlide') await moveAgentCursor('.film-list > li:nth-last-child(2) .film-item')
+  const thumbs = [...document.querySelectorAll('.film-thumb')]
+  if (slide) await moveAgentCursor([thumbs[slide - 1], '.slide-stage'])
+  else if (type === 'editor.addSlide') await moveAgentCursor(thumbs.at(-1))
   else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
   if (type === 'editor.removeSlide') {
     const slides = slidesOnScreen()

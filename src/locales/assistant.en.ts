@@ -4,6 +4,7 @@ export default {
   'Slide entfernen: nein': 'Remove the slide: no',
   'Slide {n} entfernen?': 'Remove slide {n}?',
   'Mit Rückgängig holst du sie zurück.': 'Undo brings it back.',
+  'Nein, behalten': 'No, keep it',
   'Slide entfernt': 'Slide removed',
   'Die Slide bleibt.': 'The slide stays.',
   'Autopilot: nein, pausiert lassen': 'Autopilot: no, keep it paused',
