@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
+import { writeSound } from '../support/film.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
 import { freePort } from '../support/start-program.ts'
@@ -93,6 +94,18 @@ test('a channel is connected in the settings, with Google in another browser', a
   })
 })
 
+/** A track of the library and a recording, in the open video studio. */
+async function addSound(): Promise<void> {
+  const recording = await writeSound(service.data, 'Two sentences.wav', new Float32Array(96_000).fill(0.1))
+  const studio = page.getByRole('region', { name: 'Video studio' })
+  await studio.getByRole('tab', { name: 'Music' }).click()
+  const track = studio.getByRole('listitem').filter({ hasText: 'Late Coffee' })
+  await track.getByRole('button').last().click()
+  await studio.locator('input[type=file]').setInputFiles(recording)
+  await studio.getByText('Two sentences.wav').first().waitFor()
+  await studio.getByText('Saved', { exact: true }).waitFor()
+}
+
 test('the draft’s own video goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
   const button = (name: string | RegExp) => page.getByRole('button', { name })
   const openDraft = async () => {
@@ -108,6 +121,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   )
   await page.getByRole('menuitem', { name: /^Create video/ }).click()
   await isSaved
+  await addSound()
   await openDraft()
   await button(/^Publish/)
     .last()
@@ -143,5 +157,10 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page.locator(`a[href="${address}"]`, { hasText: 'Open post' }).waitFor()
   expect(youtube.videos).toHaveLength(1)
   const { body } = await service.request('/api/publications')
+  console.log(
+    JSON.stringify(body.publications[0].videoProject).slice(0, 3000),
+    JSON.stringify(youtube.videos[0]),
+    JSON.stringify(body.publications[0].youtubeMusic),
+  )
   expect(body.publications[0].videoProject).toMatchObject({ version: 1 })
 }, 240_000)

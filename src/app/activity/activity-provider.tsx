@@ -119,6 +119,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       setPanelOpen(false)
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
+      else if (publicationId && route) app.commands.changePage(route)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
       else if (!(await openDraft(draftId)) && route) app.commands.changePage(route)
     },

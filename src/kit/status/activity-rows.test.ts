@@ -72,6 +72,25 @@ test('finished publications go after a day, unclear ones stay, hidden after thre
   expect(hidden).toEqual(['publication:unclear'])
 })
 
+test('a planned post whose time went by asks for its user, also on its slideshow', () => {
+  const planned = (id: string, slotAgoMs: number, scheduleMode = 'auto-at-slot') => ({
+    ...aPublication(id, 'ready', 200 * hours),
+    status: 'scheduled',
+    scheduleMode,
+    scheduledAt: new Date(now - slotAgoMs).toISOString(),
+  })
+  const publications = [
+    planned('missed', 16 * minutes),
+    planned('due', 15 * minutes),
+    planned('reminder', 16 * minutes, 'review-at-due-time'),
+  ]
+  const { built, attention } = sections({ publications })
+  expect(attention).toEqual(['publication:missed'])
+  expect(built.attention[0]).toMatchObject({ route: 'plan', status: { next: 'Neu planen' } })
+  const status = draftActivityStatus('draft-of-missed', { rows: built.all, publications })
+  expect(status?.state).toBe('needs-you')
+})
+
 test('the newer of the two reports of one creation counts', () => {
   const item = {
     id: 'adaptation-job:c',

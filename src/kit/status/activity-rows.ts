@@ -6,6 +6,7 @@ import {
   type CreationJobFields,
   creationStatus,
   isActiveState,
+  makeStatus,
   needsAttention,
 } from '../../models/status/status.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
@@ -92,6 +93,8 @@ export interface ActivitySections {
 const dayMs = 86_400_000
 const attentionMs = 3 * dayMs
 const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
+/** How long after its time a planned post may still begin. */
+const slotGraceMs = 15 * 60_000
 const mostRecentRows = 12
 const waitsForCreation = 'Wartet, bis die Erstellung fertig ist.'
 
@@ -215,6 +218,29 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   }
 }
 
+/** A post whose time went by while the program was closed waits for its user: the plan leads on. */
+function missedStatus(row: ActivityRow, publication: PublicationRecord, now: number): ActivityRow {
+  const { status, scheduledAt, scheduleMode } = publication
+  const slotAt = readTime(scheduledAt)
+  const isMissed =
+    status === 'scheduled' && scheduleMode === 'auto-at-slot' && slotAt > 0 && now - slotAt > slotGraceMs
+  if (!isMissed) return row
+  const signature = `${row.signature}|missed|${scheduledAt}`
+  return {
+    ...row,
+    status: makeStatus('needs-you', {
+      detail: 'Die App war geschlossen. Nichts wurde gesendet.',
+      next: 'Neu planen',
+    }),
+    channels: [],
+    route: 'plan',
+    updatedAt: Math.max(row.updatedAt, slotAt),
+    signature,
+    signatures: [signature],
+    notify: true,
+  }
+}
+
 /** Merges all running and recent work of a brand into what the activity center shows. */
 export function buildActivitySections({
   items,
@@ -242,7 +268,7 @@ export function buildActivitySections({
   for (const publication of publications) {
     const { id, trashedAt } = publication
     if (!id || trashedAt) continue
-    const row = publicationActivityRow({ ...publication, id })
+    const row = missedStatus(publicationActivityRow({ ...publication, id }), publication, now)
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
   }
@@ -297,5 +323,7 @@ export function draftActivityStatus(
   const [latest] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
     .sort((a, b) => publicationTime(b) - publicationTime(a))
-  return latest ? publicationStatus(latest).status : null
+  if (!latest) return null
+  const row = rows.find(({ publicationId }) => publicationId === latest.id)
+  return row?.status ?? publicationStatus(latest).status
 }

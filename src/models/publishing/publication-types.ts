@@ -175,6 +175,8 @@ export interface PublicationRecord {
   youtubeOnlyPreparation?: boolean
   deletionReport?: { reportedAt?: string; channels?: readonly string[] } | null
   youtubeDeletionReport?: { providerVideoId?: string | null } | null
+  scheduledAt?: string | null
+  scheduleMode?: string
 }
 
 /** A channel state that stands in for its publication. */

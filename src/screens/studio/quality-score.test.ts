@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { lintSlideshow } from '../../models/design-check/design-check.ts'
 import { createManualSlide } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { starterSlides } from '../../models/starter/starter-slides.ts'
+import { starterTemplateById } from '../../models/starter/starter-templates.ts'
 import { postStatus, type QualityInput, qualityScore } from './quality-score.ts'
 
 const slide = (title: string, extra: Partial<Slide> = {}): Slide => ({
@@ -48,6 +50,11 @@ test('pictures and first words that repeat are named once', () => {
   const { variety } = rate(deck).quality.scores
   expect(variety.findings.map(({ values }) => values)).toEqual([{ a: 1, b: 2 }, { word: 'dann' }])
   expect(rate(deck.slice(0, 2)).quality.scores.variety.status).toBe('na')
+})
+
+test('a starter template that repeats no picture gets no word about it', () => {
+  const slides = starterSlides(starterTemplateById('gym-cheat-sheets')!, 'en')
+  expect(rate(slides).quality.scores.variety.findings).toEqual([])
 })
 
 test('a video without music is a point without a slide', () => {

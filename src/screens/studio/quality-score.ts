@@ -123,7 +123,8 @@ const shareOfDistinct = (values: readonly string[]) =>
 function varietyScore({ slides }: QualityInput): Rated {
   if (slides.length < 3) return { score: null, findings: [] }
   const findings: QualityPoint[] = []
-  const images = slides.map(({ image }) => image)
+  // A slide may keep a picture that it doesn't show.
+  const images = slides.map(({ image, design }) => (design?.imagePlacement === 'none' ? '' : image))
   const repeated = images.findIndex((image, index) => image !== '' && images.indexOf(image) < index)
   if (repeated > 0) {
     const values = { a: images.indexOf(images[repeated]!) + 1, b: repeated + 1 }
