@@ -50,14 +50,21 @@ function wantedChannels(value: unknown): string[] | null | undefined {
 const NOT_SHOWN: ReadonlySet<string> = new Set([
   ...['series', 'score', 'scoreReason', 'baselineN', 'medianViews', 'confirmed', 'accountKey', 'accountId'],
   ...['source', 'workspaceId', 'id', 'mediaId', 'productType', 'insights', 'insightsAt', 'reach', 'handle'],
+  'platformId',
 ])
 
-/** A third of a long answer: readers take a missing field as an unknown one. */
+/** What a reader takes for granted. */
+const USUAL: Readonly<Record<string, unknown>> = { origin: 'radarez', brandAccount: true, measurable: true }
+
+/** Half of a long answer: readers take a missing field as an unknown one. */
 function shownPosts(state: ResultsState): ResultsState {
-  const shown = (post: ResultPost) =>
-    Object.fromEntries(
-      Object.entries(post).filter(([key, value]) => value !== null && value !== '' && !NOT_SHOWN.has(key)),
-    ) as unknown as ResultPost
+  function shown({ hook, ...post }: ResultPost): ResultPost {
+    const isTold = ([key, value]: [string, unknown]) =>
+      value !== null && value !== '' && value !== USUAL[key] && !NOT_SHOWN.has(key)
+    const told = Object.fromEntries(Object.entries(post).filter(isTold)) as unknown as ResultPost
+    // The first words stand in for a title.
+    return post.title || !hook ? told : { ...told, hook }
+  }
   return { ...state, posts: state.posts.map(shown) }
 }
 

@@ -133,8 +133,8 @@ export function SyncNotices({ notices }: { notices: readonly SyncNotice[] }): JS
   const tone = (['err', 'warn'] as const).find((each) => notices.some((notice) => notice.tone === each))
   return (
     <div className="results-note" data-tone={tone ?? 'info'} role="status">
-      {notices.map(({ channel, text }) => (
-        <span key={channel}>{text}</span>
+      {[...new Set(notices.map(({ text }) => text))].map((text) => (
+        <span key={text}>{text}</span>
       ))}
       {needsSettings && <a href={CHANNEL_SETTINGS}>{t('Einstellungen › Kanäle öffnen')}</a>}
     </div>
