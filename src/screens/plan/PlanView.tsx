@@ -157,7 +157,17 @@ export default function PlanView({
           )
         }
       />
-      {plan.problem && <ErrorBanner className="plan-problem" title={t(plan.problem)} />}
+      {plan.problem && (
+        <ErrorBanner
+          className="plan-problem"
+          title={t(plan.problem)}
+          action={
+            <Button size="compact" onClick={() => void plan.read()}>
+              {t('Erneut versuchen')}
+            </Button>
+          }
+        />
+      )}
       {needsYou.length > 0 && (
         <NeedsYou
           items={needsYou}
@@ -197,7 +207,7 @@ export default function PlanView({
         />
       </div>
       <div className="plan-lower">
-        <PostingTimesPanel rhythms={rhythms} onEdit={editTimes} />
+        <PostingTimesPanel rhythms={schedule && rhythms} onEdit={editTimes} />
         <div ref={automations}>
           <AutomationsSection
             rhythms={rhythms}

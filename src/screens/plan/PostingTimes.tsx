@@ -37,7 +37,8 @@ export function PostingTimesPanel({
   rhythms,
   onEdit,
 }: {
-  rhythms: readonly PostingRhythm[]
+  /** Null until they are read. */
+  rhythms: readonly PostingRhythm[] | null
   onEdit: (channel?: AutomationChannel) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -49,13 +50,15 @@ export function PostingTimesPanel({
       </header>
       <ul>
         {AUTOMATION_CHANNELS.map((channel) => {
-          const rhythm = rhythmOf(rhythms, channel)
+          const rhythm = rhythmOf(rhythms ?? [], channel)
           return (
             <li key={channel}>
               <button type="button" onClick={() => onEdit(channel)}>
                 <ChannelLogo id={channel} small />
                 <span>{platformName(channel)}</span>
-                <span data-empty={!rhythm?.times.length || undefined}>{rhythmSummary(rhythm, t)}</span>
+                <span data-empty={!rhythm?.times.length || undefined}>
+                  {rhythms && rhythmSummary(rhythm, t)}
+                </span>
               </button>
             </li>
           )

@@ -141,6 +141,13 @@ export function SyncNotices({ notices }: { notices: readonly SyncNotice[] }): JS
   )
 }
 
-export function ResultsError({ text }: { text: string }): JSX.Element | null {
-  return text ? <ErrorBanner title={text} /> : null
+export function ResultsError({ text, onRetry }: { text: string; onRetry?: () => void }): JSX.Element | null {
+  const { t } = useLocale()
+  if (!text) return null
+  const retry = onRetry && (
+    <Button size="compact" onClick={onRetry}>
+      {t('Erneut versuchen')}
+    </Button>
+  )
+  return <ErrorBanner title={text} action={retry} />
 }

@@ -48,7 +48,7 @@ const NOTHING: ScoredPost[] = []
 /** What the brand's posts achieved, and what to do next. */
 export default function ResultsView({ onResult, onNavigate, onMakeMore }: ResultsViewProps) {
   const { t } = useLocale()
-  const { state, nowMs, error, notices, live, syncing, sync } = useResults()
+  const { state, nowMs, error, notices, live, syncing, read, sync } = useResults()
   const scored = withAccountScores(state?.posts ?? [], nowMs)
   const { filters, choose, sort, sortBy } = useResultsFilters(scored, nowMs)
   const selectedKey = usePostLink({ posts: scored, filters, nowMs, onFilters: choose })
@@ -87,7 +87,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
       <PageHead
         title={t('Ergebnisse')}
         meta={new Date(nowMs).toLocaleDateString(getFormattingLocale(), { month: 'long', year: 'numeric' })}
-        sub={<SyncLine state={state} syncing={syncing} nowMs={nowMs} />}
+        sub={(state || !error) && <SyncLine state={state} syncing={syncing} nowMs={nowMs} />}
         actions={
           <Button
             icon={RefreshCw}
@@ -113,9 +113,9 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
         accounts={filters.accounts}
         onAccounts={(accounts) => choose({ ...filters, accounts })}
       />
-      <ResultsError text={error} />
+      <ResultsError text={error} onRetry={state ? undefined : () => void read()} />
       <SyncNotices notices={notices} />
-      {!state && <ResultsLoading />}
+      {!state && !error && <ResultsLoading />}
       {state && !isMeasured && (
         <ResultsEmptyState
           state={state}

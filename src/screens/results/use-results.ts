@@ -62,7 +62,7 @@ export function useResults() {
       if (!state) setError('')
     } catch (failure) {
       if (isOpen.current && !state) {
-        setError(messageOf(failure) || t('Ergebnisse konnten nicht geladen werden.'))
+        setError(t(messageOf(failure) || 'Ergebnisse konnten nicht geladen werden.'))
       }
     }
   }
@@ -163,5 +163,5 @@ export function useResults() {
     }
   }, [])
 
-  return { state, nowMs, error, notices, live, syncing, sync }
+  return { state, nowMs, error, notices, live, syncing, read, sync }
 }
