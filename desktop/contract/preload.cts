@@ -11,8 +11,9 @@ contextBridge.exposeInMainWorld('contract', {
   },
 })
 
-contextBridge.executeInMainWorld({
-  func: () => {
-    Object.assign(window, { toldByPreload: true })
+const tellPage: (value: boolean) => void = contextBridge.executeInMainWorld({
+  func: () => (value: boolean) => {
+    Object.assign(window, { toldByPreload: value })
   },
 })
+tellPage(true)
