@@ -25,7 +25,7 @@ beforeEach(() => {
       sent.push(address)
       bodies.push(JSON.parse(String(body)))
     }
-    return Response.json(answers[address]?.() ?? {})
+    return Response.json(answers[address.split('?')[0]!]?.() ?? {})
   })
   const app = { snapshot: () => ({ draft: { slides }, brand: {} }), navigate: () => ({ page: '' }) }
   leave.push(
@@ -130,4 +130,15 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
+})
+
+test.each([
+  ['09:00', 'rhythm'],
+  ['08:00', 'own'],
+])('an automation for %s gets its posts', async (time, source) => {
+  answers['/api/schedule'] = () => ({
+    rhythms: [{ channel: 'tiktok', times: ['09:00', '18:00'], enabled: true }],
+  })
+  await run([['automation.create', { channels: ['tiktok'], times: [time], theme: 'Suppen' }]], () => true)
+  expect(bodies).toMatchObject([{ schedule: { times: [time], source } }])
 })

@@ -1,5 +1,6 @@
 import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
 import {
+  type AutomationInput,
   automationInput,
   createAutomation,
   pauseAutomation,
@@ -9,6 +10,7 @@ import {
   updateAutomation,
 } from '../clients/automations-client.ts'
 import { jsonRequest } from '../clients/json-request.ts'
+import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
   activeWorkspaceId,
@@ -219,12 +221,27 @@ async function updateBrand(args: JsonRecord): Promise<ActionDone> {
 
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
 
+/** Times at which the brand never posts would leave the automation without a single post. */
+async function scheduleFor(
+  { schedule, channels }: AutomationInput,
+  brandId: string,
+): Promise<AutomationInput['schedule']> {
+  if (schedule.source !== 'rhythm' || schedule.times.length === 0) return schedule
+  const { rhythms } = await readSchedule(brandId)
+  const postingTimes = recordsOf(rhythms).flatMap(({ channel, enabled, times }) =>
+    enabled !== false && channels.some((each) => each === channel) ? listOf(times) : [],
+  )
+  const isReached = schedule.times.every((time) => postingTimes.includes(time))
+  return isReached ? schedule : { ...schedule, source: 'own' }
+}
+
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const activeId = activeWorkspaceId()
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
   const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
   const brandId = workspace?.id ?? activeId
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
+  input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
   const { times } = input.schedule
   const wantsAutopilot = args.autopilot === true
@@ -286,6 +303,7 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
   )
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
+  const kept = { ...wished.schedule, source: schedule.source }
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const updated = await updateAutomation(automation.id, {
     ...changed,
@@ -296,7 +314,8 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
     cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
-    schedule: { ...wished.schedule, source: schedule.source },
+    schedule:
+      args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, activeWorkspaceId()),
   })
   return done(updated.name || wished.name, automation.id)
 }

@@ -51,7 +51,7 @@ const filtersOf = ({ period = 28, platform, source }: JsonRecord): ResultsFilter
 const periodText = ({ period }: ResultsFilters, t: Translate): string =>
   period === 'all' ? t('Alle Zeiträume') : t('Letzte {days} Tage', { days: period })
 
-/** The results in a few sentences. */
+/** The results in a few sentences, each on its line. */
 export function explainResults(
   state: ResultsState,
   args: JsonRecord,
@@ -106,7 +106,7 @@ export function explainResults(
       }),
     )
   }
-  return sentences.join(' ')
+  return sentences.join('\n')
 }
 
 async function brandPosts(): Promise<ScoredPost[]> {

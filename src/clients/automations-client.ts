@@ -23,8 +23,10 @@ function ask<Answer = JsonRecord>(path: string, body?: object, workspaceId?: str
 }
 
 /** What is sent to save an automation. Automatic posting is switched on only with `autopilotConsent`. */
-export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot'> &
+export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot' | 'schedule'> &
   Partial<Pick<AutomationFields, 'delivery' | 'autopilot'>> & {
+    /** With "own" it leaves the brand's posting times for those that it names. */
+    schedule: Omit<AutomationFields['schedule'], 'source'> & { source?: 'rhythm' | 'own' }
     autopilotConsent?: boolean
     /** The accounts that were agreed to. */
     autopilotAccounts?: AutopilotAccounts

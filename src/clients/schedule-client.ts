@@ -25,7 +25,8 @@ export interface Schedule {
   heartbeat: { at: string } | null
 }
 
-export const readSchedule = () => ask<Schedule>(`schedule?${inZone()}`)
+export const readSchedule = (workspaceId?: string) =>
+  ask<Schedule>(`schedule?${inZone()}`, undefined, workspaceId)
 
 export interface FreeSlot {
   slotAt: string | null
