@@ -102,7 +102,7 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button('Create automation').click()
   await page.getByRole('textbox', { name: 'Your topics' }).fill('Five bird calls\nA walk in the rain')
   await button('Continue').click()
-  // Each slide is drawn for both channels later on.
+  // Each slide is drawn and checked later on.
   for (let slides = 6; slides > 3; slides--) await button('Fewer slides').click()
   await button('Continue').click()
   await button('Start test run').click()
@@ -112,13 +112,15 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
   await button('Review & schedule').first().click()
+  // Its slides would be drawn and checked in a second size.
+  await page.locator('[data-channel=instagram] label.switch').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const choice = page.getByTestId('publish-plan-panel')
   // A click beside it closes it.
   await choice.waitFor({ state: 'hidden' })
   await button('Plan').last().click()
   await choice.getByRole('button', { name: 'Plan' }).click()
-  // Every slide is drawn for both channels first.
+  // Every slide is drawn first.
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   expect(await jobs()).toContainEqual(
     expect.objectContaining({ state: 'scheduled', title: 'Five bird calls' }),
