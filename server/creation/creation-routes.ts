@@ -17,6 +17,7 @@ import {
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { readableDocument } from '../core/parse-document.ts'
 import { projectStatePost } from '../core/post-card.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -101,7 +102,7 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     const post = job.sourceId ? store.get('post', job.sourceId) : null
     const originals = referenceFiles(post)
     const { estimate, samples } = options.estimate()
-    const saved = creationDraft(job, (id) => store.get<Draft>('draft', id))
+    const saved = creationDraft(job, (id) => readableDocument<Draft>(store, 'draft', id))
     // From the trash it can't be edited.
     const draft = saved?.trashedAt ? null : saved
     return {

@@ -8,6 +8,7 @@ import type {
 } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { readableDocument } from '../core/parse-document.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { createReadBacks } from './read-backs.ts'
 import { needsInstagramVideo, type UploadImageChecks, youtubeUploadGateOpen } from './release-gates.ts'
@@ -74,7 +75,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     records,
     outputRoot: join(data, 'youtube-videos'),
     fileDigest: createFileDigests(),
-    publicationOf: (id) => store.get<StoredPublication>('publication', id),
+    publicationOf: (id) => readableDocument<StoredPublication>(store, 'publication', id),
   }
   const { publicationOf, fileDigest, outputRoot } = parts
   const inTurn = createWorkQueue()

@@ -19,6 +19,7 @@ import type {
 } from '../../../src/models/planning/automation-views.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
+import { readableDocument } from '../../core/parse-document.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import type { Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
@@ -57,7 +58,7 @@ interface ApprovalsOptions {
 /** What the plan screen shows of a brand's automations. */
 export function createApprovals({ store, runs, records, worker, now, isHandled }: ApprovalsOptions) {
   function draftOf({ draftId }: AutomationRun): Draft | null {
-    const draft = draftId ? store.get<Draft>('draft', draftId) : null
+    const draft = draftId ? readableDocument<Draft>(store, 'draft', draftId) : null
     return draft && !draft.trashedAt ? draft : null
   }
 
