@@ -159,7 +159,7 @@ function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
   }, [messages, busy])
   return (
     <div ref={list} className="assistant-messages" aria-live="polite">
-      {messages.length === 0 && <Suggestions session={session} />}
+      {messages.length === 0 && <Suggestions session={session} onAnswered={onAnswered} />}
       {messages.map((message) => (
         <Message key={message.id} message={message} session={session} onAnswered={onAnswered} />
       ))}
@@ -217,13 +217,20 @@ function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
   }
 }
 
-function Suggestions({ session }: { session: ChatSession }): JSX.Element {
+function Suggestions({ session, onAnswered }: Omit<MessagesProps, 'chat'>): JSX.Element {
   const { t } = useLocale()
   return (
     <div className="assistant-start">
       <p>{t('Sag mir, was du brauchst – ich erstelle, plane und stelle es direkt in der App ein.')}</p>
       {promptSuggestions().map((text) => (
-        <button key={text} type="button" onClick={() => session.say(t(text))}>
+        <button
+          key={text}
+          type="button"
+          onClick={() => {
+            session.say(t(text))
+            onAnswered()
+          }}
+        >
           {t(text)}
         </button>
       ))}

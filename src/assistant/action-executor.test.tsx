@@ -133,12 +133,12 @@ test('a change to an automation keeps everything that was not asked for', async 
 })
 
 test.each([
-  ['09:00', 'rhythm'],
-  ['08:00', 'own'],
-])('an automation for %s gets its posts', async (time, source) => {
+  ['09:00', { source: 'rhythm', weekdays: [] }],
+  ['08:00', { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }],
+])('an automation for %s gets its posts', async (time, slots) => {
   answers['/api/schedule'] = () => ({
     rhythms: [{ channel: 'tiktok', times: ['09:00', '18:00'], enabled: true }],
   })
   await run([['automation.create', { channels: ['tiktok'], times: [time], theme: 'Suppen' }]], () => true)
-  expect(bodies).toMatchObject([{ schedule: { times: [time], source } }])
+  expect(bodies).toMatchObject([{ schedule: { times: [time], ...slots } }])
 })

@@ -232,7 +232,9 @@ async function scheduleFor(
     enabled !== false && channels.some((each) => each === channel) ? listOf(times) : [],
   )
   const isReached = schedule.times.every((time) => postingTimes.includes(time))
-  return isReached ? schedule : { ...schedule, source: 'own' }
+  if (isReached) return schedule
+  const weekdays = schedule.weekdays.length > 0 ? schedule.weekdays : [0, 1, 2, 3, 4, 5, 6]
+  return { ...schedule, weekdays, source: 'own' }
 }
 
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
