@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import type { Publication } from '../../src/models/publishing/publication-types.ts'
 import { weekStart } from '../../src/screens/plan/week-model.ts'
 
 interface PlanTarget {
@@ -71,12 +72,18 @@ export async function planDemoPosts({ data, root, post }: PlanTarget): Promise<v
   }
   // No route lets time pass.
   const store = openDocumentStore({ file: join(data, 'library.sqlite') })
-  const change = (id: string | undefined, fields: object) => {
+  const change = (id: string | undefined, state: ScheduleJob['state'], hour: number) => {
     const job = id && store.get<ScheduleJob>('schedule-job', id)
-    if (job) store.put('schedule-job', { ...job, ...fields })
+    const publication = job && store.get<Publication>('publication', job.publicationId)
+    if (!job || !publication) return
+    const slotAt = new Date(weekStart().getTime() + hour * 3_600_000).toISOString()
+    store.put('schedule-job', { ...job, state, slotAt })
+    if (state === 'missed') return store.put('publication', { ...publication, scheduledAt: slotAt })
+    const url = 'https://www.tiktok.com/@loma.skin/photo/7512345678901234567'
+    const tiktok = { status: 'published', url, confirmation: 'explicit-success', updatedAt: slotAt }
+    store.put('publication', { ...publication, status: 'published', updatedAt: slotAt, channels: { tiktok } })
   }
-  const monday = weekStart().getTime()
-  change(jobs.at(-1), { state: 'sent', slotAt: new Date(monday + 19 * 3_600_000).toISOString() })
-  change(jobs.at(-2), { state: 'missed', slotAt: new Date(monday + 9 * 3_600_000).toISOString() })
+  change(jobs.at(-1), 'sent', 19)
+  change(jobs.at(-2), 'missed', 9)
   store.close()
 }

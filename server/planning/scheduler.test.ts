@@ -102,6 +102,15 @@ test('a post whose time went by while the program was closed waits for a word of
   expect(claim().send).toMatchObject({ publicationId: 'a' })
 })
 
+test('a missed post that its user takes off the plan keeps no time', () => {
+  const job = plan('missed')
+  clock += 26 * minute
+  scheduler.state('main', 'UTC')
+  store.put('publication', { ...store.get<{ id: string }>('publication', 'missed')!, status: 'ready' })
+  scheduler.cancel(job.id, brand)
+  expect(store.get('publication', 'missed')).toMatchObject({ status: 'ready', scheduledAt: null })
+})
+
 test('a passing failure is tried again after a pause, three times at most', () => {
   const job = plan('a')
   clock += 10 * minute

@@ -199,7 +199,12 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     }
     const cancelled = store.transaction(
       () => {
-        if (publicationOf(job.publicationId)?.status === 'scheduled') publisher.cancel(job.publicationId)
+        const publication = publicationOf(job.publicationId)
+        if (publication?.status === 'scheduled') publisher.cancel(publication.id)
+        else if (publication?.status === 'ready') {
+          // Its time went by. It would go on asking for its user.
+          store.put('publication', { ...publication, scheduledAt: null, updatedAt: time() })
+        }
         return move(job, 'cancelled')
       },
       { durable: true },

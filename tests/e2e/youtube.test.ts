@@ -157,10 +157,9 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page.locator(`a[href="${address}"]`, { hasText: 'Open post' }).waitFor()
   expect(youtube.videos).toHaveLength(1)
   const { body } = await service.request('/api/publications')
-  console.log(
-    JSON.stringify(body.publications[0].videoProject).slice(0, 3000),
-    JSON.stringify(youtube.videos[0]),
-    JSON.stringify(body.publications[0].youtubeMusic),
-  )
-  expect(body.publications[0].videoProject).toMatchObject({ version: 1 })
+  expect(body.publications[0].videoProject.plan.audio).toMatchObject({
+    music: { trackId: 'late-coffee' },
+    voiceOver: { offsetMs: 0 },
+  })
+  expect(youtube.videos[0]?.snippet.description).toContain('Late Coffee – Radarez')
 }, 240_000)

@@ -75,14 +75,15 @@ test('finished publications go after a day, unclear ones stay, hidden after thre
 test('a planned post whose time went by asks for its user, also on its slideshow', () => {
   const planned = (id: string, slotAgoMs: number, scheduleMode = 'auto-at-slot') => ({
     ...aPublication(id, 'ready', 200 * hours),
-    status: 'scheduled',
+    // Its time has come, and nobody has sent it.
+    status: 'ready',
     scheduleMode,
     scheduledAt: new Date(now - slotAgoMs).toISOString(),
   })
   const publications = [
-    planned('missed', 16 * minutes),
-    planned('due', 15 * minutes),
-    planned('reminder', 16 * minutes, 'review-at-due-time'),
+    planned('missed', 31 * minutes),
+    planned('due', 30 * minutes),
+    planned('reminder', 31 * minutes, 'review-at-due-time'),
   ]
   const { built, attention } = sections({ publications })
   expect(attention).toEqual(['publication:missed'])

@@ -93,8 +93,8 @@ export interface ActivitySections {
 const dayMs = 86_400_000
 const attentionMs = 3 * dayMs
 const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
-/** How long after its time a planned post may still begin. */
-const slotGraceMs = 15 * 60_000
+/** How long after its time a planned post is still tried. */
+const slotTriesMs = 30 * 60_000
 const mostRecentRows = 12
 const waitsForCreation = 'Wartet, bis die Erstellung fertig ist.'
 
@@ -218,18 +218,17 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   }
 }
 
-/** A post whose time went by while the program was closed waits for its user: the plan leads on. */
+/** A post whose time went by unsent waits for its user: the plan says why and leads on. */
 function missedStatus(row: ActivityRow, publication: PublicationRecord, now: number): ActivityRow {
-  const { status, scheduledAt, scheduleMode } = publication
+  const { status = '', scheduledAt, scheduleMode } = publication
   const slotAt = readTime(scheduledAt)
-  const isMissed =
-    status === 'scheduled' && scheduleMode === 'auto-at-slot' && slotAt > 0 && now - slotAt > slotGraceMs
-  if (!isMissed) return row
+  const isUnsent = ['scheduled', 'ready'].includes(status) && scheduleMode === 'auto-at-slot'
+  if (!isUnsent || !slotAt || now - slotAt <= slotTriesMs) return row
   const signature = `${row.signature}|missed|${scheduledAt}`
   return {
     ...row,
     status: makeStatus('needs-you', {
-      detail: 'Die App war geschlossen. Nichts wurde gesendet.',
+      detail: 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
       next: 'Neu planen',
     }),
     channels: [],
