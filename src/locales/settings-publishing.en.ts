@@ -164,7 +164,7 @@ export default {
   // Platform formats and channel preview
   'Plattformformate': 'Platform formats',
   'Plattformvorschau wählen': 'Choose platform preview',
-  'Pixel': 'Pixels',
+  'Pixel': 'pixels',
   'Gespeicherte Bilder des Videos.': 'Saved images of the video.',
   '{label}-Freigabevorschau Slide {index}': '{label} approval preview, slide {index}',
   'Kanalvorschau': 'Channel preview',

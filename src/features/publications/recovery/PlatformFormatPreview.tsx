@@ -44,7 +44,7 @@ export function PlatformFormatPreview({ job }: { job: ListedPublication }): JSX.
         onChange={setChosen}
       />
       <p>
-        {name} · {width} × {height} {t('Pixel')} · {images.length} {t('Slides')}.{' '}
+        {name} · {width} × {height} {t('Pixel')} · {t('{count} Slides', { count: images.length })}.{' '}
         {shown === 'youtube'
           ? t('Gespeicherte Bilder des Videos.')
           : t('Gespeicherte Bilder dieser Veröffentlichung.')}
