@@ -44,6 +44,7 @@ function openDeck(slides: Slide[]) {
 
 // Elements take the focus with the next frame; there is none here.
 vi.stubGlobal('requestAnimationFrame', () => 0)
+vi.stubGlobal('matchMedia', () => ({ matches: false }))
 
 /** The same numbers in every run. */
 function randomNumbers(seed: number): () => number {
