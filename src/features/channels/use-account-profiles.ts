@@ -105,11 +105,17 @@ export function useAccountProfiles({
   const openPage = useCallback(
     async (profileId: string) => {
       openedPage.current = profileId
-      const found = await desktopBridge()?.openAccountProfile?.({ profileId, workspaceId })
+      const desktop = desktopBridge()
+      const found = await desktop?.openAccountProfile?.({ profileId, workspaceId })
       await reload()
       if (found) takeOver({ profile: found })
+      const state = await desktop?.getState?.()
+      if (!state || state.browserVisible || openedPage.current !== profileId) return
+      // Its user was back before anybody watched for that.
+      openedPage.current = ''
+      await check(profileId)
     },
-    [workspaceId, reload, takeOver],
+    [workspaceId, reload, takeOver, check],
   )
 
   useEffect(() => {
