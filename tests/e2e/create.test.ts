@@ -1,12 +1,14 @@
-import { afterAll, expect, test } from 'vitest'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { installFakeCodex } from '../support/fake-codex.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService | undefined
-afterAll(async () => {
-  await closeBrowser()
-  await service?.stop()
-})
+afterEach(() => service?.stop())
+afterAll(closeBrowser)
 
 test('an approved storyboard is built as it reads, though the service dies and the window is reloaded', async () => {
   const slowPictures = { RADAREZ_REMIX_STUB_DELAY_MS: '3000' }
@@ -37,3 +39,55 @@ test('an approved storyboard is built as it reads, though the service dies and t
     .toBe(true)
   expect((await draft()).slides[1].title).toBe('Das Handy bleibt im Flur')
 })
+
+test('when the plan’s allowance ends in the middle, one’s pictures stay and photos fill the rest', async () => {
+  const titles = [
+    'Fünf ruhige Gewohnheiten',
+    'Das Handy bleibt im Flur',
+    'Erst trinken',
+    'Ein Fenster öffnen',
+    'Eine Zeile schreiben',
+    'Dann erst los',
+  ]
+  const slides = titles.map((title, index) => ({
+    title,
+    body: index === 0 ? '' : 'Langsam und eins nach dem anderen.',
+    imagePrompt: `A quiet kitchen at dawn, ${index + 1}`,
+    role: index === 0 ? 'hook' : 'insight',
+    visual: { motif: 'object-detail', shot: 'medium', textPosition: 'center' },
+    icon: null,
+  }))
+  const visualDirection = { palette: 'warm', light: 'soft', composition: 'calm' }
+  const storyboard = { visualDirection, slides, musicMood: 'peaceful', characters: 'two friends' }
+  const folder = await mkdtemp(join(tmpdir(), 'codex-program-'))
+  const codex = await installFakeCodex(folder, { appServer: [{ answer: JSON.stringify(storyboard) }] })
+  service = await startService({ env: { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' } })
+  const { request, url } = service
+  await request('/api/ai/chatgpt', { body: { action: 'login' } })
+  await expect
+    .poll(async () => (await request('/api/ai/chatgpt')).body.login.status, { timeout: 30_000 })
+    .toBe('signed-in')
+
+  const { page } = await openPage(url, { locale: 'de', width: 900, height: 600 })
+  page.setDefaultTimeout(20_000)
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Fünf ruhige Gewohnheiten am Morgen')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Storyboard planen' }).click()
+  const build = page.getByRole('button', { name: 'Freigeben und bauen' })
+  await expect.poll(() => build.isEnabled(), { timeout: 15_000 }).toBe(true)
+  await codex.behave({ appServer: [{}, {}, {}, { error: 'usage limit, try again in 2 hours' }] })
+  await build.click()
+  await page.getByText('Das Bild-Limit deines ChatGPT-Abos ist für heute erreicht.').waitFor()
+  const pictures = async () => {
+    const [draft] = (await request('/api/state')).body.drafts
+    return draft.slides.map(({ image }: { image?: string }) => image || '')
+  }
+  const [own] = (await pictures()).filter(Boolean)
+  await page.getByRole('button', { name: 'Fotos der Vorlage' }).click()
+  await expect.poll(async () => (await pictures()).every(Boolean), { timeout: 60_000 }).toBe(true)
+  expect(own).toBeTruthy()
+  expect(await pictures()).toContain(own)
+  await rm(folder, { recursive: true, force: true })
+}, 240_000)

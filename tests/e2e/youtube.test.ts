@@ -29,6 +29,7 @@ beforeAll(async () => {
   await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
   await addSignIn()
   await page.reload()
+  await page.getByRole('navigation').first().waitFor()
 })
 afterAll(async () => {
   await closeBrowser()
