@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
-import { installFakeCodex } from '../support/fake-codex.ts'
+import { installFakeCodex, storyboardAnswer } from '../support/fake-codex.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -49,18 +49,8 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
     'Eine Zeile schreiben',
     'Dann erst los',
   ]
-  const slides = titles.map((title, index) => ({
-    title,
-    body: index === 0 ? '' : 'Langsam und eins nach dem anderen.',
-    imagePrompt: `A quiet kitchen at dawn, ${index + 1}`,
-    role: index === 0 ? 'hook' : 'insight',
-    visual: { motif: 'object-detail', shot: 'medium', textPosition: 'center' },
-    icon: null,
-  }))
-  const visualDirection = { palette: 'warm', light: 'soft', composition: 'calm' }
-  const storyboard = { visualDirection, slides, musicMood: 'peaceful', characters: 'two friends' }
   const folder = await mkdtemp(join(tmpdir(), 'codex-program-'))
-  const codex = await installFakeCodex(folder, { appServer: [{ answer: JSON.stringify(storyboard) }] })
+  const codex = await installFakeCodex(folder, { appServer: [{ answer: storyboardAnswer(titles) }] })
   service = await startService({ env: { RADAREZ_CODEX_BIN: codex.binary, RADAREZ_AI_STUB: '' } })
   const { request, url } = service
   await request('/api/ai/chatgpt', { body: { action: 'login' } })

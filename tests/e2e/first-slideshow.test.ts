@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AccountPages, startAccountPages } from '../support/account-pages.ts'
-import { installFakeCodex } from '../support/fake-codex.ts'
+import { installFakeCodex, storyboardAnswer } from '../support/fake-codex.ts'
 import { createInstagram } from '../support/platforms/instagram.ts'
 import { createTikTok } from '../support/platforms/tiktok.ts'
 import { type RunningProgram, startProgram } from '../support/start-program.ts'
@@ -22,20 +22,6 @@ const titles = [
   'Eine Zeile schreiben',
   'Dann erst los',
 ]
-const storyboard = {
-  visualDirection: { palette: 'warm', light: 'soft', composition: 'calm' },
-  slides: titles.map((title, index) => ({
-    title,
-    body: index === 0 ? '' : 'Langsam und eins nach dem anderen.',
-    imagePrompt: `A quiet kitchen at dawn, ${index + 1}`,
-    role: index === 0 ? 'hook' : 'insight',
-    visual: { motif: 'object-detail', shot: 'medium', textPosition: 'center' },
-    icon: null,
-  })),
-  musicMood: 'peaceful',
-  characters: 'two friends',
-}
-
 beforeAll(async () => {
   platforms = await startAccountPages((host, path, handle) =>
     (host === 'www.tiktok.com' ? tiktok : instagram).page(path, handle),
@@ -49,7 +35,7 @@ beforeAll(async () => {
   ]
   for (const system of systems) {
     await installFakeCodex(join(runtime, 'vendor', system, 'bin'), {
-      appServer: [{ answer: JSON.stringify(storyboard) }],
+      appServer: [{ answer: storyboardAnswer(titles) }],
     })
   }
   program = await startProgram({ switches: platforms.switches, env: { RADAREZ_CODEX_RUNTIME: runtime } })

@@ -86,3 +86,17 @@ export async function installFakeCodex(folder: string, start: FakeCodexBehaviour
     },
   }
 }
+
+/** A storyboard as a good model writes it, a slide for each title. */
+export function storyboardAnswer(titles: readonly string[]): string {
+  const slides = titles.map((title, index) => ({
+    title,
+    body: index === 0 ? '' : 'Langsam und eins nach dem anderen.',
+    imagePrompt: `A quiet kitchen at dawn, ${index + 1}`,
+    role: index === 0 ? 'hook' : 'insight',
+    visual: { motif: 'object-detail', shot: 'medium', textPosition: 'center' },
+    icon: null,
+  }))
+  const visualDirection = { palette: 'warm', light: 'soft', composition: 'calm' }
+  return JSON.stringify({ visualDirection, slides, musicMood: 'peaceful', characters: 'two friends' })
+}
