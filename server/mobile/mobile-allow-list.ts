@@ -7,17 +7,18 @@ const reads = `
   / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
   /assets/:file /brand/:file /fonts/:file /ui/:file /media/:file /publication-media/:file
 
-  /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/posts /api/posts/:id /api/workspaces
+  /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/drafts/:id/publish-copy /api/posts /api/posts/:id /api/workspaces
   /api/publications /api/stickers /api/performance /api/connections /api/autopilot /api/ai/providers
   /api/public-adapt /api/public-research /api/research/searches /api/research/creator
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
   /api/studio/social-copy /api/studio/ideas
   /api/results /api/results/breakouts /api/results/thumbnail
-  /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot
+  /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot /api/formats /api/collections
+  /api/publish-preferences
 `
 
 const writes = `
-  /api/drafts /api/drafts/trash /api/drafts/archive /api/drafts/translate /api/vault
+  /api/drafts /api/drafts/trash /api/drafts/archive /api/drafts/translate /api/drafts/:id/publish-copy /api/vault
   /api/settings /api/workspaces /api/brand/analyze
   /api/public-adapt /api/public-research /api/research/link /api/jobs /api/jobs/:id/cancel
   /api/posts/:id /api/posts/:id/download /api/posts/:id/analyze /api/discover/concept-labels
@@ -25,7 +26,7 @@ const writes = `
   /api/agent/turn /api/agent/rewrite /api/agent/slide-image
   /api/remix/image /api/remix/rewrite /api/remix/variant
   /api/stickers /api/stickers/cutout /api/starter-templates/use
-  /api/publications /api/publications/trash
+  /api/publications /api/publications/trash /api/publish-preferences
   /api/publications/:id/republish /api/publications/:id/desktop-resume /api/publications/:id/youtube-start
   /api/publications/:id/youtube-recreate /api/publications/:id/channel-recreate
   /api/publications/:id/auto-confirm /api/publications/:id/cancel

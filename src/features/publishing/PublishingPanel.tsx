@@ -10,6 +10,7 @@ import {
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Modal } from '../../kit/Modal.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
@@ -84,6 +85,7 @@ const hasEnded = (publication: ListedPublication) =>
 export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
   const { slides, draftId, openRequest, planAt, selectedChannels } = panel
   const { t } = useLocale()
+  const isPhone = usePhoneLayout()
   const workspaceId = activeWorkspaceId()
   const abilities = panelAbilities()
   const [open, setOpen] = useState(false)
@@ -138,7 +140,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
-    if (planAt) setPlanOpen(true)
+    // On a phone it would cover the post that is to be looked at first.
+    if (planAt && !isPhone) setPlanOpen(true)
     // What is known already decides what the dialog opens with.
     const known = peekPublicationHistory(workspaceId)
     if (known) setShown((last) => last ?? findOwn(known))
@@ -349,6 +352,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                       <SchedulePicker
                         channels={[...compose.channels, ...(compose.video.youtube ? ['youtube'] : [])]}
                         busy={busy}
+                        held={compose.held}
                         initialSlotAt={planAt}
                         onCancel={() => setPlanOpen(false)}
                         onConfirm={(slotAt) => publishing.prepare(slotAt)}

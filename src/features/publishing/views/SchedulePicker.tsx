@@ -28,6 +28,8 @@ const isAhead = (time: string | null) => Date.parse(time ?? '') > Date.now() + M
 interface SchedulePickerProps {
   channels: readonly string[]
   busy: boolean
+  /** The post itself still lacks something. */
+  held: boolean
   initialSlotAt: string | null
   onConfirm: (slotAt: string) => void
   onCancel: () => void
@@ -37,6 +39,7 @@ interface SchedulePickerProps {
 export function SchedulePicker({
   channels,
   busy,
+  held,
   initialSlotAt,
   onConfirm,
   onCancel,
@@ -115,7 +118,7 @@ export function SchedulePicker({
         <Button
           look="primary"
           busy={busy}
-          disabled={!isAhead(chosen)}
+          disabled={held || !isAhead(chosen)}
           onClick={() => chosen && onConfirm(chosen)}
         >
           {t('Planen')}
