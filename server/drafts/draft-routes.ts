@@ -106,7 +106,8 @@ function refuseForeignOrTrashed(stored: JsonRecord, workspaceId: string): void {
 
 /** An editor that names the version it goes on from never replaces one that it hasn't seen. */
 function refuseOutdated(stored: JsonRecord, basedOn: unknown): void {
-  if (basedOn === undefined || basedOn === stored.updatedAt) return
+  // Slideshows of earlier versions may have no date; who goes on from one names none.
+  if (basedOn === undefined || basedOn === (stored.updatedAt ?? null)) return
   throw new AppError('Diese Slideshow wurde inzwischen an anderer Stelle geändert.', {
     status: 409,
     code: 'draft-changed',

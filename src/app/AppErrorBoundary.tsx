@@ -2,6 +2,7 @@ import './AppErrorBoundary.css'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { reportClientError } from '../clients/client-errors.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { readWorkspaceView, saveWorkspaceView } from '../clients/workspace-scope.ts'
 import { Button } from '../kit/Button.tsx'
 
 const RETRY_AFTER_MS = 60
@@ -33,6 +34,12 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { faile
   }
 }
 
+/** Opens the start page: on the page that failed, a view that fails every time would shut the user out of all others. */
+function reloadApp(): void {
+  saveWorkspaceView({ ...readWorkspaceView(), page: 'workspace' })
+  location.reload()
+}
+
 function ErrorCard({ onRetry }: { onRetry: () => void }) {
   const { t } = useLocale()
   return (
@@ -46,7 +53,7 @@ function ErrorCard({ onRetry }: { onRetry: () => void }) {
           )}
         </p>
         <div className="app-error-actions">
-          <Button onClick={() => location.reload()}>{t('App neu laden')}</Button>
+          <Button onClick={reloadApp}>{t('App neu laden')}</Button>
           <Button look="primary" onClick={onRetry}>
             {t('Erneut versuchen')}
           </Button>

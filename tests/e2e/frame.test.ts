@@ -350,3 +350,14 @@ test('an edit made while the service was away never replaces what was saved sinc
   await expect.poll(storedTitles).toEqual(['From the phone', 'Green tea'])
   await second.stop()
 })
+
+test('a page that fails every time keeps nobody from the others', async () => {
+  const { page } = await openPage(`${service.url}/`)
+  await page.route('**/api/formats', (route) => route.fulfill({ json: { formats: [{ id: 'sf-1' }] } }))
+  await page
+    .getByRole('navigation', { name: 'Navigation' })
+    .getByRole('button', { name: 'Templates' })
+    .click()
+  await page.getByRole('button', { name: 'Reload app' }).click()
+  await page.getByRole('textbox', { name: 'TikTok link, niche or idea' }).waitFor()
+})

@@ -1,4 +1,5 @@
 import { recordsOf } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { type DraftContentState, draftContentState } from './draft-presentation.ts'
 import type { Draft } from './draft-types.ts'
@@ -22,7 +23,9 @@ export function draftCard(draft: Draft): DraftCard {
   const { createdAt, updatedAt, archivedAt, trashedAt } = draft
   return {
     ...{ id, title, brand, language, format, idea, automation, example },
-    ...{ createdAt, updatedAt, archivedAt, trashedAt },
+    ...{ createdAt, archivedAt, trashedAt },
+    // Earlier versions left some without a date.
+    updatedAt: textForm(updatedAt),
     slideCount: slides.length,
     firstTitle: plainText(slides[0]?.title).slice(0, 150),
     content: draftContentState({ ...draft }),

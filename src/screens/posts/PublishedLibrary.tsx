@@ -16,6 +16,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { statusIcons } from '../../kit/status/StatusChip.tsx'
+import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -29,6 +30,9 @@ import {
 import { type HistoryGroup, publicationChannels } from '../../models/publishing/publication-history.ts'
 import { PublicationGroupRow } from './PublicationGroupRow.tsx'
 import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
+
+/** Years of posts would take seconds to draw at once. */
+const ROWS_AT_ONCE = 20
 
 type Filter = HistoryGroup | 'all'
 export type SentGroup = PublicationGroup<ListedPublication>
@@ -63,13 +67,18 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const [filter, setFilter] = useState<Filter>('all')
   const [search, setSearch] = useState('')
   const query = useSettledValue(search, 250)
+  const [drawnRows, setDrawnRows] = useState(ROWS_AT_ONCE)
   const trash = useLibraryTrash({ workspaceId, publications: history.publications, refresh: history.refresh })
-  const startAnew = useEffectEvent(trash.clear)
+  const startAnew = useEffectEvent(() => {
+    trash.clear()
+    setDrawnRows(ROWS_AT_ONCE)
+  })
   // Nobody removes what they no longer see.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another search shows other rows
   useEffect(() => startAnew(), [query])
 
-  const draftOf = ({ draftId }: { draftId?: string | null }) => drafts.find(({ id }) => id === draftId)
+  const draftsById = new Map(drafts.map((draft) => [draft.id, draft]))
+  const draftOf = ({ draftId }: { draftId?: string | null }) => draftsById.get(draftId ?? '')
   const titleOf = (publication: ListedPublication) => {
     const draft = draftOf(publication)
     return publication.tiktokTitle || publication.title || (draft && draftDisplayTitle({ ...draft })) || ''
@@ -96,6 +105,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const show = (nextView: typeof view, nextFilter: Filter) => {
     setView(nextView)
     setFilter(nextFilter)
+    setDrawnRows(ROWS_AT_ONCE)
     trash.clear()
   }
 
@@ -109,6 +119,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             label,
             groups: filter === 'all' ? shown.filter(({ latestState }) => latestState.group === id) : shown,
           }))
+  const total = shownSections.reduce((sum, { groups }) => sum + groups.length, 0)
   const isFiltered = search.trim() !== '' || filter !== 'all'
 
   return (
@@ -168,16 +179,16 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           <Skeleton />
         </div>
       )}
-      {shownSections.map(
-        ({ id, label, groups }) =>
-          groups.length > 0 && (
+      {firstRows(shownSections, drawnRows).map(
+        ({ id, label, groups, rows }) =>
+          rows.length > 0 && (
             <section key={id} className="sent-section" data-group={id}>
               <h2>
                 {id === 'review' && <Icon icon={statusIcons['needs-you']} size={18} />}
                 {t(label)} <span>{groups.length}</span>
               </h2>
               <ul>
-                {groups.map((group) => {
+                {rows.map((group) => {
                   const draft = draftOf(group.latest)
                   return (
                     <PublicationGroupRow
@@ -197,6 +208,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             </section>
           ),
       )}
+      {drawnRows < total && <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />}
       {shown.length === 0 && !history.loading && (
         <EmptyState
           title={
@@ -230,6 +242,28 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
       {trash.purging && <PurgeDialog trash={trash} />}
     </div>
   )
+}
+
+function firstRows<Section extends { groups: readonly SentGroup[] }>(
+  sections: readonly Section[],
+  count: number,
+): (Section & { rows: readonly SentGroup[] })[] {
+  let left = count
+  return sections.map((section) => {
+    const rows = section.groups.slice(0, left)
+    left -= rows.length
+    return { ...section, rows }
+  })
+}
+
+/** Stands below the last row that is drawn. */
+function ListEnd({ onNear }: { onNear: () => void }) {
+  const [element, near] = useNearViewport<HTMLDivElement>('900px')
+  const drawMore = useEffectEvent(onNear)
+  useEffect(() => {
+    if (near) drawMore()
+  }, [near])
+  return <div ref={element} />
 }
 
 type Trash = ReturnType<typeof useLibraryTrash>

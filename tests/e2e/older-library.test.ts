@@ -1,0 +1,41 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let data: string
+let service: RunningService
+
+/** As the first versions stored them: without a brand, a date, or slides that know how they look. */
+function fillAsLongAgo(): void {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  store.put('workspace', { id: 'main', name: 'Loma', brand: 'Loma', benefit: '', language: 'en' })
+  for (const theme of ['paper', 'blue', 'dark']) {
+    const slides = [{ title: `Five ${theme} habits`, body: 'One a day' }, { title: 'And then' }]
+    store.put('draft', { id: `old-${theme}`, title: `Five ${theme} habits`, slides, theme, language: 'en' })
+  }
+  store.close()
+}
+
+beforeAll(async () => {
+  data = await mkdtemp(join(tmpdir(), 'radarez-older-'))
+  fillAsLongAgo()
+  service = await startService({ data })
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+  await rm(data, { recursive: true, force: true })
+})
+
+test('a slideshow of the first versions is listed, opens, and takes edits', async () => {
+  const { page, complaints } = await openPage(`${service.url}/#library`)
+  await page.getByRole('button', { name: 'Five blue habits', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Heading' }).fill('Six blue habits')
+  const stored = async () => (await service.request('/api/drafts/old-blue')).body.slides[0].title
+  await expect.poll(stored, { timeout: 10_000 }).toBe('Six blue habits')
+  expect(complaints).toEqual([])
+})
