@@ -148,7 +148,7 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
   }
   storeFailedPublication(data, drafts[0]!)
   await captureDemoPosts(data, drafts[0]!.workspaceId)
-  await planDemoPosts({ data, root, post })
+  await planDemoPosts({ data, root, post, upload, design: onPhoto })
   storeResults(data, covers)
 }
 

@@ -4,12 +4,16 @@ import sharp from 'sharp'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { Publication } from '../../src/models/publishing/publication-types.ts'
+import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import { weekStart } from '../../src/screens/plan/week-model.ts'
 
 interface PlanTarget {
   data: string
   root: string
   post: <Reply>(path: string, workspace: string, body: object) => Promise<Reply>
+  /** Gives the address of a starter photo. */
+  upload: (photo: string, workspace: string) => Promise<string>
+  design: SlideDesign
 }
 
 const TITLES: [title: string, photo: string][] = [
@@ -27,7 +31,7 @@ const captionOf = (title: string) =>
   `${title}. Save this for the next quiet morning, and tell me which one you try first.`
 
 /** Fills a week: posts that wait for a time, planned ones, one that went out and one that missed its time. */
-export async function planDemoPosts({ data, root, post }: PlanTarget): Promise<void> {
+export async function planDemoPosts({ data, root, post, upload, design }: PlanTarget): Promise<void> {
   const week = { weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: Intl.DateTimeFormat().resolvedOptions().timeZone }
   await post('/api/schedule/rhythm', 'main', { channel: 'tiktok', times: ['09:00', '18:00'], ...week })
   await post('/api/schedule/rhythm', 'main', { channel: 'instagram', times: ['18:00'], ...week })
@@ -35,11 +39,19 @@ export async function planDemoPosts({ data, root, post }: PlanTarget): Promise<v
   const jobs: string[] = []
   for (const [index, [title, photo]] of TITLES.entries()) {
     const picture = await readFile(join(root, 'public/ui/starter', `${photo}.jpg`))
-    const slides = [
-      { title, body: '' },
-      { title: 'Try it tomorrow', body: '' },
-    ]
-    const draft = await post<{ id: string }>('/api/drafts', 'main', { title, brand: 'Loma Skin', slides })
+    const background = await upload(photo, 'main')
+    const slides = [title, 'Try it tomorrow'].map((text) => ({
+      title: text,
+      body: '',
+      image: background,
+      design,
+    }))
+    const draft = await post<{ id: string }>('/api/drafts', 'main', {
+      title,
+      brand: 'Loma Skin',
+      theme: 'photo',
+      slides,
+    })
     const image = async (tint: number) => {
       const bytes = await sharp(picture).resize(1080, 1920).modulate({ brightness: tint }).png().toBuffer()
       return `data:image/png;base64,${bytes.toString('base64')}`

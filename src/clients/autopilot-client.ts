@@ -1,4 +1,4 @@
-import { getFormattingLocale } from '../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
@@ -144,7 +144,6 @@ export function formatAutopilotSlot(slotAt: string): string {
     weekday: 'short',
     day: 'numeric',
     month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
+    ...CLOCK_TIME,
   })
 }

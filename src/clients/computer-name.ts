@@ -4,7 +4,7 @@ import { runsInDesktop, runsOnPhone } from './desktop-bridge.ts'
 const isMac = runsInDesktop() || runsOnPhone() || /mac/i.test(navigator.platform)
 
 const named =
-  /\b(your|this|the|a|deinem|deinen|dein|diesem|diesen|dem|den|der|am|im|vom|zum|beim) Mac(?=[\s.,:;?)“"’]|$)/gi
+  /\b(your|this|that|the|a|deinem|deinen|dein|diesem|diesen|dem|den|der|am|im|vom|zum|beim) Mac(?=[\s.,:;?)“"’]|$)/gi
 
 /** Says "your computer" where it is none. */
 export function nameComputer(text: string, locale: string): string {
@@ -12,5 +12,6 @@ export function nameComputer(text: string, locale: string): string {
   const isEnglish = locale === 'en'
   return text
     .replace(/\bMac[ -][Aa]pp\b/g, isEnglish ? 'desktop app' : 'Desktop-App')
+    .replace(/\bfor Mac\b/g, 'for your computer')
     .replace(named, isEnglish ? '$1 computer' : '$1 Computer')
 }

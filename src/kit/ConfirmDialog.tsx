@@ -1,8 +1,9 @@
 import './ConfirmDialog.css'
-import { CircleAlert, type IconNode } from 'lucide'
+import type { IconNode } from 'lucide'
 import type { JSX, ReactNode } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from './Button.tsx'
+import { FieldError } from './FieldError.tsx'
 import { Icon } from './Icon.tsx'
 import { Modal } from './Modal.tsx'
 
@@ -54,12 +55,7 @@ export function ConfirmDialog({
         {icon && <Icon icon={icon} size={20} />}
         <div>{children}</div>
       </div>
-      {error && (
-        <p className="field-error confirm-dialog-error" role="alert">
-          <Icon icon={CircleAlert} size={14} />
-          <span>{t(error)}</span>
-        </p>
-      )}
+      {error && <FieldError className="confirm-dialog-error">{t(error)}</FieldError>}
     </Modal>
   )
 }

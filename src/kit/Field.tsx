@@ -1,7 +1,6 @@
 import './Field.css'
-import { CircleAlert } from 'lucide'
 import { type JSX, type ReactNode, useId } from 'react'
-import { Icon } from './Icon.tsx'
+import { FieldError } from './FieldError.tsx'
 
 /** What every labelled field shares. Texts come translated. */
 export interface FieldTexts {
@@ -56,12 +55,7 @@ export function Field({
           {hint}
         </p>
       )}
-      {error && (
-        <p className="field-error" id={`${id}-error`} role="alert">
-          <Icon icon={CircleAlert} size={14} />
-          <span>{error}</span>
-        </p>
-      )}
+      {error && <FieldError id={`${id}-error`}>{error}</FieldError>}
     </div>
   )
 }

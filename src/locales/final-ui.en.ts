@@ -94,7 +94,7 @@ export default {
   'gestalten': 'style',
   'Szene': 'Scene',
   'Szenen': 'Scenes',
-  'Tempo': 'Pace',
+  'Tempo': 'Speed',
   'Andere Musik': 'Different music',
   'Musikstart': 'Music start',
   // messages on accounts, images, export and hand-off

@@ -77,6 +77,9 @@ export function getFormattingLocale(): 'de-DE' | 'en-US' {
   return currentLocale === 'de' ? 'de-DE' : 'en-US'
 }
 
+/** The time of day, written the same in both languages: 18:00. */
+export const CLOCK_TIME = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
+
 /** The text in the interface's language, with its `{name}` placeholders filled in. */
 export function t(german: string, values?: TextValues): string {
   return translate(currentLocale, german, values)

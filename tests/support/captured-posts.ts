@@ -72,13 +72,14 @@ export async function saveCapturedPosts(
     const id = idOf(now - (1 + (place % 60)) * dayMs, place)
     const handle = creators[place % creators.length]!
     const caption = captions[place % captions.length]!
+    const part = 1 + Math.floor(place / captions.length)
     const views = Math.round(2_400_000 / (1 + place) ** 0.7)
     const slides = 3 + (place % 10)
     const post = normalizePost(
       {
         url: `https://www.tiktok.com/@${handle}/photo/${id}`,
         type: 'photo',
-        caption: place < captions.length ? caption : caption.replace(' ', ` ${place} `),
+        caption: part === 1 ? caption : caption.replace(' #', `, part ${part} #`),
         views,
         likes: Math.round(views / 9),
         saves: Math.round(views / 14),

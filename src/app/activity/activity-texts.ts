@@ -1,5 +1,5 @@
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
-import { getFormattingLocale, type TextValues } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
 import { STATUS_META } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
@@ -47,7 +47,7 @@ function ageText(at: number, now: number, t: Translate): string {
   const minutes = Math.round((now - at) / 60_000)
   if (minutes <= 0) return t('gerade eben')
   if (minutes < 60) return t('vor {count} Min.', { count: minutes })
-  return new Intl.DateTimeFormat(getFormattingLocale(), { hour: '2-digit', minute: '2-digit' }).format(at)
+  return new Intl.DateTimeFormat(getFormattingLocale(), { ...CLOCK_TIME }).format(at)
 }
 
 export function openingLabel(

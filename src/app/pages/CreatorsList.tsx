@@ -82,9 +82,9 @@ function CreatorRow({ account, rating, onOpen }: CreatorRowProps) {
   const share = countOf(account.slideshowShare)
   const facts = [
     textForm(account.niche) || t('Ohne Nische'),
-    `${compactNumber(countOf(account.followers))} ${t('Follower')}`,
+    t('{count} Follower', { count: compactNumber(countOf(account.followers)) }),
     share !== null && t('{v0} % Slideshows', { v0: share }),
-    `${compactNumber(countOf(account.views))} ${t('Aufrufe')}`,
+    t('{count} Aufrufe', { count: compactNumber(countOf(account.views)) }),
   ]
   const { label, tone } = VERDICTS[rating.status]
   return (

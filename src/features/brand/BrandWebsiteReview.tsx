@@ -14,6 +14,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
@@ -167,11 +168,7 @@ export function BrandWebsiteReview({
             {t(notice)}
           </p>
         ))}
-        {error && (
-          <p className="field-error" role="alert">
-            {t(error)}
-          </p>
-        )}
+        {error && <FieldError>{t(error)}</FieldError>}
       </div>
     </Modal>
   )

@@ -5,6 +5,7 @@ import { createPortal } from 'react-dom'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { focusQuietly } from '../../kit/floating/focus.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -284,11 +285,7 @@ export function AccountSetupGuide({
         </div>
       )}
       {content[step]()}
-      {error && (
-        <p className="field-error account-guide-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError className="account-guide-error">{t(error)}</FieldError>}
     </aside>,
     document.body,
   )

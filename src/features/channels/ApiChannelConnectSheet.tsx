@@ -14,6 +14,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { Select } from '../../kit/Select.tsx'
@@ -212,11 +213,7 @@ export function ApiChannelConnectSheet({
           </section>
         )}
         {isDone && channel === 'pinterest' && <BoardChoice info={info} onChosen={onConnected} />}
-        {error && (
-          <p className="field-error" role="alert">
-            {t(error)}
-          </p>
-        )}
+        {error && <FieldError>{t(error)}</FieldError>}
         <p className="field-hint">{t(texts.note)}</p>
       </div>
     </Modal>

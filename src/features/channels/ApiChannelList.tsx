@@ -8,6 +8,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { getFormattingLocale, type TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -105,11 +106,7 @@ export function ApiChannelList({ active }: { active: boolean }): JSX.Element | n
           onConnected={() => void load()}
         />
       ))}
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
       {leaving && (
         <Disconnect
           channel={leaving}

@@ -19,6 +19,7 @@ import {
   youtubeAccountReady,
 } from '../../clients/youtube-accounts-client.ts'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { ApiChannelList } from './ApiChannelList.tsx'
@@ -254,11 +255,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           }}
         />
       </section>
-      {(error || readError) && (
-        <p className="field-error" role="alert">
-          {t(error || readError)}
-        </p>
-      )}
+      {(error || readError) && <FieldError>{t(error || readError)}</FieldError>}
       {!compact && <ApiChannelList active={active} />}
       {compact && (
         <footer className="channels-foot">

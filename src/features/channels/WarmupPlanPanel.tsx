@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
@@ -111,11 +112,7 @@ export function WarmupPlanPanel({
       onChange={setTyped}
     />
   )
-  const failure = error && (
-    <p className="field-error" role="alert">
-      {t(error)}
-    </p>
-  )
+  const failure = error && <FieldError>{t(error)}</FieldError>
   const rules = (
     <div className="account-guide-foot">
       <p>

@@ -9,6 +9,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
@@ -183,11 +184,7 @@ export function WorkspaceAccountsPanel({
         onCreateTikTok={hasGuide ? () => setGuide({ mode: 'create' }) : undefined}
         onWarmup={hasGuide ? ({ id }) => setGuide({ mode: 'warmup', profileId: id }) : undefined}
       />
-      {shownError && (
-        <p className="field-error" role="alert">
-          {t(shownError)}
-        </p>
-      )}
+      {shownError && <FieldError className="account-error">{t(shownError)}</FieldError>}
       {removal && (
         <RemovalDialog
           profile={removal}

@@ -1,5 +1,5 @@
 import './YouTubeChannelConnection.css'
-import { Play } from 'lucide'
+import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -355,7 +355,10 @@ function Connection({
       )}
       {error && (
         <div className="youtube-error" role="alert">
-          <span className="field-error">{t(error)}</span>
+          <span className="field-error">
+            <Icon icon={CircleAlert} size={14} />
+            {t(error)}
+          </span>
           {flow?.status === 'error' && (
             <Button
               size="compact"

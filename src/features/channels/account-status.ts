@@ -1,4 +1,4 @@
-import { getFormattingLocale, t } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale, t } from '../../locales/translate.ts'
 import type { AccountCheck, AccountProfile } from '../../models/bridge/account-types.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { makeStatus } from '../../models/status/status.ts'
@@ -20,8 +20,7 @@ export function lastCheckedLabel(time: string | null | undefined): string {
   const format = new Intl.DateTimeFormat(getFormattingLocale(), {
     day: 'numeric',
     month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
+    ...CLOCK_TIME,
   })
   return t('Zuletzt geprüft: {v0}', { v0: format.format(checkedAt) })
 }

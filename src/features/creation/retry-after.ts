@@ -1,4 +1,4 @@
-import type { TextValues } from '../../locales/translate.ts'
+import { CLOCK_TIME, type TextValues } from '../../locales/translate.ts'
 
 interface WaitOptions {
   now: number
@@ -11,7 +11,7 @@ interface WaitOptions {
 export function retryAfterLabel(retryAfter: string | undefined, { now, locale, t }: WaitOptions): string {
   const at = new Date(retryAfter ?? '')
   if (Number.isNaN(at.getTime()) || at.getTime() <= now) return ''
-  const time = at.toLocaleTimeString(locale, { hour: '2-digit', minute: '2-digit' })
+  const time = at.toLocaleTimeString(locale, { ...CLOCK_TIME })
   if (at.toDateString() === new Date(now).toDateString()) return t('Wieder möglich ab {time}', { time })
   const day = at.toLocaleDateString(locale, { weekday: 'long' })
   return t('Wieder möglich {day} ab {time}', { day, time })

@@ -85,7 +85,7 @@ export const titleOfPublication = ({ tiktokTitle, title }: ListedPublication): s
   tiktokTitle || title || ''
 
 const formatTime = (time: string, style: Intl.DateTimeFormatOptions) =>
-  new Intl.DateTimeFormat(getFormattingLocale(), style).format(new Date(time))
+  new Intl.DateTimeFormat(getFormattingLocale(), { ...style, hourCycle: 'h23' }).format(new Date(time))
 
 function Head({
   job,

@@ -1,5 +1,5 @@
 import './PublicationResultDialog.css'
-import { ChevronLeft } from 'lucide'
+import { ArrowLeft } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -105,7 +105,7 @@ export default function PublicationResultDialog({
   return (
     <div className="result-page">
       <nav aria-label={t('Pfad')}>
-        <Button look="plain" icon={ChevronLeft} onClick={onClose}>
+        <Button look="plain" icon={ArrowLeft} onClick={onClose}>
           {t('Beiträge')}
         </Button>
       </nav>

@@ -1,5 +1,5 @@
 import { republishChannels } from '../../clients/publication-recovery.ts'
-import { getFormattingLocale, t } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale, t } from '../../locales/translate.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
@@ -38,8 +38,7 @@ export function plannedFor({ status, scheduledAt }: ListedPublication): string {
     weekday: 'short',
     day: 'numeric',
     month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
+    ...CLOCK_TIME,
   })
   return t('Für {when}', { when })
 }

@@ -6,7 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
-import { getFormattingLocale } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
@@ -184,15 +184,14 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
       weekday: 'short',
       day: 'numeric',
       month: 'short',
-      hour: '2-digit',
-      minute: '2-digit',
+      ...CLOCK_TIME,
     })
     return (
       <div>
         <p>
           {shown.scheduleMode === 'auto-at-slot'
             ? t('Geht automatisch raus: {when}', { when })
-            : `${t('Termin:')} ${slot.toLocaleString(getFormattingLocale())} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
+            : `${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
         </p>
         <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
           {t('Termin aufheben')}

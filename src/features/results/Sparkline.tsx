@@ -40,7 +40,7 @@ export function Sparkline({
       <circle cx={last.x} cy={last.y} r={3} fill="var(--accent)" stroke="var(--text)" strokeWidth={2} />
       {points.map(({ at, seen, x, y }) => (
         <circle key={at} cx={x} cy={y} r={7} fill="transparent">
-          <title>{`${formatShortDate(at)}: ${formatCompact(seen)} ${t('Aufrufe')}`}</title>
+          <title>{`${formatShortDate(at)}: ${t('{count} Aufrufe', { count: formatCompact(seen) })}`}</title>
         </circle>
       ))}
     </svg>

@@ -1,4 +1,4 @@
-import { getFormattingLocale } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import { compactCount, formatOutlier } from '../../models/discover/outlier-score.ts'
 import { withAccountScores } from '../../models/results/account-scores.ts'
@@ -98,7 +98,7 @@ export function formatPercent(value: number | null | undefined, digits = 1): str
 const DATE_FORMS = {
   day: { day: 'numeric', month: 'short' },
   year: { day: 'numeric', month: 'short', year: 'numeric' },
-  time: { day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' },
+  time: { day: 'numeric', month: 'short', ...CLOCK_TIME },
 } as const
 
 function formatTime(value: string | null | undefined, form: keyof typeof DATE_FORMS): string {
@@ -118,15 +118,18 @@ export function formatDateTime(iso: string | null | undefined): string {
   return formatTime(iso, 'time')
 }
 
-/** "4 min. ago"; beyond a month the date. */
+/** "4 min ago"; beyond a month the date. */
 export function formatRelativeTime(iso: string | null | undefined, nowMs = Date.now()): string {
   const seconds = Math.round((Date.parse(iso ?? '') - nowMs) / 1000)
   if (Number.isNaN(seconds)) return ''
   const distance = Math.abs(seconds)
   if (distance >= 2_592_000) return formatShortDate(iso, nowMs)
   const format = new Intl.RelativeTimeFormat(getFormattingLocale(), { numeric: 'auto', style: 'short' })
-  if (distance < 60) return format.format(0, 'second')
-  if (distance < 3600) return format.format(Math.round(seconds / 60), 'minute')
-  if (distance < 86_400) return format.format(Math.round(seconds / 3600), 'hour')
-  return format.format(Math.round(seconds / 86_400), 'day')
+  // English abbreviates with a full stop here, and without one everywhere else.
+  const say = (value: number, unit: Intl.RelativeTimeFormatUnit) =>
+    format.format(value, unit).replace('. ago', ' ago')
+  if (distance < 60) return say(0, 'second')
+  if (distance < 3600) return say(Math.round(seconds / 60), 'minute')
+  if (distance < 86_400) return say(Math.round(seconds / 3600), 'hour')
+  return say(Math.round(seconds / 86_400), 'day')
 }

@@ -14,5 +14,9 @@ export function compactNumber(value: number | null | undefined): string {
 export function formatShortDateTime(value: string | number | Date | null | undefined): string {
   const date = value ? new Date(value) : null
   if (!date || Number.isNaN(date.getTime())) return MISSING
-  return date.toLocaleString(getFormattingLocale(), { dateStyle: 'short', timeStyle: 'short' })
+  return date.toLocaleString(getFormattingLocale(), {
+    dateStyle: 'short',
+    timeStyle: 'short',
+    hourCycle: 'h23',
+  })
 }

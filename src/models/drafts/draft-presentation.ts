@@ -26,7 +26,11 @@ export function draftDisplayTitle(draft: JsonRecord): string {
 export function displayDate(value: unknown): string {
   const date = readDate(value)
   if (!date) return t('Datum nicht erfasst')
-  return date.toLocaleString(getFormattingLocale(), { dateStyle: 'short', timeStyle: 'short' })
+  return date.toLocaleString(getFormattingLocale(), {
+    dateStyle: 'short',
+    timeStyle: 'short',
+    hourCycle: 'h23',
+  })
 }
 
 export function displayRelativeDate(value: unknown, now: Date = new Date()): string {

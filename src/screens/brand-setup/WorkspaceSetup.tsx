@@ -9,6 +9,7 @@ import { YouTubeChannelConnection } from '../../features/channels/YouTubeChannel
 import type { WorkspaceSetupProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -218,11 +219,7 @@ function ChannelsStep({
           onChange={(channelId) => void choose('youtube', channelId)}
         />
       </div>
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
     </Modal>
   )
 }

@@ -8,7 +8,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
-import { TextField } from '../../kit/TextField.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
 import { topicQueries } from '../../models/research/query-plans.ts'
 import { QuickStartRow } from './controls/QuickStartRow.tsx'
 import { SearchTabsRow } from './controls/SearchTabsRow.tsx'
@@ -153,10 +153,8 @@ function Creators(props: DiscoverViewProps & { page: DiscoverPage }): JSX.Elemen
         sub={t('Konten, die bei deinen Themen auftauchen – nach Treffern sortiert.')}
         actions={<PageMenu {...props} />}
       />
-      <TextField
+      <SearchField
         label={t('Creator durchsuchen')}
-        labelHidden
-        type="search"
         className="creator-search"
         placeholder={t('Name oder Thema suchen …')}
         value={props.query}

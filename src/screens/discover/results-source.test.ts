@@ -21,8 +21,8 @@ test('the page knows whether its posts are fresh', () => {
 test('a day begins at midnight, not a day ago', () => {
   const at = (text: string) => new Date(text).getTime()
   const label = (text: string) => searchDateLabel(at(text), { now: at('2026-03-02T00:01'), locale: 'en-US' })
-  expect(label('2026-03-01T23:59')).toMatch(/^gestern, 11:59/)
-  expect(label('2026-03-02T00:00')).toMatch(/^heute, 12:00/)
+  expect(label('2026-03-01T23:59')).toMatch(/^gestern, 23:59/)
+  expect(label('2026-03-02T00:00')).toMatch(/^heute, 00:00/)
   expect([label('2026-02-28T12:00'), label('2026-03-03T12:00'), label('2025-03-03T12:00')]).toEqual([
     'Feb 28',
     'Mar 3',

@@ -1,4 +1,4 @@
-import { type TextValues, t as translate } from '../../locales/translate.ts'
+import { CLOCK_TIME, type TextValues, t as translate } from '../../locales/translate.ts'
 import type { DiscoverScope } from './view-state.ts'
 
 /** Where the shown posts come from. */
@@ -57,7 +57,7 @@ export function searchDateLabel(
   })
   if (absolute) return day
   const days = Math.round((midnight(now) - midnight(time)) / 86_400_000)
-  const clock = date.toLocaleTimeString(locale, { hour: '2-digit', minute: '2-digit' })
+  const clock = date.toLocaleTimeString(locale, { ...CLOCK_TIME })
   if (days === 0) return t('heute, {time}', { time: clock })
   return days === 1 ? t('gestern, {time}', { time: clock }) : day
 }

@@ -1,4 +1,3 @@
-import '../../kit/Field.css'
 import './HelpCenter.css'
 import {
   ArrowLeft,
@@ -11,7 +10,6 @@ import {
   ImageOff,
   LifeBuoy,
   MessageCircle,
-  Search,
   Send,
   Share2,
   Sparkles,
@@ -24,6 +22,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { HELP_EVENT, helpGuideFromHash, helpHash, openHelpGuide } from '../../kit/help-tips.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
 import { guideById, HELP_GROUPS, HELP_GUIDES, type HelpGuide, searchGuides } from './guides.ts'
 
 const GUIDE_ICONS: Readonly<Record<string, IconNode>> = {
@@ -74,17 +73,13 @@ function GuideList({ query, onQuery }: { query: string; onQuery: (query: string)
           'Kurze Anleitungen für die wichtigsten Abläufe – mit genau den Namen, die du in der App siehst.',
         )}
         actions={
-          <label className="help-search">
-            <Icon icon={Search} />
-            <span className="visually-hidden">{t('Anleitungen durchsuchen')}</span>
-            <input
-              type="search"
-              className="field-input"
-              placeholder={t('Suchen, z. B. Limit, Autopilot, Instagram')}
-              value={query}
-              onChange={(event) => onQuery(event.target.value)}
-            />
-          </label>
+          <SearchField
+            className="help-search"
+            label={t('Anleitungen durchsuchen')}
+            placeholder={t('Suchen, z. B. Limit, Autopilot, Instagram')}
+            value={query}
+            onChange={onQuery}
+          />
         }
       />
       {found.length === 0 && (

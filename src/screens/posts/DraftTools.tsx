@@ -1,6 +1,6 @@
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
 import { Select } from '../../kit/Select.tsx'
-import { TextField } from '../../kit/TextField.tsx'
 import type { DraftWish } from './list-drafts.ts'
 
 /** Search, filter and order for a list of drafts. */
@@ -8,11 +8,9 @@ export function DraftTools({ wish, onChange }: { wish: DraftWish; onChange: (wis
   const { t } = useLocale()
   return (
     <div className="hub-filters">
-      <TextField
-        type="search"
+      <SearchField
         className="hub-search"
         label={t('Beiträge durchsuchen')}
-        labelHidden
         placeholder={t('Beiträge suchen')}
         value={wish.search}
         onChange={(search) => onChange({ ...wish, search })}

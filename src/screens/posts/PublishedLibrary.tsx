@@ -1,5 +1,5 @@
 import './PublishedLibrary.css'
-import { RotateCw, Search, Trash2 } from 'lucide'
+import { RotateCw, Trash2 } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
@@ -14,6 +14,7 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { SearchField } from '../../kit/SearchField.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { statusIcons } from '../../kit/status/StatusChip.tsx'
 import { useNearViewport } from '../../kit/use-near-viewport.ts'
@@ -146,16 +147,13 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             <Icon icon={Trash2} size={14} /> {t('Papierkorb')} <span>{trashed.length}</span>
           </button>
         </div>
-        <label className="sent-search">
-          <Icon icon={Search} size={16} />
-          <input
-            type="search"
-            value={search}
-            placeholder={t('Titel oder Kanal suchen …')}
-            aria-label={t('Veröffentlichungen durchsuchen')}
-            onChange={(event) => setSearch(event.target.value)}
-          />
-        </label>
+        <SearchField
+          className="sent-search"
+          label={t('Veröffentlichungen durchsuchen')}
+          placeholder={t('Titel oder Kanal suchen …')}
+          value={search}
+          onChange={setSearch}
+        />
         <IconButton
           icon={RotateCw}
           edge

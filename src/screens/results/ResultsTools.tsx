@@ -1,4 +1,4 @@
-import { ChevronDown, Download, ListFilter, Settings2 } from 'lucide'
+import { ChevronDown, Download, Settings2, SlidersHorizontal } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -94,7 +94,7 @@ export function ResultsTools({
           },
         ]}
       >
-        <Icon icon={ListFilter} size={16} />
+        <Icon icon={SlidersHorizontal} size={16} />
         {t('Filter')} {active > 0 && <span className="results-filter-count">{active}</span>}
         <Icon icon={ChevronDown} size={14} />
       </MenuButton>

@@ -188,7 +188,7 @@ function pointLabel(point: ChartPoint, nowMs: number, t: Translate): string {
   const facts = [
     formatShortDate(post.publishedAt, nowMs),
     PLATFORM_NAMES[post.channel],
-    `${formatNumber(views)} ${t('Aufrufe')}`,
+    t('{count} Aufrufe', { count: formatNumber(views) }),
     timesText(point, t),
   ]
   return facts.filter(Boolean).join(' · ')
@@ -217,9 +217,7 @@ function PointTip({
       data-below={y < 84 || undefined}
       style={{ left: Math.min(Math.max(x, TIP_HALF), Math.max(TIP_HALF, width - TIP_HALF)), top: y }}
     >
-      <strong>
-        {formatNumber(views)} {t('Aufrufe')}
-      </strong>
+      <strong>{t('{count} Aufrufe', { count: formatNumber(views) })}</strong>
       <span>{facts.filter(Boolean).join(' · ')}</span>
       {title && <span className="views-tip-title">{title}</span>}
     </div>

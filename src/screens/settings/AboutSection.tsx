@@ -4,6 +4,7 @@ import { type JSX, type ReactNode, useEffect, useState } from 'react'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { recordOf } from '../../models/core/json.ts'
@@ -135,11 +136,7 @@ function AppInfoSettings({
       <LegalLink page="privacy">{t('Datenschutz')}</LegalLink>
       <LegalLink page="terms">{t('Nutzungsbedingungen')}</LegalLink>
       <OpenSourceNotices />
-      {shownError && (
-        <p className="field-error" role="alert">
-          {t(shownError)}
-        </p>
-      )}
+      {shownError && <FieldError>{t(shownError)}</FieldError>}
     </section>
   )
 }

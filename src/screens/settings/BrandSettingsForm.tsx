@@ -10,6 +10,7 @@ import type { BrandFacts, SettingsPageProps } from '../../features/frame/screen-
 import { ContentLanguageSetting } from '../../features/language/ContentLanguageSetting.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -153,11 +154,7 @@ export function BrandSettingsForm({
           'Die Vorlagensuche folgt deinem Suchbegriff. Deine Marke prägt alles, was du erstellst und anpasst.',
         )}
       </p>
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
       <div className="settings-actions">
         {saved && !isChanged && (
           <p className="settings-saved" role="status">

@@ -6,6 +6,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { localeFetch } from '../../clients/locale-fetch.ts'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
@@ -161,11 +162,7 @@ function PhoneAccessControls(): JSX.Element {
           </div>
         </>
       )}
-      {shownError && (
-        <p className="field-error" role="alert">
-          {t(shownError)}
-        </p>
-      )}
+      {shownError && <FieldError>{t(shownError)}</FieldError>}
     </>
   )
 }

@@ -10,6 +10,7 @@ import { ChannelsHub } from '../../features/channels/ChannelsHub.tsx'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -213,13 +214,7 @@ export default function SetupWizard({
           {step.id === 'ai' && <SetupAiStep />}
           {step.id === 'channels' && <ChannelsHub compact />}
           {error && (
-            <p
-              ref={(line) => line?.scrollIntoView({ block: 'nearest' })}
-              className="field-error"
-              role="alert"
-            >
-              {t(error)}
-            </p>
+            <FieldError ref={(line) => line?.scrollIntoView({ block: 'nearest' })}>{t(error)}</FieldError>
           )}
         </div>
       ) : (

@@ -8,7 +8,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Popover } from '../../../kit/floating/Popover.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
-import { getFormattingLocale } from '../../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale } from '../../../locales/translate.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
 import { setupErrorMessage } from '../../channels/account-setup.ts'
@@ -92,8 +92,7 @@ export function LinkPostAction({
       ? new Date(createdAt).toLocaleString(getFormattingLocale(), {
           day: 'numeric',
           month: 'short',
-          hour: '2-digit',
-          minute: '2-digit',
+          ...CLOCK_TIME,
         })
       : t('Beitrag {id}', { id: id.slice(-6) })
 

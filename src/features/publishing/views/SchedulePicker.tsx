@@ -6,7 +6,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
-import { getFormattingLocale } from '../../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale } from '../../../locales/translate.ts'
 
 const MINUTE_MS = 60_000
 
@@ -77,8 +77,7 @@ export function SchedulePicker({
     weekday: 'long',
     day: 'numeric',
     month: 'short',
-    hour: '2-digit',
-    minute: '2-digit',
+    ...CLOCK_TIME,
   })
   return (
     <div className="publish-schedule" role="group" aria-label={t('Planen')}>

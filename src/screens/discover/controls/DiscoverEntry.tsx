@@ -1,6 +1,7 @@
 import './DiscoverEntry.css'
 import { type JSX, type ReactNode, useId } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { EmptyState } from '../../../kit/EmptyState.tsx'
 import { SlideStack } from '../../../kit/SlideStack.tsx'
 
 const DISCOVER_STEPS = [
@@ -15,35 +16,31 @@ export function DiscoverEntry({
   text,
   action,
   steps = true,
-  children,
 }: {
   title: string
   text?: string
   action?: ReactNode
   /** How Discover works. */
   steps?: boolean
-  children?: ReactNode
 }): JSX.Element {
   const { t } = useLocale()
   const id = useId()
+  if (!steps) return <EmptyState title={title} text={text} action={action} />
   return (
     <section className="discover-entry" aria-labelledby={id}>
       <SlideStack />
       <h2 id={id}>{title}</h2>
       {text && <p>{text}</p>}
       {action && <div className="discover-entry-actions">{action}</div>}
-      {children}
-      {steps && (
-        <ol aria-label={t('So funktioniert Entdecken')}>
-          {DISCOVER_STEPS.map((step, index) => (
-            <li key={step.title}>
-              <span aria-hidden="true">{index + 1}</span>
-              <strong>{t(step.title)}</strong>
-              <p>{t(step.text)}</p>
-            </li>
-          ))}
-        </ol>
-      )}
+      <ol aria-label={t('So funktioniert Entdecken')}>
+        {DISCOVER_STEPS.map((step, index) => (
+          <li key={step.title}>
+            <span aria-hidden="true">{index + 1}</span>
+            <strong>{t(step.title)}</strong>
+            <p>{t(step.text)}</p>
+          </li>
+        ))}
+      </ol>
     </section>
   )
 }

@@ -2,6 +2,7 @@ import { type JSX, useRef, useState } from 'react'
 import { type ProviderCatalog, refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { Fold } from '../../../kit/Fold.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
 import { Select } from '../../../kit/Select.tsx'
@@ -123,11 +124,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
       <p className="settings-note">
         {t(SPEED_CHOICES[speed].text)} <span role="status">{notice && t(notice)}</span>
       </p>
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
       <Fold
         title={t('Modelle selbst wählen')}
         meta={t(hasOverrides ? 'Eigene Auswahl aktiv' : 'Optional')}

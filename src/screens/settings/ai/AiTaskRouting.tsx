@@ -5,6 +5,7 @@ import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { type AiProvider, providersOf } from '../../../features/ai/provider-keys.ts'
 import { Button } from '../../../kit/Button.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Select } from '../../../kit/Select.tsx'
@@ -134,11 +135,7 @@ export function AiTaskRouting({
           </div>
         )
       })}
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
       {!readOnly && (
         <div className="settings-actions">
           {notice && (

@@ -1,6 +1,7 @@
 import { type JSX, useEffect, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
 
@@ -59,11 +60,7 @@ export function OnDeviceSetting(): JSX.Element {
           onChange={(enabled) => void change(enabled)}
         />
       </div>
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
     </section>
   )
 }

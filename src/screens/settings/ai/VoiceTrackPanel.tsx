@@ -4,6 +4,7 @@ import { useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -95,11 +96,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
           </Button>
         </form>
       )}
-      {error && (
-        <p className="field-error" role="alert">
-          {t(error)}
-        </p>
-      )}
+      {error && <FieldError>{t(error)}</FieldError>}
       {track && (
         <div className="voice-track" role="status">
           {t('Sprachspur erstellt.')}
