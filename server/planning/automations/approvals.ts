@@ -104,7 +104,9 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const { history, topics } = automation
     const own = runs.ofAutomation(automation.id).toSorted(bySlot).reverse()
     const schedule = records.scheduleOf(automation)
-    const next = automation.status === 'active' ? nextSlot(schedule, now()) : null
+    const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
+    const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
+    const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     const reported = own
       .filter(({ autopilot }) => autopilot)
       .reduce<AutomationRun | null>(

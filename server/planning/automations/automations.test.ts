@@ -124,6 +124,8 @@ test('every slot of a day gets one draft, each about something else', async () =
     ['ready', 'Kaffee kochen'],
     ['ready', 'Früh aufstehen'],
   ])
+  const { automations } = (await ask('GET', '')).body
+  expect(automations).toMatchObject([{ nextRunAt: '2026-03-03T08:00:00.000Z', nextTopic: 'Besser schlafen' }])
   const { approvals } = (await ask('GET', '/approvals')).body as { approvals: JsonRecord[] }
   expect(approvals).toMatchObject([{ title: 'Über Kaffee kochen', delivery: 'approval' }, {}])
   store.put('publication', { id: 'p', draftId: approvals[0]?.draftId, workspaceId: 'main', status: 'ready' })
