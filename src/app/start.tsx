@@ -3,6 +3,7 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { LocaleProvider } from '../clients/LocaleProvider.tsx'
+import { keepFocusInPlace } from '../kit/floating/lost-focus.ts'
 import { ContextMenuHost } from '../kit/menus.tsx'
 import { ToastHost } from '../kit/toasts.tsx'
 import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
@@ -18,6 +19,7 @@ import { StartScreen } from './StartScreen.tsx'
 export async function start(texts: Promise<unknown>): Promise<void> {
   document.documentElement.classList.add('ds3-dark', 'ds3-app')
   installAutoBusy()
+  keepFocusInPlace()
   const firstPage = loadPage(startPage(LEGACY_WORKSPACE_ID))
   const isDesktop = desktopBridge() !== undefined
   if (isDesktop) prefetchWorkspaces()

@@ -13,8 +13,9 @@ import { createPortal } from 'react-dom'
 import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
+import { trapTab } from '../kit/floating/focus.ts'
 import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
-import { prefersReducedMotion } from '../kit/floating/media-queries.ts'
+import { prefersReducedMotion, usePhoneLayout } from '../kit/floating/media-queries.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
@@ -104,6 +105,8 @@ function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Elemen
   const { t } = useLocale()
   const top = useTopEdge(slot)
   const field = useRef<HTMLTextAreaElement>(null)
+  // On phones it lies over a shade: what is behind can't be reached.
+  const isModal = usePhoneLayout()
   useEscape(onClose, chat.busy === null)
   const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
   return (
@@ -119,7 +122,9 @@ function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Elemen
         className={slot ? 'assistant' : 'assistant is-floating'}
         style={{ '--assistant-top': `${top}px` } as React.CSSProperties}
         role="dialog"
+        aria-modal={isModal || undefined}
         aria-label={t('Assistent')}
+        onKeyDown={(event) => isModal && trapTab(event.nativeEvent, event.currentTarget)}
       >
         <header className="assistant-head">
           <Mascot mood={chat.busy ?? chat.mood} size={34} />

@@ -3,6 +3,7 @@ import type { IconNode } from 'lucide'
 import type { ComponentProps, JSX, MouseEvent, ReactNode } from 'react'
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
+import { useDisabled } from './use-disabled.ts'
 
 export type ButtonLook = 'primary' | 'neutral' | 'plain' | 'danger' | 'danger-filled'
 export type ButtonSize = 'compact' | 'standard' | 'main'
@@ -27,9 +28,9 @@ export function Button({
   busy = false,
   className,
   children,
-  onClick,
   ...rest
 }: ButtonProps): JSX.Element {
+  const state = useDisabled(rest)
   const iconSize = size === 'compact' ? 14 : 16
   const classes = ['button', `button-${look}`, size !== 'standard' && `button-${size}`, className]
   // A busy button stays focusable, so a keyboard user does not lose their place; it only stops reacting.
@@ -39,10 +40,11 @@ export function Button({
     <button
       type="button"
       {...rest}
+      {...state}
       className={classes.filter(Boolean).join(' ')}
       aria-busy={busy || undefined}
-      aria-disabled={busy || rest['aria-disabled']}
-      onClick={busy ? ignore : onClick}
+      aria-disabled={busy || state['aria-disabled']}
+      onClick={busy ? ignore : state.onClick}
     >
       {icon && (
         <span className="button-icon">

@@ -5,6 +5,7 @@ import type { Side } from './floating/place-anchored.ts'
 import { Icon } from './Icon.tsx'
 import { Spinner } from './Spinner.tsx'
 import { Tooltip } from './Tooltip.tsx'
+import { useDisabled } from './use-disabled.ts'
 
 export type IconButtonProps = Omit<ComponentProps<'button'>, 'children' | 'aria-label'> & {
   icon: IconNode
@@ -36,6 +37,7 @@ export function IconButton({
   className,
   ...rest
 }: IconButtonProps): JSX.Element {
+  const state = useDisabled(rest)
   const classes = [
     'icon-button',
     size === 'compact' && 'icon-button-compact',
@@ -48,6 +50,7 @@ export function IconButton({
       <button
         type="button"
         {...rest}
+        {...state}
         className={classes.filter(Boolean).join(' ')}
         aria-label={label}
         aria-busy={busy || undefined}

@@ -3,6 +3,7 @@ import { type ReactNode, Suspense, useEffect, useRef, useState } from 'react'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useGuideOpen } from '../../features/channels/guide-place.ts'
+import { isFocusFree } from '../../kit/floating/lost-focus.ts'
 import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -80,7 +81,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
     const isChange = lastView !== '' && lastView !== view
     lastView = view
     // What had the focus went with the last page or brand: by keyboard, one goes on in the new one.
-    if (isChange && document.activeElement === document.body) main.current?.focus({ preventScroll: true })
+    if (isChange && isFocusFree()) main.current?.focus({ preventScroll: true })
   }, [view])
 
   const current = page === 'published-library' ? 'library' : page

@@ -6,6 +6,7 @@ import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { isFocusFree } from '../../kit/floating/lost-focus.ts'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
@@ -89,7 +90,7 @@ export default function PlanView({
   /** Someone who works by keyboard goes on where the post went. */
   const follow = (jobId: string | undefined) => {
     requestAnimationFrame(() => {
-      if (jobId && document.activeElement === document.body) focusOn(`[data-job="${jobId}"] .plan-title`)
+      if (jobId && isFocusFree()) focusOn(`[data-job="${jobId}"] .plan-title`)
     })
   }
   async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {

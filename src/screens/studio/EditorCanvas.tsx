@@ -38,7 +38,7 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
   const drop = useCanvasDrop(stage)
   const { cropDraft } = state
   return (
-    <div ref={area} className="editor-canvas" {...drop.handlers}>
+    <div ref={area} className="editor-canvas" data-edited="" {...drop.handlers}>
       {props.languageNotice}
       <SelectionToolbar area={area} />
       <ApplyToAllChip />

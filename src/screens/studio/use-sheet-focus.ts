@@ -8,7 +8,7 @@ export function useSheetFocus(sheet: RefObject<HTMLElement | null>, isOpen: bool
     const root = sheet.current
     if (!isOpen || !root || !matchMedia(PHONE_EDITOR).matches) return
     const before = document.activeElement
-    const isOnSlide = before?.closest(CANVAS_AREA)
+    const isOnSlide = before?.closest(CANVAS_AREA) && !before.closest('[role="toolbar"]')
     if (!isOnSlide) root.focus({ preventScroll: true })
     return () => {
       const now = document.activeElement

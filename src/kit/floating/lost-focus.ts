@@ -1,0 +1,58 @@
+import { canTakeFocus, focusableIn, focusQuietly } from './focus.ts'
+
+// A control that goes while it is in use takes the focus with it: a deleted row, a button that has done its work.
+// Whoever goes by keyboard then goes on beside it, instead of at the start of the page.
+
+/** Screens that know a better place have put the focus there by then. */
+const SETTLED_AFTER_MS = 120
+/** Nothing outside of them is nearer than they are themselves. */
+const BOUNDS = 'main, [role="dialog"], body'
+
+let goesByKeyboard = false
+/** Where the focus was put, until the user moves it on. */
+let standIn: Element | undefined
+
+/** Once per page. */
+export function keepFocusInPlace(): void {
+  window.addEventListener('keydown', () => (goesByKeyboard = true), true)
+  window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
+    const places = placesAround(target)
+    setTimeout(() => {
+      if (document.activeElement !== document.body || canTakeFocus(target)) return
+      standIn = firstOpen(places)
+      focusQuietly(standIn ?? null)
+    }, SETTLED_AFTER_MS)
+  })
+}
+
+/** Whether a screen may lead the focus on: it is nowhere, or only where it was put for want of a better place. */
+export function isFocusFree(): boolean {
+  const { activeElement } = document
+  return activeElement === document.body || (activeElement !== null && activeElement === standIn)
+}
+
+/** What stands around an element that is about to go, the nearest first. */
+function placesAround(element: Element): Element[] {
+  // Where keys mean the thing that is edited, no button beside it takes them over.
+  if (element.closest('[data-edited]')) return [element.closest(BOUNDS)!]
+  const places: Element[] = []
+  for (let at: Element | null = element; at; at = at.parentElement) {
+    if (at.matches(BOUNDS)) return [...places, at]
+    for (const sibling of [at.nextElementSibling, at.previousElementSibling])
+      if (sibling) places.push(sibling)
+  }
+  return places
+}
+
+function firstOpen(places: Element[]): Element | undefined {
+  for (const place of places) {
+    if (!place.isConnected || place === document.body) continue
+    if (place.matches(BOUNDS)) return place
+    const stop = canTakeFocus(place) ? place : focusableIn(place)[0]
+    if (stop) return stop
+  }
+  // Its dialog went with it.
+  return [...document.querySelectorAll(BOUNDS)].findLast((bound) => !bound.closest('[inert]'))
+}
