@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { openDocumentStore } from '../../server/core/document-store.ts'
@@ -16,15 +15,40 @@ interface PlanTarget {
   design: SlideDesign
 }
 
-const TITLES: [title: string, photo: string][] = [
-  ['5 quiet habits that fixed my mornings', 'apartment-01'],
-  ['Nobody tells you this about cold water', 'collage-03'],
-  ['One bag. Ten days.', 'carry-on-week-01'],
-  ['What changed when I read before bed', 'books-01'],
-  ['Sit down for your coffee', 'dusk-02'],
-  ['You do not need to get up at five', 'deep-03'],
-  ['A slow Sunday in eight pictures', 'chapel-02'],
-  ['3 breakfasts under ten minutes', 'budget-04'],
+type Page = [text: string, photo: string]
+const DECKS: [cover: Page, second: Page][] = [
+  [
+    ['My phone sleeps in another room', 'apartment-05'],
+    ['I bought an alarm clock', 'collage-19'],
+  ],
+  [
+    ['Nobody tells you this about cold water', 'deep-01'],
+    ['After ten seconds it is quiet', 'deep-04'],
+  ],
+  [
+    ['One bag. Ten days.', 'carry-on-week-01'],
+    ['Roll, never fold', 'carry-on-week-02'],
+  ],
+  [
+    ['What changed when I read before bed', 'collage-05'],
+    ['I wake up before the alarm', 'collage-20'],
+  ],
+  [
+    ['Sit down for your coffee', 'collage-07'],
+    ['Ten minutes, no phone', 'late-09'],
+  ],
+  [
+    ['You do not need to get up at five', 'dusk-02'],
+    ['You need to go to bed at ten', 'apartment-02'],
+  ],
+  [
+    ['A slow Sunday by the water', 'late-06'],
+    ['Nothing planned until four', 'late-08'],
+  ],
+  [
+    ['Breakfast in under ten minutes', 'full-till-lunch-03'],
+    ['Last night, in a glass', 'full-till-lunch-04'],
+  ],
 ]
 
 const captionOf = (title: string) =>
@@ -37,23 +61,26 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
   await post('/api/schedule/rhythm', 'main', { channel: 'instagram', times: ['18:00'], ...week })
 
   const jobs: string[] = []
-  for (const [index, [title, photo]] of TITLES.entries()) {
-    const picture = await readFile(join(root, 'public/ui/starter', `${photo}.jpg`))
-    const background = await upload(photo, 'main')
-    const slides = [title, 'Try it tomorrow'].map((text) => ({
-      title: text,
-      body: '',
-      image: background,
-      design,
-    }))
+  for (const [index, pages] of DECKS.entries()) {
+    const [[title]] = pages
+    const slides = await Promise.all(
+      pages.map(async ([text, photo]) => ({
+        title: text,
+        body: '',
+        image: await upload(photo, 'main'),
+        design,
+      })),
+    )
     const draft = await post<{ id: string }>('/api/drafts', 'main', {
       title,
       brand: 'Loma Skin',
+      language: 'en',
       theme: 'photo',
       slides,
     })
-    const image = async (tint: number) => {
-      const bytes = await sharp(picture).resize(1080, 1920).modulate({ brightness: tint }).png().toBuffer()
+    const image = async ([, photo]: Page) => {
+      const picture = join(root, 'public/ui/starter', `${photo}.jpg`)
+      const bytes = await sharp(picture).resize(1080, 1920).png().toBuffer()
       return `data:image/png;base64,${bytes.toString('base64')}`
     }
     const publication = await post<{ id: string; reviewToken: string }>('/api/publications', 'main', {
@@ -61,7 +88,7 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
       channels: index % 3 === 1 ? ['tiktok'] : ['tiktok', 'instagram'],
       captions: { tiktok: captionOf(title), instagram: captionOf(title) },
       tiktokTitle: title,
-      images: [await image(1), await image(0.9)],
+      images: await Promise.all(pages.map(image)),
       rightsConfirmed: true,
       contentReviewed: true,
       accountsConfirmed: true,

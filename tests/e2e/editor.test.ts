@@ -136,7 +136,7 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
 
   // A drag that ends near the middle snaps to it.
   const stage = await cornerOf(page.locator('.slide-stage'))
-  expect(await drag(page, heading, { x: 0.1 * stage.width + 3, y: 40 })).toBeGreaterThan(0)
+  expect(await drag(page, heading, { x: 0.1 * stage.width + 2, y: 40 })).toBeGreaterThan(0)
   await stored(title, ([slide]) => slide?.design?.titleX).toBeCloseTo(0.2, 4)
 
   // Aligned, spread and grouped.

@@ -10,7 +10,7 @@ import { Tooltip } from '../../kit/Tooltip.tsx'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
-import { activityDisplayTitle } from './activity-texts.ts'
+import { activityDisplayTitle, FINISH_TOAST } from './activity-texts.ts'
 
 const { Screen: ActivityPanel } = lazyScreen(() => import('./ActivityPanel.tsx'))
 
@@ -89,7 +89,7 @@ function useFinishToast(isShown: boolean): void {
     if (!activity || !finished || !isShown) return
     const { status } = finished
     showToast({
-      id: 'activity',
+      id: FINISH_TOAST,
       message: status.label || 'Fertig',
       values: status.values,
       name: activityDisplayTitle(finished, t),

@@ -5,6 +5,9 @@ import type { StatusRecord } from '../../models/status/status-types.ts'
 
 type Translate = (german: string, values?: TextValues) => string
 
+/** Names the one toast that tells when work has ended. */
+export const FINISH_TOAST = 'activity'
+
 const PLACEHOLDER_TITLES = ['Gespeicherter Beitrag', 'Deine Slideshow']
 
 /** The user's own words stay as they are; a title that the product gave is translated. */
@@ -39,7 +42,7 @@ export function metaLine(row: ActivityRow, now: number, t: Translate): string {
       : [state === 'failed' && reason ? t(reason) : statusDetail(row.status, t)]
   // The age stays in one piece where the line breaks.
   const age = ageText(row.updatedAt, now, t).replaceAll(' ', '\u00a0')
-  return [...parts, age].filter(Boolean).join(' · ')
+  return [...parts, age].filter(Boolean).join('\u00a0· ')
 }
 
 function ageText(at: number, now: number, t: Translate): string {

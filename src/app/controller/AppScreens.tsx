@@ -238,7 +238,7 @@ function UnreachableScreen({ error }: { error: string }) {
         details={t(error)}
         detailsLabel={t('Technische Details')}
         action={
-          <Button look="primary" onClick={() => location.reload()}>
+          <Button size="compact" onClick={() => location.reload()}>
             {t('Erneut versuchen')}
           </Button>
         }

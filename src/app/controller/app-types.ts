@@ -192,8 +192,8 @@ export type AppCommands = MessageCommands &
   ExportCommands
 
 export interface MessageCommands {
-  /** A toast; nothing for an empty message. */
-  notify(message: string, values?: Record<string, string | number>): void
+  /** A toast; nothing for an empty message. What tells about one thing takes each other's place. */
+  notify(message: string, values?: Record<string, string | number>, about?: string): void
   /** Shows a failure above the page. */
   fail(error: unknown): void
   clearError(): void

@@ -2,6 +2,7 @@ import { terminal } from '../../clients/local-jobs.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
+import { FINISH_TOAST } from '../activity/activity-texts.ts'
 import { changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 
@@ -53,11 +54,15 @@ function finishCreation(app: AppController, draft: Draft): void {
     commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
   } else if (open.editor !== creation.editor || isBriefStarted(open)) {
     // Whoever has turned to another slideshow, or begun one, is not called back from it.
-    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.', {}, FINISH_TOAST)
   } else {
     commands.loadDraft(draft)
     changeDraft(app, app.get().draft.editor, { step: 'design' })
     app.update((state) => ({ creation: { ...state.creation, studioView: 'editor' } }))
-    commands.notify('Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.')
+    commands.notify(
+      'Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.',
+      {},
+      FINISH_TOAST,
+    )
   }
 }

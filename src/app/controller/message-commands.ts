@@ -6,9 +6,8 @@ export function createMessageCommands(app: AppController): MessageCommands {
     app.update({ error: error instanceof Error ? error.message : String(error ?? '') })
   }
   return {
-    notify(message, values) {
-      // The same news again takes the place of the old.
-      if (message) showToast({ id: message, message, values, tone: 'ok' })
+    notify(message, values, about = message) {
+      if (message) showToast({ id: about, message, values, tone: 'ok' })
     },
     fail,
     clearError: () => app.update({ error: '' }),

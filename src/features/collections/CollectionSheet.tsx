@@ -104,10 +104,10 @@ export function CollectionSheet({
           <span className="modal-note">
             {asksToDelete ? (
               <span className="collection-sheet-head">
+                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
                 <Button look="danger-filled" busy={running === 'delete'} onClick={() => void remove()}>
                   {t('Sammlung löschen')}
                 </Button>
-                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
               </span>
             ) : (
               <Button look="danger" icon={Trash2} onClick={() => setAsksToDelete(true)}>

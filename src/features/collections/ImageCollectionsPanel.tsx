@@ -4,7 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
-import { Spinner } from '../../kit/Spinner.tsx'
+import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { PinImport } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -79,13 +79,10 @@ export function ImageCollectionsPanel({
         />
       )}
       {!collections && !error && (
-        <p className="collections-note" role="status">
-          <Spinner /> {t('Sammlungen werden geladen …')}
-        </p>
+        <SkeletonDecks className="collections-loading" label={t('Sammlungen werden geladen …')} />
       )}
       {collections?.length === 0 && (
         <EmptyState
-          art={null}
           title={t('Deine Bilder, immer im richtigen Look')}
           text={t(
             'Lade Fotos hoch oder hol dir Bilder von Pinterest. Automationen nutzen sie, ohne Bilder zu wiederholen.',
@@ -160,10 +157,10 @@ function NewCollection({
         error={problem && t(problem)}
         onChange={setName}
       />
+      <Button onClick={onClose}>{t('Abbrechen')}</Button>
       <Button look="primary" type="submit" busy={busy} disabled={!name.trim()}>
         {t('Erstellen')}
       </Button>
-      <Button onClick={onClose}>{t('Abbrechen')}</Button>
     </form>
   )
 }

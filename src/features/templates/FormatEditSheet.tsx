@@ -66,10 +66,10 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
           <span className="modal-note">
             {asksToDelete ? (
               <>
+                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>{' '}
                 <Button look="danger-filled" busy={running === 'delete'} onClick={() => void run('delete')}>
                   {t('Vorlage löschen')}
-                </Button>{' '}
-                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
+                </Button>
               </>
             ) : (
               <Button look="danger" icon={Trash2} onClick={() => setAsksToDelete(true)}>

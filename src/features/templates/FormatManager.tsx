@@ -5,7 +5,7 @@ import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
-import { Spinner } from '../../kit/Spinner.tsx'
+import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
@@ -63,9 +63,7 @@ export function FormatManager({
         />
       )}
       {!formats && !error && (
-        <p className="formats-note" role="status">
-          <Spinner /> {t('Vorlagen werden geladen …')}
-        </p>
+        <SkeletonDecks className="formats-loading" label={t('Vorlagen werden geladen …')} />
       )}
       {formats?.length === 0 && (
         <EmptyState

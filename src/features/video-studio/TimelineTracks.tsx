@@ -23,8 +23,8 @@ import type { TimelineDrag } from './use-timeline-drag.ts'
 /** Carries the id of a transition from the inspector to a cut. */
 export const TRANSITION_DRAG_TYPE = 'application/x-radarez-transition'
 
-const seconds = (ms: number): string =>
-  (ms / 1000).toLocaleString(getFormattingLocale(), { maximumFractionDigits: 1 })
+const seconds = (ms: number, minimumFractionDigits = 0): string =>
+  (ms / 1000).toLocaleString(getFormattingLocale(), { minimumFractionDigits, maximumFractionDigits: 1 })
 
 export function ShotClip({
   shot,
@@ -85,7 +85,7 @@ export function ShotClip({
             </i>
           )}
           <b>{width > 90 ? title : number}</b>
-          {width > 56 && <span>{seconds(shot.durationMs)} s</span>}
+          {width > 56 && <span>{seconds(shot.durationMs, 1)} s</span>}
           {slots.some((slot) => slot.out) && (
             <i role="img" aria-label={t('Raus')}>
               {'◂'}

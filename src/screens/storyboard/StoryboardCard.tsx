@@ -1,4 +1,4 @@
-import { Ellipsis, Image, Sparkles } from 'lucide'
+import { ArrowDown, ArrowUp, Ellipsis, Image, Sparkles, Tag, Trash } from 'lucide'
 import { type JSX, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -125,11 +125,12 @@ export function StoryboardCard({
         />
         <MenuButton
           label={t('Mehr zu Slide {n}', { n })}
-          width={240}
+          width={280}
           items={() => [
             { label: t('Neu schreiben'), icon: Sparkles, disabled: locked, onSelect: onRewrite },
             {
               label: t('Rolle'),
+              icon: Tag,
               submenu: STORYBOARD_ROLES.map((known) => ({
                 label: t(ROLE_LABELS[known]),
                 radio: true,
@@ -140,18 +141,26 @@ export function StoryboardCard({
             '-',
             {
               label: t('Eine Position nach vorne'),
+              icon: ArrowUp,
               shortcut: '⌥←',
               disabled: index === 0,
               onSelect: () => onMove(index - 1),
             },
             {
               label: t('Eine Position nach hinten'),
+              icon: ArrowDown,
               shortcut: '⌥→',
               disabled: index === total - 1,
               onSelect: () => onMove(index + 2),
             },
             '-',
-            { label: t('Entfernen'), danger: true, disabled: total <= MIN_CARDS, onSelect: onRemove },
+            {
+              label: t('Entfernen'),
+              icon: Trash,
+              danger: true,
+              disabled: total <= MIN_CARDS,
+              onSelect: onRemove,
+            },
           ]}
         >
           <Icon icon={Ellipsis} />

@@ -3,6 +3,7 @@ import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { discardStoryboard, readLatestStoryboard } from '../../clients/storyboard-client.ts'
 import { Button } from '../../kit/Button.tsx'
+import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
@@ -22,7 +23,7 @@ export default function StoryboardResumeBanner({
     return () => ended.abort()
   }, [])
   if (found?.status !== 'draft' && found?.status !== 'approved') return null
-  const topic = found.brief.topic || plainText(found.slides[0]?.title)
+  const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
   const discard = () => {
     setFound(null)
     discardStoryboard(found.id).catch(() => {})

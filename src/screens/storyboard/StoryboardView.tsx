@@ -24,6 +24,7 @@ import { textForm } from '../../models/core/text.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { matchStylePreset } from '../../models/creator/style-presets.ts'
+import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import { MIN_CARDS, type PublicCard } from '../../models/storyboard/storyboard-cards.ts'
@@ -108,7 +109,9 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
         <div className="brief-page-main">
           <div className="storyboard">
             <header className="storyboard-head">
-              <h2>{clipAtSentence(brief.topic, 60) || t('Ohne Thema')}</h2>
+              <h2>
+                {clipAtSentence(brief.topic, 60) || (source ? discoveryCardTitle(source) : t('Ohne Thema'))}
+              </h2>
               <div className="storyboard-facts" role="group" aria-label={t('Brief')}>
                 {facts.filter(Boolean).join(' · ')}
                 <button

@@ -138,8 +138,8 @@ function Row({
           )}
         </span>
         <span className="element-text">
-          <b>{row.preview || label}</b>
-          {row.preview && <small>{label}</small>}
+          <b>{row.preview || (row.type === 'text' ? t('Leerer Text') : label)}</b>
+          {row.type === 'text' && <small>{label}</small>}
         </span>
       </button>
       <IconButton

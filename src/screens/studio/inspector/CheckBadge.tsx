@@ -16,7 +16,7 @@ export function CheckBadge({
   if (findings.length === 0) return null
   const hasError = findings.some((issue) => issue.severity === 'error')
   return (
-    <span className="check-badge" data-severity={hasError ? 'error' : 'warning'}>
+    <span className="check-badge on-picture" data-severity={hasError ? 'error' : 'warning'}>
       {findings.length}
       <span className="visually-hidden"> {t('Design-Check')}</span>
     </span>

@@ -2,6 +2,7 @@ import './Inspector.css'
 import { ChevronLeft, ChevronRight, Redo2, Undo2, X } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
 import { isBaseId } from '../../../models/editor/slide-elements.ts'
@@ -104,7 +105,8 @@ function InspectorHead(): JSX.Element {
       )}
       <div className="inspector-tabs" role="group" aria-label={t('Bearbeitungswerkzeuge')}>
         {isPost ? (
-          <button type="button" onClick={() => commands.openTab('text')}>
+          <button type="button" className="inspector-back" onClick={() => commands.openTab('text')}>
+            <Icon icon={ChevronLeft} size={14} />
             {t('Slide bearbeiten')}
           </button>
         ) : (
