@@ -1,3 +1,5 @@
 /** What the editor says. */
-const texts: Readonly<Record<string, string>> = {}
+const texts: Readonly<Record<string, string>> = {
+  '100 %': '100%',
+}
 export default texts

@@ -163,7 +163,11 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Sticker' }).click()
   await page.getByRole('button', { name: 'Insert Heart' }).first().click()
   const heart = page.locator('[data-type="icon"]')
-  await drag(page, page.getByRole('button', { name: 'Rotate Icon' }), { x: 60, y: -40 }, 'Shift')
+  const handle = page.getByRole('button', { name: 'Rotate Icon' })
+  const [around, from] = [await cornerOf(heart), await cornerOf(handle)]
+  const reach = from.y + from.height / 2 - (around.y + around.height / 2)
+  // An eighth of a turn, whatever the size of the stage.
+  await drag(page, handle, { x: 0.71 * reach, y: -0.29 * reach }, 'Shift')
   await stored(title, ([slide]) => slide?.layers.find(({ type }) => type === 'icon')?.rotation).toBe(-45)
   await heart.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Duplicate' }).click()

@@ -10,7 +10,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
-import { compactNumber, formatShortDateTime } from '../../models/core/display-values.ts'
+import { compactNumber, formatShortDateTime, percentText } from '../../models/core/display-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { previewFiles } from '../../models/references/reference-media.ts'
@@ -67,7 +67,7 @@ export function AccountDialog({ app, dialog }: AccountDialogProps) {
           </div>
           <div>
             <dt>{t('Slideshow-Anteil')}</dt>
-            <dd>{share === null ? '—' : `${share} %`}</dd>
+            <dd>{percentText(share)}</dd>
           </div>
           <div>
             <dt>{t('Aufrufe')}</dt>
@@ -76,7 +76,7 @@ export function AccountDialog({ app, dialog }: AccountDialogProps) {
         </dl>
         <Chip>
           {t(VERDICTS[rating.status])}
-          {rating.status === 'near' && ` · ${rating.margin} %`}
+          {rating.status === 'near' && ` · ${percentText(rating.margin)}`}
         </Chip>
       </div>
       {source !== 'demo' && (

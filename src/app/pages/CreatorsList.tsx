@@ -5,7 +5,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Chip, type ChipTone } from '../../kit/Chip.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
-import { compactNumber } from '../../models/core/display-values.ts'
+import { compactNumber, percentText } from '../../models/core/display-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { type AccountVerdict, verdict } from '../../models/research/account-verdict.ts'
@@ -98,7 +98,7 @@ function CreatorRow({ account, rating, onOpen }: CreatorRowProps) {
       </button>
       <Chip tone={tone}>
         {t(label)}
-        {rating.status === 'near' && ` · ${rating.margin} %`}
+        {rating.status === 'near' && ` · ${percentText(rating.margin)}`}
       </Chip>
       <Button size="compact" onClick={onOpen}>
         {t('Slideshows zeigen')}

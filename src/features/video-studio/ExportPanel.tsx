@@ -12,6 +12,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { percentText } from '../../models/core/display-values.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { captionWarnings, resolveCaptions } from '../../models/video/captions/resolved-captions.ts'
@@ -194,7 +195,7 @@ function Progress({ progress, onCancel }: { progress: ExportProgress; onCancel: 
       <p>
         <Spinner size={14} />
         <span role="status">{t(text)}</span>
-        <small>{percent} %</small>
+        <small>{percentText(percent)}</small>
         <LinkButton onClick={onCancel}>{t('Abbrechen')}</LinkButton>
       </p>
     </div>

@@ -11,6 +11,12 @@ export function compactNumber(value: number | null | undefined): string {
   }).format(value)
 }
 
+/** 53% in English, 53 % in German. */
+export function percentText(percent: number | null): string {
+  if (percent === null) return MISSING
+  return (percent / 100).toLocaleString(getFormattingLocale(), { style: 'percent' })
+}
+
 export function formatShortDateTime(value: string | number | Date | null | undefined): string {
   const date = value ? new Date(value) : null
   if (!date || Number.isNaN(date.getTime())) return MISSING

@@ -4,11 +4,12 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import type { MenuItem } from '../../../kit/menu-items.ts'
 import { MenuButton } from '../../../kit/menus.tsx'
+import { percentText } from '../../../models/core/display-values.ts'
 import type { CanvasViewport } from './canvas-viewport.ts'
 
 export function ZoomControl({ view, native }: { view: CanvasViewport; native: boolean }): JSX.Element {
   const { t } = useLocale()
-  const value = view.isFit ? t('Einpassen') : `${view.percent} %`
+  const value = view.isFit ? t('Einpassen') : percentText(view.percent)
   const items: MenuItem[] = [
     {
       label: t('Einpassen'),
@@ -18,14 +19,14 @@ export function ZoomControl({ view, native }: { view: CanvasViewport; native: bo
       onSelect: view.fit,
     },
     {
-      label: '100 %',
+      label: percentText(100),
       radio: true,
       checked: !view.isFit && view.percent === 100,
       shortcut: '⇧0',
       onSelect: view.actual,
     },
     {
-      label: '200 %',
+      label: percentText(200),
       radio: true,
       checked: !view.isFit && view.percent === 200,
       onSelect: () => view.setPercent(200),
