@@ -85,6 +85,10 @@ export function InfoTip({
     if (!ignoreNextFocus.current) after(0, () => setOpen(true))
     ignoreNextFocus.current = false
   }
+  /** A pinned tip stays only until the keyboard goes on. */
+  const left = ({ relatedTarget }: FocusEvent) => {
+    if ((relatedTarget || !pinned) && !isInside(relatedTarget)) closeSoon()
+  }
   const buttonKey = (event: KeyboardEvent) => {
     if (event.key !== 'Tab' || event.shiftKey || !open || !link.current) return
     event.preventDefault()
@@ -121,7 +125,7 @@ export function InfoTip({
         onPointerEnter={() => after(hoverDelayMs, () => setOpen(true))}
         onPointerLeave={() => !pinned && closeSoon()}
         onFocus={focused}
-        onBlur={(event: FocusEvent) => !pinned && !isInside(event.relatedTarget) && closeSoon()}
+        onBlur={left}
         onKeyDown={buttonKey}
       >
         <Icon icon={Info} size={14} />

@@ -17,6 +17,7 @@ import { Checkbox } from '../../kit/Checkbox.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -132,7 +133,12 @@ export function BrandWebsiteReview({
             </p>
           </div>
           {logos.length > 0 && (
-            <div className="website-review-logos" role="radiogroup" aria-label={t('Logo wählen')}>
+            <div
+              className="website-review-logos"
+              role="radiogroup"
+              aria-label={t('Logo wählen')}
+              onKeyDown={radioGroupKeys}
+            >
               {logos.map(({ url }, index) => (
                 <button
                   key={url}

@@ -7,6 +7,7 @@ import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
+import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
@@ -107,7 +108,7 @@ export function AccountPicker({
 }): JSX.Element | null {
   if (options.length < 2) return null
   return (
-    <div className="account-picker" role="radiogroup" aria-label={label}>
+    <div className="account-picker" role="radiogroup" aria-label={label} onKeyDown={radioGroupKeys}>
       {options.map((option) => (
         <Tooltip key={option.id} label={option.hint}>
           <button

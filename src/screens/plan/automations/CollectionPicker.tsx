@@ -5,6 +5,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { CollectionMosaic } from '../../../features/collections/CollectionMosaic.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { radioGroupKeys } from '../../../kit/radio-group-keys.ts'
 import { TextField } from '../../../kit/TextField.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
@@ -34,6 +35,7 @@ export function CollectionPicker({
   return (
     <div
       role="radiogroup"
+      onKeyDown={radioGroupKeys}
       aria-label={label ?? t('Sammlung')}
       className={compact ? 'collection-picker collection-picker-compact' : 'collection-picker'}
     >

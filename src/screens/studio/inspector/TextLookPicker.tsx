@@ -5,6 +5,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import type { EditSteps } from '../../../kit/inspector/edit-steps.ts'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
+import { radioGroupKeys } from '../../../kit/radio-group-keys.ts'
 import { LOOK_STRENGTH_SLIDERS, TEXT_LOOK_CHOICES } from '../../../models/editor/text-look-choices.ts'
 import type { TextLook } from '../../../models/slide/slide-types.ts'
 import {
@@ -49,7 +50,7 @@ export function TextLookPicker({
   } as CSSProperties
   return (
     <div className="look-picker" style={style}>
-      <div role="radiogroup" aria-label={t('Look')} className="look-choices">
+      <div role="radiogroup" aria-label={t('Look')} className="look-choices" onKeyDown={radioGroupKeys}>
         {TEXT_LOOK_CHOICES.map(({ id, look: offered, label }) => (
           <button
             key={id}
