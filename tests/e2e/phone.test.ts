@@ -3,23 +3,26 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { openDocumentStore } from '../../server/core/document-store.ts'
+import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { createRequestRoad } from '../../server/core/request-road.ts'
 import { createMobileAccess, type MobileAccess } from '../../server/mobile/mobile-access.ts'
-import { closeBrowser, openPage } from '../support/open-page.ts'
+import { addDesktop } from '../support/desktop-in-page.ts'
+import { closeBrowser, type OpenPage, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 // The phone's door opens on the home network only, which a test machine may not have. Here it is the real one,
 // on the service's own data, with loopback as the home network.
 
 let service: RunningService
+let store: CoreStore
 let access: MobileAccess
 let road: string
+let mac: Page
 const closing: (() => unknown)[] = []
 
 beforeAll(async () => {
   service = await startService()
-  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
   access = createMobileAccess({
     store,
     appPort: () => Number(new URL(service.url).port),
@@ -40,6 +43,7 @@ beforeAll(async () => {
     () => server.close(),
     () => store.close(),
   )
+  mac = await openMac()
 })
 afterAll(async () => {
   await closeBrowser()
@@ -50,7 +54,8 @@ afterAll(async () => {
 
 /** The page of the desktop program, whose bridge knows the account and publishes when it is told to. */
 async function openMac(): Promise<Page> {
-  const { page } = await openPage(service.url, { desktop: true })
+  const { page } = await openPage(service.url)
+  await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
   await page.route('**/api/mobile-commands/**', async (route) => {
     const request = route.request()
     const response = await fetch(road + new URL(request.url()).pathname, {
@@ -60,6 +65,7 @@ async function openMac(): Promise<Page> {
     })
     await route.fulfill({ status: response.status, json: await response.json() })
   })
+  await page.reload()
   await page.evaluate(() => {
     const published = Promise.withResolvers<object>()
     Object.assign(window, { finishPublishing: () => published.resolve({ status: 'publishing' }) })
@@ -69,6 +75,19 @@ async function openMac(): Promise<Page> {
     })
   })
   return page
+}
+
+async function pairPhone(): Promise<OpenPage> {
+  const reply = await fetch(`${road}/api/mobile-access`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ action: 'enable' }),
+  })
+  const { pairingUrl } = await reply.json()
+  const phone = await openPage(pairingUrl, { width: 390, height: 844 })
+  await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
+  await expect.poll(() => access.settings().desktopConnected).toBe(true)
+  return phone
 }
 
 /** Calls the bridge that the phone's page has been given. */
@@ -85,16 +104,7 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
 }
 
 test('what a phone asks for is done on the Mac, where one sees it run and end', async () => {
-  const mac = await openMac()
-  const reply = await fetch(`${road}/api/mobile-access`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ action: 'enable' }),
-  })
-  const { pairingUrl } = await reply.json()
-  const { page: phone, complaints } = await openPage(pairingUrl, { width: 390, height: 844 })
-  await phone.getByRole('navigation', { name: 'Navigation' }).waitFor()
-  await expect.poll(() => access.settings().desktopConnected).toBe(true)
+  const { page: phone, complaints } = await pairPhone()
 
   expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
 
@@ -106,4 +116,57 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
   await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
   expect(await mac.getByRole('button', { name: 'Running: From your phone' }).count()).toBe(0)
   expect(complaints).toEqual([])
+})
+
+/** As if an automation had just made it. */
+async function saveAutomatedDraft(title: string, slotAt: string): Promise<void> {
+  const { body: draft } = await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Try it tomorrow' }] },
+  })
+  const { body: automation } = await service.request('/api/automations', {
+    body: {
+      name: 'Every morning',
+      channels: ['tiktok'],
+      topics: { mode: 'list', list: [title] },
+      images: 'ai',
+      schedule: { source: 'own', times: ['09:00'], timezone: 'UTC' },
+    },
+  })
+  store.put('automation-run', {
+    id: `${automation.id}:${Date.parse(slotAt)}`,
+    automationId: automation.id,
+    workspaceId: 'main',
+    slotAt,
+    trigger: 'schedule',
+    state: 'ready',
+    reason: null,
+    attempts: 1,
+    draftId: draft.id,
+    events: [],
+    createdAt: slotAt,
+    updatedAt: slotAt,
+  })
+}
+
+test('what an automation made is looked at, described and planned on the phone', async () => {
+  const slotAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 7_200_000).toISOString()
+  await saveAutomatedDraft('How to tell good tea', slotAt)
+  const { page: phone } = await pairPhone()
+  const button = (name: string) => phone.getByRole('button', { name, exact: true })
+  await button('Plan').click()
+  await button('Review & schedule').click()
+
+  const description = phone.getByRole('textbox', { name: 'Description', exact: true })
+  await description.fill('Smell it first. Good tea needs no sugar, and it forgives a minute too long.')
+  await button('Close').click()
+  await button('Discard').click()
+  await button('Publish…').click()
+  await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
+
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Plan').click()
+  await phone.getByTestId('publish-plan-panel').getByRole('button', { name: 'Plan', exact: true }).click()
+  await phone.getByText('Goes out automatically').waitFor()
+  const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
+  expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
 })
