@@ -1,10 +1,10 @@
 import './DiscoverCard.css'
-import { Bookmark, GalleryVerticalEnd, Heart, type IconNode, Play } from 'lucide'
+import { Bookmark, GalleryVerticalEnd, Heart, Play } from 'lucide'
 import type { JSX, ReactNode } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
-import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { iconPicture } from '../../kit/icon-picture.ts'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { textForm } from '../../models/core/text.ts'
@@ -25,6 +25,13 @@ const CREATION_STATUS_LABELS: Readonly<Record<StatusState, string>> = {
   failed: 'Fehlgeschlagen',
   cancelled: 'Gestoppt',
   uncertain: 'Bitte prüfen',
+}
+
+const PICTURES = {
+  slides: iconPicture(GalleryVerticalEnd),
+  views: iconPicture(Play),
+  likes: iconPicture(Heart),
+  saves: iconPicture(Bookmark),
 }
 
 export interface DiscoverCardProps {
@@ -133,21 +140,21 @@ function Facts({ isNew, slides, views, saves, likes, secondMetric, metric }: Dis
   const { t } = useLocale()
   const second =
     secondMetric === 'likes'
-      ? { icon: Heart, name: 'Likes', value: likes }
-      : { icon: Bookmark, name: 'Speicherungen', value: saves }
+      ? { picture: PICTURES.likes, name: 'Likes', value: likes }
+      : { picture: PICTURES.saves, name: 'Speicherungen', value: saves }
   return (
     <p className="discover-card-facts">
       {isNew && <strong>{t('Neu')}</strong>}
       {slides > 0 && (
-        <Fact icon={GalleryVerticalEnd} name={t('Slides')} title={t('{count} Slides', { count: slides })}>
+        <Fact picture={PICTURES.slides} name={t('Slides')} title={t('{count} Slides', { count: slides })}>
           {slides}
         </Fact>
       )}
-      <Fact icon={Play} name={t('Aufrufe')}>
+      <Fact picture={PICTURES.views} name={t('Aufrufe')}>
         {views === null ? '—' : metric(views)}
       </Fact>
       {second.value !== null && (
-        <Fact icon={second.icon} name={t(second.name)}>
+        <Fact picture={second.picture} name={t(second.name)}>
           {metric(second.value)}
         </Fact>
       )}
@@ -156,19 +163,24 @@ function Facts({ isNew, slides, views, saves, likes, secondMetric, metric }: Dis
 }
 
 function Fact({
-  icon,
+  picture,
   name,
   title = name,
   children,
 }: {
-  icon: IconNode
+  picture: string
   name: string
   title?: string
   children: string | number
 }): JSX.Element {
   return (
-    <span className="discover-fact" role="img" aria-label={`${children} ${name}`} title={title}>
-      <Icon icon={icon} size={12} />
+    <span
+      className="discover-fact"
+      role="img"
+      aria-label={`${children} ${name}`}
+      title={title}
+      style={{ backgroundImage: picture }}
+    >
       {children}
     </span>
   )

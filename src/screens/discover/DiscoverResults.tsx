@@ -56,7 +56,6 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
   const { scope, linkFocus, concept, dropped } = state
   const { result, error, loading, bookmarks, isStart } = found
   const items = result?.items ?? []
-  const drawn = useDrawnCards(items.length)
   const hasControls = !isStart || bookmarks.ids.length > 0 || scope !== 'search'
   const isSaved = scope === 'saved'
   return (
@@ -86,8 +85,7 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
         </ErrorBanner>
       )}
       {loading && <SkeletonDecks label={t('Slideshows werden geladen …')} />}
-      {items.length > 0 && <Cards {...props} items={items.slice(0, drawn)} />}
-      {result && items.length > 0 && <MorePosts answer={result} drawn={drawn} page={page} />}
+      {result && items.length > 0 && <Cards {...props} answer={result} />}
       {result && !error && items.length === 0 && (
         <NothingFound page={page} research={props.research} found={found} answer={result} />
       )}
@@ -187,8 +185,9 @@ function FilterNotes({ counts }: { counts: DiscoveryAnswer['counts'] }): JSX.Ele
 
 const keyOf = (post: DiscoveryPost) => discoveryKey(post) || post.id
 
-function Cards(props: ResultsProps & { items: readonly DiscoveryPost[] }): JSX.Element {
-  const { page, research, found, items, onAdapt, onInspect } = props
+function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
+  const { page, research, found, answer, onAdapt, onInspect } = props
+  const { items } = answer
   const { state } = page
   const activity = useActivityCenter()
   const source = sourceOf(state, research)
@@ -196,30 +195,35 @@ function Cards(props: ResultsProps & { items: readonly DiscoveryPost[] }): JSX.E
   const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
   const { toggle } = found.bookmarks
   const list = useRef<HTMLUListElement>(null)
+  const drawn = useDrawnCards(items.length)
   useCardHeight(list)
   return (
-    <ul ref={list} className="discover-grid">
-      {items.map((post, index) => {
-        const key = keyOf(post)
-        return (
-          <li key={key}>
-            <FoundCard
-              post={post}
-              saved={found.bookmarks.has(key)}
-              isNew={fresh.has(key)}
-              priority={index < PRIORITY_CARDS}
-              secondMetric={state.secondMetric}
-              remixStatus={activity?.sourceStatus(post.id) ?? null}
-              reasonFor={state.scope === 'search' ? research.appliedQuery : ''}
-              includeRelated={state.includeRelated}
-              onToggle={toggle}
-              onAdapt={onAdapt}
-              onInspect={onInspect}
-            />
-          </li>
-        )
-      })}
-    </ul>
+    <>
+      <ul ref={list} className="discover-grid">
+        {items.map((post, index) => {
+          const key = keyOf(post)
+          if (index >= drawn) return <li key={key} />
+          return (
+            <li key={key}>
+              <FoundCard
+                post={post}
+                saved={found.bookmarks.has(key)}
+                isNew={fresh.has(key)}
+                priority={index < PRIORITY_CARDS}
+                secondMetric={state.secondMetric}
+                remixStatus={activity?.sourceStatus(post.id) ?? null}
+                reasonFor={state.scope === 'search' ? research.appliedQuery : ''}
+                includeRelated={state.includeRelated}
+                onToggle={toggle}
+                onAdapt={onAdapt}
+                onInspect={onInspect}
+              />
+            </li>
+          )
+        })}
+      </ul>
+      <MorePosts answer={answer} drawn={drawn} page={page} />
+    </>
   )
 }
 
@@ -279,6 +283,7 @@ function MorePosts({
   page: { state, change },
 }: {
   answer: DiscoveryAnswer
+  /** Places that have their card. */
   drawn: number
   page: DiscoverPage
 }): JSX.Element | null {
@@ -295,7 +300,7 @@ function MorePosts({
       (entries) => {
         if (entries.some(({ isIntersecting }) => isIntersecting)) goOn()
       },
-      { rootMargin: '900px 0px' },
+      { rootMargin: '150% 0px' },
     )
     observer.observe(end.current)
     return () => observer.disconnect()

@@ -7,6 +7,8 @@ import type { ReferenceFile } from '../../models/references/reference-files.ts'
 import { CARD_SIZES, preloadSlide, watchForSlide } from './picture-loading.ts'
 
 const MOST_DOTS = 10
+/** A dot and the gap beside it, as the styles draw them. */
+const DOT_PX = 9
 /** A pointer that stays this long wants to see more; cards that scroll by below it don't count. */
 const RESTING_MS = 100
 const SWIPE = { leastPx: 18, overVertical: 1.5, everyMs: 320 }
@@ -126,7 +128,10 @@ export function SlideCarousel({
               {index + 1}/{total}
             </span>
           ) : (
-            slides.map(({ url }, at) => <i key={url} data-current={at === index || undefined} />)
+            <span
+              className="carousel-dots"
+              style={{ width: DOT_PX * total, backgroundPositionX: `${DOT_PX * index}px, 0` }}
+            />
           )}
         </span>
       )}

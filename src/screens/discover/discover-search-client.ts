@@ -2,6 +2,7 @@ import { startTransition, useEffect, useEffectEvent, useRef, useState } from 're
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { isRecord, listOf, recordOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
 
@@ -134,7 +135,7 @@ function keepSamePosts(shown: DiscoveryAnswer | null, next: DiscoveryAnswer): Di
   const known = new Map(shown.items.map((post) => [post.id, post]))
   const items = next.items.map((post) => {
     const before = known.get(post.id)
-    return before && JSON.stringify(before) === JSON.stringify(post) ? before : post
+    return before && deepEqual(before, post) ? before : post
   })
   return { ...next, items }
 }

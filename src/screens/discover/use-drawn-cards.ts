@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 
-const CARDS_PER_FRAME = 4
+const CARDS_PER_FRAME = 1
 
-/** How many cards are drawn. A list that grows does so frame by frame, so that the page goes on scrolling. */
+/** How many places of the list have their card. New ones are filled frame by frame, so that the page goes on scrolling. */
 export function useDrawnCards(length: number): number {
   const [drawn, setDrawn] = useState(length)
   // The first cards of another search are there at once.
