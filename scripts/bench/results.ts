@@ -63,7 +63,9 @@ async function measureChanges(page: Page, address: string): Promise<number[]> {
       const before = title()
       const startedAt = performance.now()
       change()
-      while (title() === before) await frame()
+      // A change that is ready at once is drawn by the frame after it, too.
+      do await frame()
+      while (title() === before)
       await frame()
       times.push(performance.now() - startedAt)
       await new Promise((resolve) => setTimeout(resolve, 600))

@@ -65,7 +65,8 @@ export function postTimeOf(post: JsonRecord, now = Date.now()): number | null {
 }
 
 export function median(values: readonly unknown[]): number | null {
-  const numbers = values.filter(isFiniteNumber).sort((a, b) => a - b)
+  // Typed numbers are sorted several times faster, and results take the median of thousands.
+  const numbers = Float64Array.from(values.filter(isFiniteNumber)).sort()
   const middle = numbers.length >> 1
   const upper = numbers[middle]
   if (upper === undefined) return null

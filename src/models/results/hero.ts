@@ -11,6 +11,7 @@ import {
   type PeriodCoverage,
   previousPeriodPosts,
   type ResultsPeriod,
+  sortPosts,
 } from './results-model.ts'
 
 export const CHART_MAX_POSTS = 120
@@ -72,7 +73,8 @@ export function buildHero({
     unratedReasons[reason] = (unratedReasons[reason] ?? 0) + 1
   }
   const measured = posts.filter((post) => metricOf(post, 'views') !== undefined)
-  const chart = measured.filter((post) => timeOf(post) !== undefined).sort((a, b) => timeOf(a)! - timeOf(b)!)
+  const dated = measured.filter((post) => timeOf(post) !== undefined)
+  const chart = sortPosts(dated, { key: 'date', dir: 'asc' })
   const isComparable = period !== 'all' && kpis.coverage.covered
 
   return {

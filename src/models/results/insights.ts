@@ -131,6 +131,13 @@ function strengthOf(n: number, lift: number | null): 'clear' | 'early' {
   return n >= CLEAR_GROUP_POSTS && (lift ?? 0) >= CLEAR_LIFT ? 'clear' : 'early'
 }
 
+function bestOf(posts: readonly ResultPost[]): ResultPost | null {
+  return posts.reduce<ResultPost | null>(
+    (best, post) => (best && best.score! >= post.score! ? best : post),
+    null,
+  )
+}
+
 export function analyzeDimension(posts: readonly ResultPost[] = [], dimension: Dimension): DimensionResult {
   const byKey = new Map<string, ResultPost[]>()
   for (const post of posts) {
@@ -152,20 +159,20 @@ export function analyzeDimension(posts: readonly ResultPost[] = [], dimension: D
     own: dimension.own,
     total,
     variants: ranked.length,
-    groups: qualified.slice(0, MAX_GROUPS).map(({ key, members, medianScore }) => {
-      const byScore = [...members].sort((a, b) => b.score! - a.score!)
-      return {
-        key,
-        n: members.length,
-        medianScore,
-        top: byScore[0] ?? null,
-        maker: byScore.find(({ draftId }) => draftId) ?? null,
-        members: members
+    groups: qualified.slice(0, MAX_GROUPS).map(({ key, members, medianScore }) => ({
+      key,
+      n: members.length,
+      medianScore,
+      top: bestOf(members),
+      maker: bestOf(members.filter(({ draftId }) => draftId)),
+      // Asked for in few groups only, and sorting thousands of keys takes as long as all the rest.
+      get members() {
+        return members
           .map(({ stableKey }) => stableKey)
           .sort()
-          .join('|'),
-      }
-    }),
+          .join('|')
+      },
+    })),
   }
   const best = base.groups[0]
   if (total < MIN_DIMENSION_POSTS) return { ...base, status: 'need-posts', signal: false }

@@ -1,6 +1,6 @@
 import './ResultsPostTable.css'
 import { ArrowDown, ArrowUp, ArrowUpRight, CopyPlus } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, memo, useDeferredValue, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import {
@@ -35,6 +35,10 @@ import { postAccountName } from './results-csv.ts'
 import type { ResultsSort } from './use-results-filters.ts'
 
 const PAGE = 50
+const ROW_HEIGHT = 60
+/** What the chart and all else above the first row take at the very least. */
+const ABOVE_HEIGHT = 500
+const NO_POSTS: readonly ResultPost[] = []
 
 interface PostTableProps {
   /** In the order of `sort`. */
@@ -53,7 +57,7 @@ type Translate = (german: string, values?: TextValues) => string
 
 /** Every post with its numbers, a page at a time. */
 export function ResultsPostTable(props: PostTableProps): JSX.Element {
-  const { posts, sort, onSort, selectedKey } = props
+  const { posts, platforms, sort, onSort, onOpen, onMakeMore, nowMs, selectedKey } = props
   const { t } = useLocale()
   const selected = posts.findIndex(({ stableKey }) => stableKey === selectedKey)
   const first = Math.max(PAGE, Math.ceil((selected + 1) / PAGE) * PAGE)
@@ -62,6 +66,7 @@ export function ResultsPostTable(props: PostTableProps): JSX.Element {
   const [more, setMore] = useState({ of: list, count: 0 })
   const shown = first + (more.of === list ? more.count : 0)
   const rest = posts.length - shown
+  const rows = useRowsInTurn(posts.slice(0, shown), `${sort.key}:${sort.dir}:${shown}`)
 
   const sortBy = (key: SortKey) =>
     onSort({ key, dir: sort.key === key && sort.dir === 'desc' ? 'asc' : 'desc' })
@@ -69,7 +74,12 @@ export function ResultsPostTable(props: PostTableProps): JSX.Element {
     <SortHeader key={key} label={label} dir={sort.key === key ? sort.dir : null} onSort={() => sortBy(key)} />
   )
   return (
-    <section className="result-posts" aria-labelledby="results-posts">
+    <section
+      className="result-posts"
+      aria-labelledby="results-posts"
+      // The page keeps its height while rows are on their way.
+      style={{ minHeight: Math.min(shown, posts.length) * ROW_HEIGHT }}
+    >
       <div className="result-posts-head">
         <h2 id="results-posts">
           {t('Alle Beiträge')} <span>{formatNumber(posts.length)}</span>
@@ -88,8 +98,12 @@ export function ResultsPostTable(props: PostTableProps): JSX.Element {
           </tr>
         </thead>
         <tbody>
-          {posts.slice(0, shown).map((post, index) => (
-            <PostRow key={post.stableKey} post={post} isSelected={index === selected} {...props} />
+          {rows.map((post) => (
+            <PostRow
+              key={post.stableKey}
+              isSelected={post.stableKey === selectedKey}
+              {...{ post, platforms, nowMs, onOpen, onMakeMore }}
+            />
           ))}
         </tbody>
       </table>
@@ -103,6 +117,21 @@ export function ResultsPostTable(props: PostTableProps): JSX.Element {
       )}
     </section>
   )
+}
+
+/**
+ * What another choice of posts brings into the window is shown in one go with the rest of the page. New rows further
+ * down follow a moment later: drawing them takes longer than everything else together.
+ */
+function useRowsInTurn(posts: readonly ResultPost[], order: string): readonly ResultPost[] {
+  const drawn = useDeferredValue(posts, NO_POSTS)
+  const drawnOrder = useDeferredValue(order)
+  // Who changes the order or wants more rows looks at the table, wherever it stands.
+  if (drawn === posts || drawnOrder !== order) return posts
+  const known = new Set(drawn.map(({ stableKey }) => stableKey))
+  // Unlike the inner height, this one can be read without a layout.
+  const inView = Math.ceil((outerHeight - ABOVE_HEIGHT) / ROW_HEIGHT)
+  return posts.filter(({ stableKey }, index) => index < inView || known.has(stableKey))
 }
 
 function SortHeader({
@@ -153,14 +182,19 @@ function SortSelect({ sort, onSort }: Pick<PostTableProps, 'sort' | 'onSort'>) {
   )
 }
 
-function PostRow({
+type PostRowProps = Pick<PostTableProps, 'platforms' | 'nowMs' | 'onOpen' | 'onMakeMore'> & {
+  post: ResultPost
+  isSelected: boolean
+}
+
+const PostRow = memo(function PostRow({
   post,
   isSelected,
   platforms,
   nowMs,
   onOpen,
   onMakeMore,
-}: PostTableProps & { post: ResultPost; isSelected: boolean }) {
+}: PostRowProps) {
   const { t } = useLocale()
   const row = useRef<HTMLTableRowElement>(null)
   const { channel, publicationId, draftId, url, score } = post
@@ -240,7 +274,7 @@ function PostRow({
       </td>
     </tr>
   )
-}
+})
 
 function MetricCell({
   post,

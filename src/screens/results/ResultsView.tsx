@@ -1,6 +1,6 @@
 import './ResultsView.css'
 import { RefreshCw } from 'lucide'
-import { useDeferredValue, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { readAutomations } from '../../clients/automations-client.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { downloadBlob } from '../../clients/download.ts'
@@ -20,7 +20,7 @@ import { Button } from '../../kit/Button.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedAutomation } from '../../models/planning/automation-views.ts'
-import { type ScoredPost, withAccountScores } from '../../models/results/account-scores.ts'
+import { withAccountScores } from '../../models/results/account-scores.ts'
 import { metricOf, PLATFORM_IDS, PLATFORM_NAMES } from '../../models/results/result-types.ts'
 import {
   filterPosts,
@@ -42,8 +42,6 @@ import { usePostLink } from './use-post-link.ts'
 import { useResults } from './use-results.ts'
 import { EVERYTHING, useResultsFilters } from './use-results-filters.ts'
 import { ViewsChart } from './ViewsChart.tsx'
-
-const NOTHING: ScoredPost[] = []
 
 /** What the brand's posts achieved, and what to do next. */
 export default function ResultsView({ onResult, onNavigate, onMakeMore }: ResultsViewProps) {
@@ -68,9 +66,6 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
   const { posts, hero, kpis, insights } = analysis
   const sorted = sortPosts(posts, sort)
   const isMeasured = posts.some((post) => metricOf(post, 'views') !== undefined)
-  // The answer at the top comes first; the long table follows a moment later. A hook between the steps above would
-  // have them all done again each time that anything on the page changes.
-  const listed = useDeferredValue(sorted, NOTHING)
   const isShown = ({ channel }: { channel: string }) =>
     filters.platform === 'all' || filters.platform === channel
   const foreign = filterPosts(scored, { ...filters, accounts: 'all' }, nowMs).filter(isForeignAccount)
@@ -156,9 +151,9 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
           />
         </>
       )}
-      {listed.length > 0 && (
+      {sorted.length > 0 && (
         <ResultsPostTable
-          posts={listed}
+          posts={sorted}
           platforms={platforms}
           sort={sort}
           onSort={sortBy}
