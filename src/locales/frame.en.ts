@@ -18,5 +18,5 @@ export default {
   'Unbekanntes Bibliotheks-Icon.': 'Unknown library icon.',
   'Unbekanntes Inhaltsfeld.': 'Unknown content field.',
   'Unbekanntes Bildstilfeld.': 'Unknown image style field.',
-  'Das Bild von Slide {v0} fehlt. Wähle ein anderes oder entferne es.': 'The picture of slide {v0} is missing. Choose another one or remove it.',
+  'Das Bild von Slide {v0} fehlt. Wähle ein anderes oder entferne es.': 'The image of slide {v0} is missing. Choose another one or remove it.',
 }

@@ -17,6 +17,8 @@ interface CreatePreviewProps {
   slideCount?: number
   /** Stands for the one that is still to come. */
   photo?: string
+  /** It is one of the user's own. */
+  isOwnPhoto?: boolean
   /** What was chosen, in words. */
   facts?: string
   brand?: string
@@ -30,6 +32,7 @@ export const CreatePreview = memo(function CreatePreview({
   language = 'de',
   slideCount = 6,
   photo = '',
+  isOwnPhoto = false,
   facts = '',
   brand = '',
 }: CreatePreviewProps): JSX.Element {
@@ -51,7 +54,7 @@ export const CreatePreview = memo(function CreatePreview({
       </header>
       <div className="create-preview-cover">
         <LazySlidePreview slide={shownSlide(cover)} total={cover.total} brand={brand} language={language} />
-        {cover.image && (
+        {cover.image && !isOwnPhoto && (
           <Chip size="sm" onPicture>
             {t('Beispielfoto')}
           </Chip>

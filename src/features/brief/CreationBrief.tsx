@@ -256,6 +256,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   language={state.previewLanguage}
                   slideCount={state.shownCount}
                   photo={state.samplePhoto}
+                  isOwnPhoto={state.collectionPhotos.length > 0}
                   facts={state.facts}
                   brand={brand.brand}
                 />

@@ -65,10 +65,10 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
       <Originals state={state} active={task.active} />
       <Tiles state={state} active={task.active && !state.isUnreachable} />
       <StickerProgressLine job={job} active={task.active} />
-      {state.nextStep && <p className="creation-news">{t(state.nextStep)}</p>}
-      {keepsImages && (
+      {(state.nextStep || keepsImages) && (
         <p className="creation-news">
-          {t('{count} fertige Bilder bleiben erhalten.', { count: imageCount })}
+          {state.nextStep && t(state.nextStep)}{' '}
+          {keepsImages && t('{count} fertige Bilder bleiben erhalten.', { count: imageCount })}
         </p>
       )}
       <Actions {...props} state={state} />
@@ -259,14 +259,14 @@ function Actions({
           {t(submitting ? 'Wird gestoppt …' : 'Stoppen')}
         </Button>
       )}
-      {reply.draft && !state.isFinished && (
-        <Button look="plain" icon={Pencil} onClick={() => onOpenDraft(reply.draft!)}>
-          {t('Text jetzt bearbeiten')}
-        </Button>
-      )}
       {(isStopped || hasFailed) && (
         <Button icon={Plus} onClick={onNewSlideshow}>
           {t('Neue Slideshow')}
+        </Button>
+      )}
+      {reply.draft && !state.isFinished && (
+        <Button look="plain" icon={Pencil} onClick={() => onOpenDraft(reply.draft!)}>
+          {t('Text jetzt bearbeiten')}
         </Button>
       )}
       <Button look="plain" onClick={onBack}>

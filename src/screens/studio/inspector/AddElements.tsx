@@ -1,3 +1,4 @@
+import './AddElements.css'
 import { Image, Minus, Type } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
@@ -12,13 +13,13 @@ export function AddElements({ onImage }: { onImage: () => void }): JSX.Element {
   return (
     <section className="add-elements" aria-label={t('Element hinzufügen')}>
       <h3>{t('Element hinzufügen')}</h3>
-      <Button icon={Type} disabled={!canAddLayer} onClick={() => commands.addText()}>
+      <Button size="compact" icon={Type} disabled={!canAddLayer} onClick={() => commands.addText()}>
         {t('Text hinzufügen')}
       </Button>
-      <Button icon={Minus} disabled={!canAddLayer} onClick={commands.addLine}>
+      <Button size="compact" icon={Minus} disabled={!canAddLayer} onClick={commands.addLine}>
         {t('Linie hinzufügen')}
       </Button>
-      <Button icon={Image} onClick={onImage}>
+      <Button size="compact" icon={Image} onClick={onImage}>
         {t('Bild oder Sticker hinzufügen')}
       </Button>
       <StickerTab />

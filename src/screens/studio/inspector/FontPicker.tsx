@@ -104,6 +104,7 @@ export function FontPicker({
         exclusive
         initialFocus={search}
         className="font-popover"
+        style={{ maxHeight: 'min(460px, 100dvh - 16px)' }}
         onClose={close}
       >
         <label className="font-search">
