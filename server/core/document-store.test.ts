@@ -43,6 +43,15 @@ test('a document reads back with its members in the order they were written', ()
   expect(store.kindRevision('draft')).toBe('0.2')
 })
 
+test('a write costs readers who poll one document, not the whole kind', () => {
+  for (const id of ['a', 'b']) store.put('adaptation-job', { id })
+  const [before] = store.cachedList('adaptation-job')
+  store.put('adaptation-job', { id: 'b', status: 'running' })
+  const [after, written] = store.cachedList('adaptation-job')
+  expect(after).toBe(before)
+  expect(written).toEqual({ id: 'b', status: 'running' })
+})
+
 test('only writes that show in a brand state raise its revision', () => {
   const revision = () => store.revisions()
   store.put('workspace-ai', { id: 'acme' })

@@ -3,7 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
-import { createDocumentRows } from './document-rows.ts'
+import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
@@ -122,7 +122,7 @@ export function openDocumentStore({
 
   const bootId = randomBytes(6).toString('hex')
   const kindWrites = new Map<string, number>()
-  const kindLists = new Map<string, { revision: string; documents: object[] }>()
+  const kindLists = new Map<string, { revision: string; documents: JsonRecord[] }>()
   const staleProjections = new Set<StateProjectionKind>(STATE_PROJECTION_KINDS)
   const unreadable = new Set<string>()
   let externalRevision = 0
@@ -134,12 +134,7 @@ export function openDocumentStore({
   let charactersInLog = 0
   let logRest: NodeJS.Timeout | undefined
 
-  const rows = new Map(
-    STATE_PROJECTION_KINDS.filter((kind) => kind !== 'settings').map((kind) => [
-      kind as string,
-      createDocumentRows(() => readKind(kind)),
-    ]),
-  )
+  const rows = new Map<string, DocumentRows>()
   // Their ids suffice: even a damaged one keeps its publication away.
   const purgedPublications = new Set(
     selectKind.all('publication-purge-tombstone').map(({ id }) => String(id)),
@@ -163,6 +158,13 @@ export function openDocumentStore({
       if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
       unreadable.add(name)
     }
+  }
+
+  /** Read when somebody first wants the kind, and kept up to date from then on. */
+  function rowsOf(kind: string): DocumentRows {
+    const known = rows.get(kind) ?? createDocumentRows(() => readKind(kind))
+    rows.set(kind, known)
+    return known
   }
 
   function withFullSync<T>(work: () => T): T {
@@ -308,10 +310,10 @@ export function openDocumentStore({
       const revision = kindRevision(kind)
       let cached = kindLists.get(kind)
       if (cached?.revision !== revision) {
-        cached = { revision, documents: list(kind) }
+        cached = { revision, documents: rowsOf(kind).snapshot() }
         kindLists.set(kind, cached)
       }
-      return cached.documents as T[]
+      return cached.documents as object[] as T[]
     },
 
     transaction(work, { durable = false } = {}) {
@@ -331,7 +333,7 @@ export function openDocumentStore({
       publishCopy = hooks
     },
     staleProjections,
-    rows: (kind) => rows.get(kind)!.snapshot(),
+    rows: (kind) => rowsOf(kind).snapshot(),
     database,
     close() {
       clearTimeout(logRest)
