@@ -37,6 +37,8 @@ test('recent days have names, even over midnight', () => {
   expect(displayRelativeDate('bald')).toBe('Datum nicht erfasst')
   expect(displayDate(undefined)).toBe('Datum nicht erfasst')
   expect(displayDate(new Date(2026, 9, 25, 9, 5))).toBe('25.10.26, 09:05')
+  setCurrentLocale('en')
+  expect(relative(2026, 2, 4, 9)).toBe('03/04/2026')
 })
 
 describe('what a draft lacks', () => {

@@ -39,17 +39,15 @@ export function displayRelativeDate(value: unknown, now: Date = new Date()): str
   const days = Math.round((startOfDay(now) - startOfDay(date)) / dayMs)
   if (days === 0) return t('Heute')
   if (days === 1) return t('Gestern')
-  return dayFormat(getFormattingLocale()).format(date)
+  return writtenDay(date)
 }
 
-/** Making a format takes longer than all that it formats on a page. */
-const dayFormats = new Map<string, Intl.DateTimeFormat>()
-function dayFormat(locale: string): Intl.DateTimeFormat {
-  const format =
-    dayFormats.get(locale) ??
-    new Intl.DateTimeFormat(locale, { day: '2-digit', month: '2-digit', year: 'numeric' })
-  dayFormats.set(locale, format)
-  return format
+/** Written by hand: a browser's first own format takes longer than drawing the whole page that it stands on. */
+function writtenDay(date: Date): string {
+  const day = String(date.getDate()).padStart(2, '0')
+  const month = String(date.getMonth() + 1).padStart(2, '0')
+  const year = date.getFullYear()
+  return getFormattingLocale() === 'de-DE' ? `${day}.${month}.${year}` : `${month}/${day}/${year}`
 }
 
 /** Searches lower-case what was typed and look for it in here. */
