@@ -1,6 +1,6 @@
 import './toasts.css'
 import { Check, CircleAlert, Info, TriangleAlert, X } from 'lucide'
-import { type FocusEvent, type JSX, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type FocusEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Icon } from './Icon.tsx'
@@ -15,7 +15,8 @@ export function ToastHost(): JSX.Element | null {
   const behindDialog = useModalOpen()
   const [host, setHost] = useState<HTMLElement | null>(null)
 
-  useLayoutEffect(() => {
+  // After the first page has shown: a change before that would hold it up.
+  useEffect(() => {
     const element = document.createElement('div')
     element.className = 'ds3-toast-host'
     element.setAttribute('data-modal-exempt', '')
