@@ -1,7 +1,10 @@
 import type { Plugin } from 'vite'
 import { root, START, withTheirImports } from './import-graph.ts'
 
-const texts = withTheirImports([`${root}src/clients/load-english.ts`])
+/** What the page asks for before the rest is there. */
+const early = withTheirImports(
+  ['load-english', 'early-answers', 'desktop-bridge'].map((name) => `${root}src/clients/${name}.ts`),
+)
 
 /**
  * Puts everything that the first page needs into one file, which the browser fetches at once: asking for fifty
@@ -18,7 +21,9 @@ export function startChunk(): Plugin {
           output: {
             codeSplitting: {
               groups: [
-                { name: 'texts', priority: 2, test: (id: string) => texts.has(id) },
+                { name: 'early', priority: 2, test: (id: string) => early.has(id) },
+                // A browser that is watched by its tools reads a file twice when React starts in it.
+                { name: 'react', priority: 2, test: /\/node_modules\/(react|react-dom|scheduler)\// },
                 { name: 'start', priority: 1, test: (id: string) => inStart.has(id) },
               ],
             },
@@ -30,7 +35,7 @@ export function startChunk(): Plugin {
       order: 'post',
       handler: (_html, { bundle }) =>
         Object.keys(bundle ?? {})
-          .filter((name) => /(^|\/)start-[^/]+\.(js|css)$/.test(name))
+          .filter((name) => /(^|\/)(start|react|rolldown-runtime)-[^/]+\.(js|css)$/.test(name))
           .map((name) => ({
             tag: 'link',
             attrs: {

@@ -44,7 +44,7 @@ export interface OpenBrands {
 
 export function readOpenWorkspaces(): OpenBrands {
   try {
-    const record: unknown = JSON.parse(localStorage.getItem(OPEN_BRANDS_KEY) ?? '')
+    const record: unknown = JSON.parse(localStorage.getItem(OPEN_BRANDS_KEY) ?? 'null')
     return recordOf(record)
   } catch {
     return {}

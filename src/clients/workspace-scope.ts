@@ -105,7 +105,7 @@ export interface WorkspaceView extends JsonRecord {
 
 export function readWorkspaceView(id: string = activeWorkspaceId()): WorkspaceView {
   try {
-    const view: unknown = JSON.parse(sessionStorage.getItem(workspaceKey(VIEW_KEY, id)) ?? '')
+    const view: unknown = JSON.parse(sessionStorage.getItem(workspaceKey(VIEW_KEY, id)) ?? 'null')
     return recordOf(view)
   } catch {
     return {}

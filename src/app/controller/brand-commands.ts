@@ -1,5 +1,6 @@
 import { brandFromState } from '../../clients/brand-profile.ts'
 import { readDraft } from '../../clients/draft-reads.ts'
+import { takeFirstState } from '../../clients/first-state.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type BrandPart, createStateReader } from '../../clients/state-reader.ts'
 import { announceWorkspaceUpdate } from '../../clients/workspace-scope.ts'
@@ -12,9 +13,14 @@ import type { AppController, BrandCommands } from './app-types.ts'
 const REMEMBERED_DRAFTS = 20
 
 export function createBrandCommands(app: AppController): BrandCommands {
-  const read = createStateReader()
+  const first = takeFirstState(app.workspace.id)
+  const read = first?.read ?? createStateReader()
   const parts = new Set<BrandPart>()
   const seen = new Map<string, Draft>()
+
+  if (first) {
+    app.update({ brandState: first.state, brandForm: brandFromState(null, first.state), ready: true })
+  }
 
   async function refresh(signal?: AbortSignal) {
     const { state, changed } = await read({ signal, parts })

@@ -16,7 +16,7 @@ const SLOW_START = 'Deine Marke lädt länger als sonst. Wir verbinden neu …'
  */
 export function followBrandState(app: AppController): () => void {
   const ended = new AbortController()
-  let loadedOnce = false
+  let loadedOnce = app.get().brandState !== null
   let reading = false
   let changedMeanwhile = false
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -175,6 +175,7 @@ test('a brand that was opened while the service was away shows as soon as it is 
     close() {}
   }
   vi.stubGlobal('EventSource', Stream)
+  app.update({ brandState: null, ready: false })
   const refresh = vi.spyOn(app.commands, 'refresh').mockRejectedValueOnce(new TypeError('Failed to fetch'))
   ends.push(followBrandState(app), () => vi.unstubAllGlobals())
   await expect.poll(() => app.get().error).toContain('Failed to fetch')

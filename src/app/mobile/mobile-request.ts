@@ -1,3 +1,4 @@
+import { takingEarly } from '../../clients/early-answers.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { localeFetch } from '../../clients/locale-fetch.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -9,7 +10,7 @@ export function mobileRequest<Answer = JsonRecord>(
   timeoutMs = 8000,
 ): Promise<Answer> {
   return apiRequest<Answer>(path, body, {
-    fetchImpl: localeFetch,
+    fetchImpl: takingEarly(localeFetch),
     timeoutMs,
     failure: 'Der Mac hat nicht geantwortet. Ist Radarez geöffnet?',
   })
