@@ -42,6 +42,12 @@ const repairs: Repair[] = [
     changes: { titleColor: '#ffffff', titleShadow: true },
   },
   {
+    what: 'nearly readable dark text turns white, as a dark shadow would not help it',
+    grey: 105,
+    design: { titleColor: '#222222' },
+    changes: { titleColor: '#ffffff', titleShadow: true },
+  },
+  {
     what: 'a text with a look is left alone',
     grey: 230,
     design: { titleTextLook: 'tiktok-classic' },

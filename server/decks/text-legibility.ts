@@ -93,7 +93,10 @@ export function repairContrast(
     Object.fromEntries(weak.map((text) => [`${text.item.kind}${field}`, value(text)]))
   const shadows = forWeak('Shadow', () => true)
 
-  if (weak.every(({ item, ratio }) => !item.shadow && ratio >= shadowedContrast)) return withDesign(shadows)
+  // The shadow is dark: under dark letters it would only blur them.
+  const gainsByShadow = ({ item, text, worst, ratio }: WeakText) =>
+    !item.shadow && text > worst && ratio >= shadowedContrast
+  if (weak.every(gainsByShadow)) return withDesign(shadows)
 
   const ink = readableInk(Math.max(...weak.map(({ worst }) => worst)))
   const inked = plainTexts(slide).flatMap(({ kind }) => [
