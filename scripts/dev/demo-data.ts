@@ -146,7 +146,7 @@ export async function fillWithDemoData({ url, data, root }: DemoTarget): Promise
       drafts.push(await post('/api/drafts', workspace, { ...deck, theme: 'photo', slides }))
     }
   }
-  storeFailedPublication(data, drafts[0]!)
+  storeFailedPublication(data, drafts[0]!, covers.slice(0, 5))
   await captureDemoPosts(data, drafts[0]!.workspaceId)
   await planDemoPosts({ data, root, post, upload, design: onPhoto })
   storeResults(data, covers)
@@ -170,6 +170,7 @@ async function captureDemoPosts(data: string, workspaceId: string): Promise<void
 function storeFailedPublication(
   data: string,
   draft: { id: string; title: string; workspaceId: string },
+  images: string[],
 ): void {
   const store = openDocumentStore({ file: join(data, 'library.sqlite') })
   const at = new Date(Date.now() - 3_600_000).toISOString()
@@ -186,7 +187,7 @@ function storeFailedPublication(
     captions: { tiktok: 'Number four costs nothing.', instagram: 'Number four costs nothing.' },
     tiktokTitle: draft.title,
     targets: {},
-    images: [],
+    images,
     imageHashes: [],
     transport: 'desktop',
     status: 'blocked',

@@ -91,6 +91,17 @@ for (const way of ['Escape', 'the cross', 'a press beside it']) {
   })
 }
 
+test('what lies hidden at the end of a long dialog never scrolls its head and buttons away', async () => {
+  await render(
+    <Modal title="Long" onClose={() => {}}>
+      <div style={{ height: 3000 }} />
+      <span className="visually-hidden">End</span>
+    </Modal>,
+  )
+  page.getByText('End', { exact: true }).element().scrollIntoView()
+  expect(page.getByRole('dialog', { name: 'Long' }).element().scrollTop).toBe(0)
+})
+
 test('of two dialogs only the upper one answers Escape, and a confirmation starts on Cancel', async () => {
   await render(<BrandName />)
   await opener().click()

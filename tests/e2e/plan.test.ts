@@ -118,8 +118,8 @@ test('an automation is built and tried; its draft is approved for a time, and it
   const choice = page.getByTestId('publish-plan-panel')
   // A click beside it closes it.
   await choice.waitFor({ state: 'hidden' })
-  await button('Plan').last().click()
-  await choice.getByRole('button', { name: 'Plan' }).click()
+  await button('Schedule').click()
+  await choice.getByRole('button', { name: 'Schedule' }).click()
   // Every slide is drawn first.
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   expect(await jobs()).toContainEqual(

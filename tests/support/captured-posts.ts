@@ -79,7 +79,7 @@ export async function saveCapturedPosts(
       {
         url: `https://www.tiktok.com/@${handle}/photo/${id}`,
         type: 'photo',
-        caption: part === 1 ? caption : caption.replace(' #', `, part ${part} #`),
+        caption: part === 1 ? caption : caption.replace(' #', `, vol. ${part} #`),
         views,
         likes: Math.round(views / 9),
         saves: Math.round(views / 14),

@@ -27,7 +27,14 @@ const STATUSES = {
 }
 
 /** Bluesky, Pinterest and LinkedIn, with the user's own credentials. */
-export function ApiChannelList({ active }: { active: boolean }): JSX.Element | null {
+export function ApiChannelList({
+  active,
+  knownProblem,
+}: {
+  active: boolean
+  /** What the host says already; German. */
+  knownProblem?: string
+}): JSX.Element | null {
   const { t } = useLocale()
   const [channels, setChannels] = useState<Connections>()
   const [isMissing, setMissing] = useState(false)
@@ -106,7 +113,7 @@ export function ApiChannelList({ active }: { active: boolean }): JSX.Element | n
           onConnected={() => void load()}
         />
       ))}
-      {error && <FieldError>{t(error)}</FieldError>}
+      {error && error !== knownProblem && <FieldError>{t(error)}</FieldError>}
       {leaving && (
         <Disconnect
           channel={leaving}

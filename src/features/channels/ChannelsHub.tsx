@@ -235,6 +235,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           onState={setAccounts}
         />
         <YouTubeChannelConnection
+          knownProblem={readError}
           open={wasShown}
           busy={busy}
           extras={compact ? undefined : extrasOf('youtube')}
@@ -256,7 +257,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
         />
       </section>
       {(error || readError) && <FieldError>{t(error || readError)}</FieldError>}
-      {!compact && <ApiChannelList active={active} />}
+      {!compact && <ApiChannelList active={active} knownProblem={readError} />}
       {compact && (
         <footer className="channels-foot">
           <p className="field-hint">{t('Ohne deinen Klick wird nichts veröffentlicht.')}</p>

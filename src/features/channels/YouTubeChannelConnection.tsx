@@ -40,6 +40,8 @@ interface YouTubeChannelConnectionProps {
   busy?: boolean
   workspaceId?: string
   extras?: RowExtras
+  /** What the host says already; German. */
+  knownProblem?: string
   /** The host's own choice. */
   selectedChannelId?: string | null
   onChange?: (channelId: string) => void
@@ -70,6 +72,7 @@ function Connection({
   busy = false,
   workspaceId = '',
   extras = {},
+  knownProblem,
   selectedChannelId,
   onChange,
   guidedStart = false,
@@ -353,7 +356,7 @@ function Connection({
       {running && flow.status === 'choosing-channel' && (
         <ChannelChoice flow={flow} working={working} onPick={confirm} onCancel={cancel} />
       )}
-      {error && (
+      {error && error !== knownProblem && (
         <div className="youtube-error" role="alert">
           <span className="field-error">
             <Icon icon={CircleAlert} size={14} />

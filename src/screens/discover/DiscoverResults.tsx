@@ -3,6 +3,7 @@ import { type JSX, memo, type RefObject, useEffect, useEffectEvent, useRef } fro
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
+import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
@@ -80,6 +81,11 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
           title={t('Die Slideshows konnten nicht geladen werden')}
           details={t(error)}
           detailsLabel={t('Technische Details')}
+          action={
+            <Button size="compact" onClick={found.reload}>
+              {t('Erneut versuchen')}
+            </Button>
+          }
         >
           {t('Deine gespeicherten Slideshows sind sicher. Versuche es gleich noch einmal.')}
         </ErrorBanner>

@@ -32,6 +32,7 @@ export interface DiscoverSearch {
   result: DiscoveryAnswer | null
   error: string
   loading: boolean
+  reload: () => void
 }
 
 /** Asks the service for the posts of a search, and again when posts or searches have changed. */
@@ -90,7 +91,12 @@ export function useDiscoverySearch(
     return () => ended.abort()
   }, [query, refreshKey, reloads])
 
-  return { result, error, loading: result === null && error === '' }
+  return {
+    result,
+    error,
+    loading: result === null && error === '',
+    reload: () => setReloads((count) => count + 1),
+  }
 }
 
 async function loadAnswer(

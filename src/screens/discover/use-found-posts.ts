@@ -17,6 +17,7 @@ export interface FoundPosts {
   result: DiscoveryAnswer | null
   error: string
   loading: boolean
+  reload: () => void
   bookmarks: DiscoverBookmarks
   activeFilters: number
   /** Nothing was searched for yet, and nothing is narrowed. */
@@ -64,7 +65,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
   const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids), {
     refreshKey: research.job?.status,
   })
-  const { result, error, loading } = search
+  const { result, error, loading, reload } = search
   const { scope, linkFocus } = state
   const labelled = useRef(new Set<string>())
 
@@ -98,6 +99,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     result,
     error,
     loading,
+    reload,
     bookmarks,
     activeFilters,
     isStart:

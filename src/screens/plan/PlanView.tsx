@@ -143,7 +143,7 @@ export default function PlanView({
             <span className="plan-beat" data-alive={isAlive || undefined} />
             {schedule && status}
             <span className="plan-runs">
-              {schedule && ' · '}
+              {schedule && (status.endsWith('.') ? ' ' : ' · ')}
               {t('Läuft, solange Radarez offen ist')}
             </span>
           </>
@@ -212,6 +212,7 @@ export default function PlanView({
         <div ref={automations}>
           <AutomationsSection
             rhythms={rhythms}
+            knownProblem={plan.problem}
             onOpenDraft={onOpenDraft}
             onNavigate={onNavigate}
             onEditTimes={editTimes}

@@ -1,6 +1,7 @@
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { Navigate } from '../../features/frame/screen-props.ts'
+import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -34,6 +35,16 @@ export function ReadyTray({ ready, plan, carried, onCarry, onNavigate }: ReadyTr
           </p>
           <LinkButton onClick={() => onNavigate('library')}>{t('Zu deinen Beiträgen')}</LinkButton>
         </div>
+      )}
+      {!plan.schedule && !plan.problem && (
+        <ul>
+          <li>
+            <Skeleton className="plan-ready-wait" />
+          </li>
+          <li>
+            <Skeleton className="plan-ready-wait" />
+          </li>
+        </ul>
       )}
       <ul>
         {ready.map((publication) => (

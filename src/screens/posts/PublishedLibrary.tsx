@@ -165,8 +165,15 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
       </div>
       {trash.error && <ErrorBanner title={t(trash.error)} />}
       {Boolean(history.error) && (
-        <ErrorBanner title={t('Veröffentlichungen konnten nicht geladen werden.')}>
-          {t('Der zuletzt geladene Verlauf bleibt sichtbar.')}
+        <ErrorBanner
+          title={t('Veröffentlichungen konnten nicht geladen werden.')}
+          action={
+            <Button size="compact" onClick={() => void history.refresh().catch(() => {})}>
+              {t('Erneut versuchen')}
+            </Button>
+          }
+        >
+          {history.ready && t('Der zuletzt geladene Verlauf bleibt sichtbar.')}
         </ErrorBanner>
       )}
       {view === 'trash' && shown.length > 0 && <TrashTools groups={shown} trash={trash} titleOf={titleOf} />}
@@ -207,7 +214,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           ),
       )}
       {drawnRows < total && <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />}
-      {shown.length === 0 && !history.loading && (
+      {shown.length === 0 && history.ready && (
         <EmptyState
           title={
             inView.length > 0

@@ -7,6 +7,7 @@ import { Segmented } from '../../../kit/Segmented.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../../locales/translate.ts'
+import { scheduleWord } from './schedule-word.ts'
 
 const MINUTE_MS = 60_000
 
@@ -44,7 +45,7 @@ export function SchedulePicker({
   onConfirm,
   onCancel,
 }: SchedulePickerProps): JSX.Element {
-  const { t } = useLocale()
+  const { t, locale } = useLocale()
   const [given] = useState(() => (isAhead(initialSlotAt) ? initialSlotAt : null))
   const [mode, setMode] = useState<'next' | 'custom'>(given ? 'custom' : 'next')
   const [custom, setCustom] = useState(() => localValue(given ? new Date(given) : nextHour()))
@@ -80,7 +81,7 @@ export function SchedulePicker({
     ...CLOCK_TIME,
   })
   return (
-    <div className="publish-schedule" role="group" aria-label={t('Planen')}>
+    <div className="publish-schedule" role="group" aria-label={scheduleWord(locale, t)}>
       <Segmented
         label={t('Zeitpunkt')}
         onPanel
@@ -120,7 +121,7 @@ export function SchedulePicker({
           disabled={held || !isAhead(chosen)}
           onClick={() => chosen && onConfirm(chosen)}
         >
-          {t('Planen')}
+          {scheduleWord(locale, t)}
         </Button>
       </div>
     </div>

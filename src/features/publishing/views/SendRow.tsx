@@ -7,6 +7,7 @@ import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { Popover } from '../../../kit/floating/Popover.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { scheduleWord } from './schedule-word.ts'
 
 interface SendRowProps {
   consent: {
@@ -44,7 +45,7 @@ export function SendRow({
   onSend,
   plan,
 }: SendRowProps): JSX.Element {
-  const { t } = useLocale()
+  const { t, locale } = useLocale()
   const planButton = useRef<HTMLButtonElement>(null)
   return (
     <>
@@ -73,7 +74,7 @@ export function SendRow({
             aria-expanded={plan.open}
             onClick={() => plan.onOpen(!plan.open)}
           >
-            {t('Planen')}
+            {scheduleWord(locale, t)}
           </Button>
           <Popover
             open={plan.open}
@@ -82,9 +83,9 @@ export function SendRow({
             side="top"
             align="end"
             width={340}
-            label={t('Planen')}
+            label={scheduleWord(locale, t)}
             sheetOnPhone
-            sheetTitle={t('Planen')}
+            sheetTitle={scheduleWord(locale, t)}
             testId="publish-plan-panel"
           >
             {plan.picker}

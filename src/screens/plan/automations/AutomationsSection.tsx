@@ -56,6 +56,8 @@ async function readBrand(): Promise<Partial<Workspace>> {
 
 interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'onNavigate'> {
   rhythms: readonly PostingRhythm[]
+  /** What the page says already; German. */
+  knownProblem?: string
   onEditTimes: (channel?: AutomationChannel) => void
   /** There are new drafts or posting times. */
   onChanged: () => void
@@ -64,6 +66,7 @@ interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'o
 /** What makes new posts by itself, at the brand's posting times. */
 export function AutomationsSection({
   rhythms,
+  knownProblem,
   onOpenDraft,
   onNavigate,
   onEditTimes,
@@ -108,7 +111,9 @@ export function AutomationsSection({
           </p>
         )}
       </header>
-      {automations.problem && <ErrorBanner title={t(automations.problem)} />}
+      {automations.problem && automations.problem !== knownProblem && (
+        <ErrorBanner title={t(automations.problem)} />
+      )}
       {!list && !automations.problem && (
         <div role="status" aria-label={t('Automationen werden geladen …')}>
           <Skeleton className="automations-wait" />

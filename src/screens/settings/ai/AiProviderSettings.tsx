@@ -37,7 +37,10 @@ export function AiProviderSettings(): JSX.Element {
   const { catalog, credentials, keys, providers: reading, providersError } = setup
   if (!catalog) {
     return (
-      <section aria-label={t('KI-Anbieter')}>
+      <section className="settings-section" aria-label={t('KI-Anbieter')}>
+        <header className="settings-head">
+          <h2>{t('KI-Anbieter')}</h2>
+        </header>
         {reading === 'loading' ? (
           <p className="settings-wait" role="status">
             <Spinner />
