@@ -49,7 +49,10 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   await page.getByRole('radio', { name: 'Drafts 2' }).check()
   await open(page, 'Green tea').waitFor()
 
+  // Nothing that emptying would delete hides behind a search for something else.
+  await page.getByRole('searchbox', { name: 'Search posts' }).fill('green')
   await page.getByRole('radio', { name: 'Trash 230' }).check()
+  await page.getByText('Page 1 of 16').waitFor()
   await page.getByRole('button', { name: 'Empty trash' }).click()
   await inDialog(page, 'Delete for good').click()
   await page.getByText('Your trash is empty').waitFor()

@@ -37,7 +37,9 @@ export default function ContentHub(props: ContentHubProps) {
   const trashed = drafts.filter(({ trashedAt }) => trashedAt)
   const active = drafts.filter(({ trashedAt }) => !trashedAt)
   const inView = view === 'trash' ? trashed : active
-  const found = listDrafts(inView, { ...wish, search }, useFoundDrafts(search.trim()))
+  // The trash has no tools to search it: all that would be emptied is listed.
+  const applied = view === 'trash' ? everyDraft : { ...wish, search }
+  const found = listDrafts(inView, applied, useFoundDrafts(applied.search.trim()))
   const pages = Math.max(1, Math.ceil(found.length / CARDS_PER_PAGE))
   const page = Math.min(chosenPage, pages)
   const shown = found.slice((page - 1) * CARDS_PER_PAGE, page * CARDS_PER_PAGE)
@@ -102,7 +104,7 @@ export default function ContentHub(props: ContentHubProps) {
       ) : (
         <>
           <p className="visually-hidden" role="status">
-            {search.trim() && `${t('Entwürfe')}: ${found.length}`}
+            {applied.search.trim() && `${t('Entwürfe')}: ${found.length}`}
           </p>
           {shown.length > 0 && (
             <ul ref={list} className="draft-grid">
