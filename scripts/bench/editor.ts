@@ -150,19 +150,18 @@ async function measureFrames(page: Page, grabbed: string | null): Promise<number
   return times
 }
 
+/** From the frame in which a key comes to the next: one frame, unless drawing what it wrote took longer. */
 async function measureTyping(page: Page): Promise<number[]> {
   await page.locator('[data-sel-id="title"]').dblclick()
   await page.locator('.stage-field').waitFor()
   const times = await page.evaluate(async () => {
-    const frame = () => new Promise(requestAnimationFrame)
+    const frame = () => new Promise<number>(requestAnimationFrame)
     const deltas: number[] = []
     for (const letter of 'morgens und abends ein glas wasser') {
-      await frame()
-      const startedAt = performance.now()
-      // As a key does; what follows is drawn before the next frame.
+      const pressedAt = await frame()
+      // As a key does.
       document.execCommand('insertText', false, letter)
-      await frame()
-      deltas.push(performance.now() - startedAt)
+      deltas.push((await frame()) - pressedAt)
       await new Promise((resolve) => setTimeout(resolve, 60))
     }
     return deltas

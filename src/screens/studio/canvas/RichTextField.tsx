@@ -9,6 +9,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { graphemesOf } from '../../../models/core/graphemes.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { clearRichSelection, setRichSelection } from '../../../models/slide/rich-selection.ts'
@@ -57,6 +58,8 @@ interface FieldMemory {
   composing: boolean
   /** To be shown once the content is drawn. */
   selection: TextSelection | null
+  /** Whether the page shows the latest text. */
+  drawn: boolean
 }
 
 export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>, 'onChange'> {
@@ -112,6 +115,7 @@ export function RichTextField({
     last: null,
     composing: false,
     selection: null,
+    drawn: false,
   }
   const field = memory.current
 
@@ -133,6 +137,7 @@ export function RichTextField({
   const draw = useEffectEvent(() => {
     const root = element.current
     if (!root || field.composing) return
+    field.drawn = true
     const shown = field.selection ?? (hasFocus() ? readSelection(root) : null)
     field.selection = null
     renderField(root, lines ? brokenPieces(field.model, lines) : flowingPieces(field.model))
@@ -146,9 +151,12 @@ export function RichTextField({
     field.model = next
     field.value = markupFromModel(next)
     field.selection = selection
-    if (retraces === 0 || !steps?.retrace(retraces, field.value)) onChange(field.value)
-    // The slide may answer with other lines, which draws once more.
-    draw()
+    field.drawn = false
+    // The slide answers with its lines, and the field is drawn with these: once, and before the next key.
+    flushSync(() => {
+      if (retraces === 0 || !steps?.retrace(retraces, field.value)) onChange(field.value)
+    })
+    if (!field.drawn) draw()
     publish()
   }
 
