@@ -72,13 +72,13 @@ export function slotsBetween({ parts }: EffectiveSchedule, from: number, to: num
   return [...new Set(slots)].filter((slot) => slot > start && slot <= to).sort((a, b) => a - b)
 }
 
-/** Leaves out those whose draft is made already, or won't be made. */
+/** Leaves out the settled ones: their draft is made already, or won't be made. */
 export function nextSlot(
   schedule: EffectiveSchedule,
   after: number,
-  settled: ReadonlySet<number>,
+  settled?: ReadonlySet<number>,
 ): number | null {
-  return slotsBetween(schedule, after, after + MAX_WINDOW_MS).find((slot) => !settled.has(slot)) ?? null
+  return slotsBetween(schedule, after, after + MAX_WINDOW_MS).find((slot) => !settled?.has(slot)) ?? null
 }
 
 export interface SlotDecision {
