@@ -134,7 +134,14 @@ export function SlideStage({
       {children}
       {multi.length > 1 && <GroupOutline boxes={elementBoxes(shown, multi)} scale={scale} />}
       {selected && editingId !== selected.id && multi.length < 2 && (
-        <SelectionChrome editor={editor} slide={shown} box={selected} scale={scale} begin={gestures.begin} />
+        <SelectionChrome
+          editor={editor}
+          slide={shown}
+          box={selected}
+          scale={scale}
+          isFramed={boxes.some(({ id }) => id === selected.id)}
+          begin={gestures.begin}
+        />
       )}
       {marquee.rect && <span className="stage-marquee" style={frameStyle(marquee.rect, scale)} />}
       {live?.overlay && <GuideOverlay overlay={live.overlay} pointer={live.pointer} />}
@@ -338,7 +345,17 @@ const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 }
 
-function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.Element {
+function SelectionChrome({
+  editor,
+  slide,
+  box,
+  scale,
+  isFramed,
+  begin,
+}: FrameProps & {
+  /** Otherwise nothing is drawn there yet, and the frame is missing, too. */
+  isFramed: boolean
+}): JSX.Element {
   const { t } = useLocale()
   const { commands } = editor
   const { id } = box
@@ -363,6 +380,7 @@ function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.
   return (
     <div
       className="stage-chrome"
+      data-empty={!isFramed || undefined}
       data-locked={box.locked || undefined}
       data-side={chromePlacement(box, others, hasCoarsePointer())}
       data-fonts={fontLoadRevision()}

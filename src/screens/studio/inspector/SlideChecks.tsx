@@ -99,16 +99,15 @@ function CheckRow({ issue }: { issue: LintIssue | LintTip }): JSX.Element {
   const { state, commands } = useEditor()
   const { rule, severity, label, message, values, alternatives } = issue
   const fixes = [issue.fix, ...alternatives].filter((fix) => fix !== null)
+  const title = t(RULES[rule])
+  const detail = [label && t(label.key, label.values), t(message, values)].filter(Boolean).join(' · ')
   return (
     <div className="check-row" data-severity={severity}>
       <b>
-        {t(RULES[rule])}
+        {title}
         {EXPLAINED[rule] && <InfoTip id={EXPLAINED[rule]} placement="left" />}
       </b>
-      <p>
-        {label && `${t(label.key, label.values)} · `}
-        {t(message, values)}
-      </p>
+      {detail !== title && <p>{detail}</p>}
       {fixes.length > 0 && (
         <div className="check-fixes">
           {fixes.map((fix, index) => (
