@@ -1,7 +1,7 @@
 import './YouTubeChannelConnection.css'
 import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import {
@@ -250,15 +250,16 @@ function Connection({
   }, [guidedStart, open, busy, hasReady, loading])
 
   const isReady = account && youtubeAccountReady(account)
-  const connect = (label: string) => (
-    <AccountConnectButton
-      disabled={(disabled && working !== 'login') || !isAvailable || running}
-      working={working === 'login'}
-      onClick={signIn}
-    >
-      {t(label)}
-    </AccountConnectButton>
-  )
+  const connect = (label: string) =>
+    !runsOnPhone() && (
+      <AccountConnectButton
+        disabled={(disabled && working !== 'login') || !isAvailable || running}
+        working={working === 'login'}
+        onClick={signIn}
+      >
+        {t(label)}
+      </AccountConnectButton>
+    )
   const sub = () => {
     if (accounts.length > 1) return t('{count} Kanäle verbunden', { count: accounts.length })
     return t(loading && !known ? 'Konten werden geladen …' : 'Noch nicht verbunden')

@@ -1,6 +1,7 @@
 import './DiscoverView.css'
 import { ArrowLeft, Download, Ellipsis, Upload, Users } from 'lucide'
 import type { JSX } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -135,8 +136,13 @@ function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: Disc
               icon: Users,
               onSelect: () => page.change({ scope: 'creators' }),
             },
-        { id: 'import', label: t('Recherche importieren'), icon: Upload, onSelect: onImport },
-        { id: 'export', label: t('Daten exportieren'), icon: Download, onSelect: onExport },
+        !runsOnPhone() && {
+          id: 'import',
+          label: t('Recherche importieren'),
+          icon: Upload,
+          onSelect: onImport,
+        },
+        !runsOnPhone() && { id: 'export', label: t('Daten exportieren'), icon: Download, onSelect: onExport },
       ]}
     >
       <Icon icon={Ellipsis} />

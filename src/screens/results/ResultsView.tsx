@@ -2,7 +2,7 @@ import './ResultsView.css'
 import { RefreshCw } from 'lucide'
 import { useEffect, useState } from 'react'
 import { readAutomations } from '../../clients/automations-client.ts'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { rememberResultsSummary } from '../../clients/results-summary.ts'
@@ -128,7 +128,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
             notice={
               <BreakoutNotice
                 breakouts={recentBreakouts(breakouts, nowMs).filter(isShown)}
-                desktop={desktopBridge() !== undefined && 'Notification' in window}
+                desktop={runsInDesktop() && 'Notification' in window}
                 notifyOn={notifyOn}
                 onNotify={changeNotify}
               />

@@ -43,17 +43,14 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
   const [inside, setInside] = useState(asked !== '')
   const [followed, setFollowed] = useState(times)
 
-  const show = (section: string) => {
+  const select = (section: string) => {
+    setInside(true)
     setActive(section)
     setVisited((before) => (before.includes(section) ? before : [...before, section]))
   }
   if (times !== followed) {
     setFollowed(times)
-    if (isSection(asked)) show(asked)
-  }
-  const select = (section: string) => {
-    show(section)
-    setInside(true)
+    if (isSection(asked)) select(asked)
   }
   const keyPressed = (event: KeyboardEvent, index: number) => {
     const last = sections.length - 1

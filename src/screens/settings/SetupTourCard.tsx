@@ -2,6 +2,7 @@ import './SetupTourCard.css'
 import { Circle, CircleCheck } from 'lucide'
 import type { JSX } from 'react'
 import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup, type SetupStep } from '../../clients/setup-marks.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
@@ -49,9 +50,11 @@ export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element
         ))}
       </ul>
       <div className="setup-tour-actions">
-        <Button onClick={() => openSetup(items.find(({ done }) => !done)?.id)}>
-          {t('Einrichtung öffnen')}
-        </Button>
+        {!runsOnPhone() && (
+          <Button onClick={() => openSetup(items.find(({ done }) => !done)?.id)}>
+            {t('Einrichtung öffnen')}
+          </Button>
+        )}
         <Button look="plain" onClick={() => tell('radarez:open-welcome-tour')}>
           {t('Tour ansehen')}
         </Button>

@@ -1,6 +1,7 @@
 import './EditorCanvas.css'
 import { Clapperboard, Eye, Image, Redo2, Smile, Type, Undo2 } from 'lucide'
 import { type DragEvent, type JSX, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -100,7 +101,9 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
             label={t('Vorschau öffnen')}
             onClick={() => commands.update({ previewOpen: true })}
           />
-          <IconButton icon={Clapperboard} label={t('Video erstellen')} onClick={props.onOpenVideo} />
+          {!runsOnPhone() && (
+            <IconButton icon={Clapperboard} label={t('Video erstellen')} onClick={props.onOpenVideo} />
+          )}
         </span>
         <ZoomControl view={canvasView} native={editor.native} />
       </div>

@@ -15,6 +15,7 @@ import {
   Undo2,
 } from 'lucide'
 import type { JSX } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -63,7 +64,8 @@ export function EditorHeader(): JSX.Element {
     },
   ]
   const exportItems: MenuItem[] = [
-    {
+    // Videos are made on the computer only.
+    !runsOnPhone() && {
       label: t('Video erstellen'),
       hint: t('Für Shorts, Reels und X'),
       icon: Clapperboard,

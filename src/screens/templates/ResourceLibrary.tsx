@@ -1,6 +1,7 @@
 import './ResourceLibrary.css'
 import { Images, Plus } from 'lucide'
 import { type JSX, type KeyboardEvent, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { ImageCollectionsPanel } from '../../features/collections/ImageCollectionsPanel.tsx'
 import type { ResourceLibraryProps } from '../../features/frame/screen-props.ts'
@@ -62,7 +63,8 @@ export default function ResourceLibrary({
             : 'Fotos für Slideshows und Automationen – ohne Bild-Limit.',
         )}
         actions={
-          isTemplates ? (
+          // A phone uses what there is; it is kept on the computer.
+          runsOnPhone() ? undefined : isTemplates ? (
             <Button look="primary" icon={Plus} onClick={() => setSaveRequest(saveRequest + 1)}>
               {t('Als Vorlage speichern')}
             </Button>
@@ -124,7 +126,7 @@ export default function ResourceLibrary({
             onUseTemplate(open.template, mode)
           }}
           onEdit={
-            open.format
+            open.format && !runsOnPhone()
               ? () => {
                   setOpen(null)
                   if (open.format) setEditRequest({ format: open.format, at: Date.now() })
