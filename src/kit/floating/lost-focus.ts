@@ -18,6 +18,8 @@ export function keepFocusInPlace(): void {
   window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
+    // There the keys mean what is edited: no button beside it takes them over.
+    if (target.closest('[data-edited]')) return
     const places = placesAround(target)
     setTimeout(() => {
       if (document.activeElement !== document.body || canTakeFocus(target)) return
@@ -35,8 +37,6 @@ export function isFocusFree(): boolean {
 
 /** What stands around an element that is about to go, the nearest first. */
 function placesAround(element: Element): Element[] {
-  // Where keys mean the thing that is edited, no button beside it takes them over.
-  if (element.closest('[data-edited]')) return [element.closest(BOUNDS)!]
   const places: Element[] = []
   for (let at: Element | null = element; at; at = at.parentElement) {
     if (at.matches(BOUNDS)) return [...places, at]
