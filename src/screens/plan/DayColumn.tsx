@@ -3,6 +3,7 @@ import { type DragEvent, type JSX, type SubmitEvent, useEffect, useState } from 
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
@@ -190,6 +191,7 @@ function FreeSlot({
 
 function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approval: ApprovalItem }) {
   const { t } = useLocale()
+  const isPhone = usePhoneLayout()
   const { slotAt, channels, slide, title, language } = approval
   const { needsYou, preparing } = approvalProgress(approval)
   return (
@@ -197,7 +199,7 @@ function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approva
       <p className="plan-card-head">
         {clockTime(slotAt)} <PostChannels channels={channels} />
       </p>
-      <PlanThumb slide={slide} title={title} language={language} />
+      <PlanThumb slide={slide} title={title} language={language} width={isPhone ? undefined : 240} />
       <button
         type="button"
         className="plan-title"

@@ -9,18 +9,21 @@ export function PlanThumb({
   slide,
   title,
   language,
+  width = 64,
 }: {
   src?: string
   slide?: Slide | null
   title?: string
   language?: string
+  /** Pixels of the drawn slide. */
+  width?: number
 }): JSX.Element {
   return (
     <span className="plan-thumb">
       {src && <ThumbnailImage src={src} sizes="120px" />}
       {!src && slide && (
         <DraftArtwork
-          maxWidth={64}
+          maxWidth={width}
           draft={{
             id: `plan-${title || 'x'}`,
             title,
