@@ -71,6 +71,8 @@ async function measurePlan(service: RunningService): Promise<number> {
     // What is measured is a calendar in use, not its first pictures.
     for (let week = 1; week < WEEKS; week++) await next.click()
     for (let week = 1; week < WEEKS; week++) await page.locator('.plan-week-turn button').first().click()
+    // Brings along what Playwright measures with, which would otherwise load in the middle.
+    await page.locator('.plan-card').first().boundingBox()
     await page.waitForTimeout(1500)
     await page.evaluate(() => {
       const frames = { longest: 0, last: performance.now() }

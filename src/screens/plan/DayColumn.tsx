@@ -1,5 +1,5 @@
 import { CalendarX2, X } from 'lucide'
-import { type DragEvent, type JSX, type SubmitEvent, useEffect, useState } from 'react'
+import { type DragEvent, type JSX, memo, type SubmitEvent, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -47,9 +47,12 @@ export interface TimeForm {
 }
 
 type DayColumnProps = DayPlan & { column: Day }
+/** What a card takes: nothing that changes while the others come. */
+type CardProps = Omit<DayPlan, 'approvals' | 'limit'>
 
 export function DayColumn(props: DayColumnProps): JSX.Element {
-  const { column, approvals, timeForm, onTimeForm, onPlace, carried, limit } = props
+  const { column, approvals, limit, ...shared } = props
+  const { timeForm, onTimeForm, onPlace, carried } = shared
   const { t } = useLocale()
   const [isOver, setIsOver] = useState(false)
   useEffect(() => {
@@ -66,10 +69,10 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   const entries = [
     ...approvals.map((approval) => ({
       at: approval.slotAt,
-      card: <ApprovalCard key={approval.runId} {...props} approval={approval} />,
+      card: <ApprovalCard key={approval.runId} {...shared} approval={approval} />,
     })),
-    ...jobs.map((job) => ({ at: job.slotAt, card: <JobCard key={job.id} {...props} job={job} /> })),
-    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.time} {...props} free={time} /> })),
+    ...jobs.map((job) => ({ at: job.slotAt, card: <JobCard key={job.id} {...shared} job={job} /> })),
+    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.time} {...shared} free={time} /> })),
   ].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
 
   const dropped = (event: DragEvent) => {
@@ -147,13 +150,13 @@ function OwnTime({ onSubmit, onCancel }: { onSubmit: (time: string) => void; onC
   )
 }
 
-function FreeSlot({
+const FreeSlot = memo(function FreeSlot({
   free: { at, channels },
   carried,
   firstReady,
   isBusy,
   onPlace,
-}: DayColumnProps & { free: FreeTime }) {
+}: CardProps & { free: FreeTime }) {
   const { t } = useLocale()
   const [isOver, setIsOver] = useState(false)
   const hint = firstReady ? t('{title} hier planen', { title: firstReady }) : t('Freier Termin')
@@ -187,9 +190,9 @@ function FreeSlot({
       </button>
     </li>
   )
-}
+})
 
-function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approval: ApprovalItem }) {
+function ApprovalCard({ approval, onReviewApproval }: CardProps & { approval: ApprovalItem }) {
   const { t } = useLocale()
   const isPhone = usePhoneLayout()
   const { slotAt, channels, slide, title, language } = approval
@@ -217,7 +220,7 @@ function ApprovalCard({ approval, onReviewApproval }: DayColumnProps & { approva
   )
 }
 
-function JobCard({
+const JobCard = memo(function JobCard({
   job,
   autopilotScheduled,
   pictures,
@@ -228,7 +231,7 @@ function JobCard({
   onCarry,
   onLift,
   onResult,
-}: DayColumnProps & { job: ScheduleJob }) {
+}: CardProps & { job: ScheduleJob }) {
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
   /** Hundreds of posts do without their button until somebody comes near. */
@@ -307,4 +310,4 @@ function JobCard({
       )}
     </li>
   )
-}
+})

@@ -113,11 +113,13 @@ export function WeekCalendar({
   )
 }
 
-const POSTS_PER_FRAME = 3
+const POSTS_PER_FRAME = 2
 
 /** How many posts a day shows: a full week takes a few frames, so that none of them is long. */
 function useGrowingLimit(week: number, most: number): number {
   const [grown, setGrown] = useState({ week, limit: POSTS_PER_FRAME })
+  // A week that was whole begins anew when somebody comes back to it.
+  if (grown.week !== week) setGrown({ week, limit: POSTS_PER_FRAME })
   const limit = grown.week === week ? grown.limit : POSTS_PER_FRAME
   const isWhole = limit >= most
   useEffect(() => {
