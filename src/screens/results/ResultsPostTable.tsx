@@ -36,8 +36,8 @@ import type { ResultsSort } from './use-results-filters.ts'
 
 const PAGE = 50
 const ROW_HEIGHT = 60
-/** What the chart and all else above the first row take at the very least. */
-const ABOVE_HEIGHT = 500
+/** The chart and all else above the first row take more, which leaves some for a page that is zoomed out. */
+const ABOVE_HEIGHT = 300
 const NO_POSTS: readonly ResultPost[] = []
 
 interface PostTableProps {
