@@ -9,7 +9,13 @@ import {
 } from '../locales/translate.ts'
 import { nameComputer } from './computer-name.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { hasEnglish, loadEnglish, loadEnglishOfData, noteGerman } from './load-english.ts'
+import {
+  germanSentenceShown,
+  hasEnglish,
+  loadEnglish,
+  loadEnglishOfData,
+  noteGerman,
+} from './load-english.ts'
 import { whenIdle } from './when-idle.ts'
 
 interface LocaleContextValue {
@@ -59,12 +65,17 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
 
   useEffect(() => {
     if (locale !== 'en' || !englishReady) return
-    return whenIdle(() => {
+    let isLoading = false
+    const load = () => {
+      if (isLoading) return
+      isLoading = true
       loadEnglishOfData().then(
         (wasMissed) => wasMissed && setArrivals((count) => count + 1),
         () => {},
       )
-    })
+    }
+    void germanSentenceShown.then(load)
+    return whenIdle(load)
   }, [locale, englishReady])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` makes a new `t`, so that all texts are asked for anew

@@ -8,8 +8,12 @@ type LoadTexts = () => Promise<unknown>
 /** The texts of every file that is there: whoever switches to English later needs them all. */
 const texts = new Set<LoadTexts>([() => import('../locales/english-texts.ts')])
 const stillGerman = new Set<string>()
+const sentence = Promise.withResolvers<void>()
 let loaded = false
 let dataLoaded = false
+
+/** Ends once a whole sentence stands there in German: that is no time to wait for an idle moment. */
+export const germanSentenceShown: Promise<void> = sentence.promise
 
 export async function loadEnglish(): Promise<void> {
   await Promise.all([...texts].map((load) => load()))
@@ -29,7 +33,9 @@ export async function loadEnglishOfData(): Promise<boolean> {
 
 /** Remembers a text that no English was found for while more of it is on its way. */
 export function noteGerman(text: string): void {
-  if (!dataLoaded) stillGerman.add(text)
+  if (dataLoaded) return
+  stillGerman.add(text)
+  if (/ .*\.$/.test(text)) sentence.resolve()
 }
 
 /** What a build makes of every `import('./Page.tsx')`: the page's own English comes with it. */

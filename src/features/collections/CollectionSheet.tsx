@@ -98,6 +98,7 @@ export function CollectionSheet({
       title={t('Bildsammlung')}
       wide
       parted
+      initialFocus=".modal-content button"
       onClose={onClose}
       actions={
         <>

@@ -162,11 +162,11 @@ export function PostingTimesEditor({
           <ul className="posting-times-list">
             {times.map((one) => (
               <li key={one}>
-                {one}
+                {timeLabel(one)}
                 <IconButton
                   icon={X}
                   size="compact"
-                  label={t('{time} entfernen', { time: one })}
+                  label={t('{time} entfernen', { time: timeLabel(one) })}
                   onClick={() => change({ times: times.filter((other) => other !== one) })}
                 />
               </li>
@@ -193,7 +193,7 @@ export function PostingTimesEditor({
               )}
             >
               <Button size="compact" look="plain" onClick={() => add(bestTime)}>
-                {t('Beste Zeit: {time} übernehmen', { time: bestTime })}
+                {t('Beste Zeit: {time} übernehmen', { time: timeLabel(bestTime) })}
               </Button>
             </Tooltip>
           )}

@@ -1,4 +1,4 @@
-import { ArrowUpRight, ChevronDown, Ellipsis } from 'lucide'
+import { ArrowUpRight, ChevronDown, Ellipsis, SquarePen, Trash2 } from 'lucide'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
@@ -192,15 +192,16 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
       <MenuButton
         label={t('Weitere Aktionen für {name}', { name: title })}
         items={[
-          onDraft && { label: t('Entwurf öffnen'), onSelect: onDraft },
-          { label: t('In den Papierkorb'), danger: true, onSelect: () => setAsks(true) },
+          onDraft && { label: t('Entwurf öffnen'), icon: SquarePen, onSelect: onDraft },
+          { label: t('In den Papierkorb'), icon: Trash2, danger: true, onSelect: () => setAsks(true) },
         ]}
       >
         <Icon icon={Ellipsis} size={16} />
       </MenuButton>
       {asks && (
         <ConfirmDialog
-          title={t('„{title}“ in den Papierkorb verschieben', { title })}
+          title={t('In den Papierkorb verschieben?')}
+          summary={t('„{title}“ in den Papierkorb verschieben', { title })}
           confirmLabel={t('In den Papierkorb')}
           busyLabel={t('Wird verschoben …')}
           busy={trash.pending}
@@ -208,6 +209,8 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
           onCancel={() => setAsks(false)}
           onConfirm={() => trash.change(ids, true)}
         >
+          <strong>{title}</strong>
+          <br />
           {t('Verschiebt den Eintrag nur in Radarez. Plattformen und Nachweise bleiben, wie sie sind.')}
         </ConfirmDialog>
       )}
