@@ -25,9 +25,11 @@ export function PublicationResultNumbers({
         return (
           <span key={stableKey} className="sent-number">
             <ChannelLogo id={channel} small />
-            {views === null ? t('Noch keine Zahl') : t('{count} Aufrufe', { count: formatCompact(views) })}
-            {times && ` · ${times}`}
-            {observedAt && <span title={t('Zuletzt gemessen')}> · {formatRelativeTime(observedAt)}</span>}
+            <span>
+              {views === null ? t('Noch keine Zahl') : t('{count} Aufrufe', { count: formatCompact(views) })}
+              {times && ` · ${times}`}
+              {observedAt && <span title={t('Zuletzt gemessen')}> · {formatRelativeTime(observedAt)}</span>}
+            </span>
           </span>
         )
       })}
