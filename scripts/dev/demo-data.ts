@@ -24,6 +24,7 @@ interface DemoBrand {
 }
 
 const onPhoto: SlideDesign = {
+  ink: '#ffffff',
   titleTextLook: 'tiktok-classic',
   titleFontSize: 84,
   titleColor: '#ffffff',
