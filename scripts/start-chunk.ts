@@ -3,8 +3,15 @@ import { root, START, withTheirImports } from './import-graph.ts'
 
 /** What the page asks for before the rest is there. */
 const early = withTheirImports(
-  ['load-english', 'early-answers', 'desktop-bridge'].map((name) => `${root}src/clients/${name}.ts`),
+  ['load-english', 'early-answers', 'desktop-bridge', 'opening-address'].map(
+    (name) => `${root}src/clients/${name}.ts`,
+  ),
 )
+
+const neededAtOnce = /(^|\/)(start|react|early|rolldown-runtime)-[^/]+\.(js|css)$/
+
+/** Lets the browser compile a file's functions beside the page while it loads, not one by one when they are called. */
+const compiledAhead = '//# allFunctionsCalledOnLoad\n'
 
 /**
  * Puts everything that the first page needs into one file, which the browser fetches at once: asking for fifty
@@ -31,11 +38,20 @@ export function startChunk(): Plugin {
         },
       },
     }),
+    generateBundle: {
+      order: 'post',
+      handler(_options, bundle) {
+        for (const file of Object.values(bundle)) {
+          if (file.type === 'chunk' && neededAtOnce.test(file.fileName)) file.code = compiledAhead + file.code
+        }
+      },
+    },
     transformIndexHtml: {
       order: 'post',
       handler: (_html, { bundle }) =>
         Object.keys(bundle ?? {})
-          .filter((name) => /(^|\/)(start|react|rolldown-runtime)-[^/]+\.(js|css)$/.test(name))
+          // The page's own script names the early ones by itself.
+          .filter((name) => neededAtOnce.test(name) && !name.includes('early-'))
           .map((name) => ({
             tag: 'link',
             attrs: {

@@ -1,3 +1,4 @@
+import '../clients/opening-address.ts'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { askEarly } from '../clients/early-answers.ts'
 import { loadEnglish } from '../clients/load-english.ts'

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect } from 'react'
+import { openingHash } from '../../clients/opening-address.ts'
 import { markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
@@ -8,7 +9,7 @@ const SAME_STEP_MS = 200
 const LONGEST_WAIT_FRAMES = 40
 
 /** What the window was opened with; null once a brand shows. */
-let openedWith: string | null = location.hash
+let openedWith: string | null = openingHash
 
 /** Keeps page and address in step, whoever changes the address. */
 export function usePageHistory(app: AppController): void {
@@ -44,8 +45,8 @@ export function useScrollMemory(app: AppController): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of page is what scrolls
   useLayoutEffect(() => {
     const target = app.get().scrollTo
-    // It is at its top already, and scrolling would measure it before it is complete.
-    if (isFirstPage && target === 0) {
+    // It is there already, and scrolling would measure the page before it is complete.
+    if (target === null || (isFirstPage && target === 0)) {
       isFirstPage = false
       return
     }
