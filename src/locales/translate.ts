@@ -29,6 +29,9 @@ const deepestSentence = 1
 const spelledOutTexts = new Map<string, string>()
 const textsByCode = new Map<number, string>()
 let patterns: Pattern[] | undefined
+/** Messages with filled-in values: looking through all patterns takes long, and lists say the same many times. */
+const resolvedMessages = new Map<string, string | undefined>()
+const mostResolvedMessages = 500
 let currentLocale = getInitialLocale()
 
 /** Adds English texts to those known. A text that is there already takes the later English. */
@@ -40,6 +43,7 @@ export function learnEnglish({ spelledOut, codeSteps, english }: EnglishPack): v
     textsByCode.set(code, english[index] ?? '')
   })
   patterns = undefined
+  resolvedMessages.clear()
 }
 
 function findEnglish(german: string): string | undefined {
@@ -96,7 +100,15 @@ function lookUp(locale: string, german: string, values: TextValues): string {
   const one = Object.hasOwn(singular, german) && singular[german]
   if (one && Number(values.count ?? values.n ?? values.v0) === 1) return locale === 'en' ? one.en : one.de
   if (locale !== 'en') return german
-  return findEnglish(german) ?? translateResolvedMessage(german) ?? german
+  return findEnglish(german) ?? resolvedMessage(german) ?? german
+}
+
+function resolvedMessage(message: string): string | undefined {
+  if (resolvedMessages.has(message)) return resolvedMessages.get(message)
+  if (resolvedMessages.size >= mostResolvedMessages) resolvedMessages.clear()
+  const english = translateResolvedMessage(message)
+  resolvedMessages.set(message, english)
+  return english
 }
 
 /** Finds the English of a message whose values were filled in before it came here. */

@@ -66,8 +66,8 @@ export interface NavigationState {
   returnPage: string
   videoOpen: boolean
   brandSheetOpen: boolean
-  /** Where the page that just opened is to be scrolled to. */
-  scrollTo: number
+  /** Where the page that just opened is to be scrolled to; null when the window stands there already. */
+  scrollTo: number | null
 }
 
 export interface MessageState {

@@ -23,14 +23,16 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     const from = app.get().page
     const page = normalizePage(target)
     if (from === 'studio' && page !== 'studio') void app.autosaver.flush()
-    if (page !== from) scrolledTo.set(from, window.scrollY)
+    const standsAt = window.scrollY
+    const opensAt = restoreScroll ? (scrolledTo.get(page) ?? 0) : 0
+    if (page !== from) scrolledTo.set(from, standsAt)
     if (page === 'studio' && !keepEditor) openLastDraft(app)
     app.update(({ returnPage }) => ({
       page,
       publicationId: null,
       videoOpen: false,
       returnPage: nextReturnPage(from, page, returnPage),
-      scrollTo: restoreScroll ? (scrolledTo.get(page) ?? 0) : 0,
+      scrollTo: opensAt === 0 && standsAt === 0 ? null : opensAt,
       creatorSearch: '',
       error: '',
       brandSheetOpen: false,

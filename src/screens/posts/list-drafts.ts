@@ -19,8 +19,13 @@ export function listDrafts(
 ): DraftCard[] {
   const locale = getFormattingLocale()
   const wanted = search.trim().toLocaleLowerCase(locale)
-  const found = drafts
-    .filter(({ content }) => filter === 'all' || content.kind === filter)
+  const fitting = drafts.filter(({ content }) => filter === 'all' || content.kind === filter)
+  const recent = (a: DraftCard, b: DraftCard) =>
+    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1
+  // Titles of hundreds take long to put together, and most often nobody asks for them.
+  if (!wanted && sort === 'recent') return fitting.sort(recent)
+
+  const found = fitting
     .map((draft) => ({ draft, title: draftDisplayTitle({ ...draft }) }))
     .filter(
       ({ draft, title }) =>
@@ -28,10 +33,6 @@ export function listDrafts(
     )
   const byTitle = new Intl.Collator(locale, { sensitivity: 'base' })
   return found
-    .sort(
-      (a, b) =>
-        (sort === 'title' && byTitle.compare(a.title, b.title)) ||
-        b.draft.updatedAt.localeCompare(a.draft.updatedAt),
-    )
+    .sort((a, b) => (sort === 'title' && byTitle.compare(a.title, b.title)) || recent(a.draft, b.draft))
     .map(({ draft }) => draft)
 }
