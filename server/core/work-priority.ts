@@ -3,14 +3,13 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { isOpenCreation } from '../../src/models/creation/creation-job.ts'
+import { SILENT_RESEARCH_MS } from '../../src/models/research/research-job.ts'
 import type { CreationQueuePlace } from '../../src/models/status/creation-queue.ts'
 import type { DocumentStore } from './document-store.ts'
 
 export const PRIORITY_WAIT_STATUS = 'priority-wait'
 /** A creation that has said nothing for so long no longer keeps others waiting. */
 const staleMs = 2 * 60 * 60 * 1000
-/** A search of which nothing was heard for so long has lost its worker. */
-const silentResearchMs = 90_000
 const yieldPollMs = 250
 const yieldTimeoutMs = 120_000
 
@@ -41,7 +40,7 @@ export function activeAdaptation(adaptations: readonly JsonRecord[], at = Date.n
 
 /** Whether somebody is reading pages for a search. */
 export function hasWorker({ status, updatedAt, createdAt }: JsonRecord, at = Date.now()): boolean {
-  return status === 'running' && at - Date.parse(String(updatedAt ?? createdAt)) < silentResearchMs
+  return status === 'running' && at - Date.parse(String(updatedAt ?? createdAt)) < SILENT_RESEARCH_MS
 }
 
 interface LaneWork {

@@ -30,6 +30,9 @@ export type ResearchPauseReason =
 /** The kind of a search that reads one pasted post. */
 export const LINK_JOB_KIND = 'link'
 
+/** A search of which nothing was heard for so long has lost its worker. */
+export const SILENT_RESEARCH_MS = 90_000
+
 /** What a search says while nobody is there who could read pages for it. German. */
 export const WAITS_FOR_PROGRAM = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
 

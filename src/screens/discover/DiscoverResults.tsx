@@ -150,7 +150,7 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
 }
 
 function sourceOf({ scope, linkFocus, presetQuery }: DiscoverState, research: Research) {
-  const { earlierTab, job, searchJobId, appliedQuery, researching } = research
+  const { earlierTab, job, searchJobId, appliedQuery, researching, isSilent } = research
   return resultsSource({
     scope,
     linkFocus,
@@ -158,7 +158,7 @@ function sourceOf({ scope, linkFocus, presetQuery }: DiscoverState, research: Re
     isTopicSearch: searchJobId !== '',
     jobKeyword: earlierTab?.query ?? String(job?.keyword ?? ''),
     appliedQuery,
-    running: researching && !earlierTab,
+    running: researching && !isSilent && !earlierTab,
   })
 }
 

@@ -80,7 +80,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
         <SearchTabsRow
           tabs={tabs.tabs}
           activeId={showsSearch && !linkFocus ? searchJobId : ''}
-          runningId={research.researching && job ? job.id : ''}
+          runningId={research.researching && !research.isSilent && job ? job.id : ''}
           onSelect={(id) => {
             tabs.select(id)
             research.apply(tabs.tabs.find((tab) => tab.id === id)?.query ?? '', null)
@@ -97,6 +97,7 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
           job={job}
           keyword={String(job.keyword ?? '')}
           resultCount={found.result?.counts.found ?? 0}
+          isSilent={research.isSilent}
           submitting={task.submitting}
           onStop={() => research.steer('cancel')}
           onContinue={() => research.steer('resume')}

@@ -32,8 +32,8 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
     )
   }
   if (research.researching) {
-    // How far the one post is stands above.
-    if (linkFocus) return null
+    // How far the one post is, or what a search waits for, stands above.
+    if (linkFocus || research.isSilent) return null
     return (
       <DiscoverEntry
         steps={false}

@@ -1,5 +1,5 @@
 import './ResearchProgress.css'
-import { CircleAlert, CircleCheck, ShieldCheck } from 'lucide'
+import { CircleAlert, CircleCheck, Clock, ShieldCheck } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -14,6 +14,7 @@ export function ResearchProgress({
   job,
   keyword,
   resultCount,
+  isSilent,
   submitting = false,
   onStop,
   onContinue,
@@ -22,6 +23,8 @@ export function ResearchProgress({
   job: JsonRecord
   keyword: string
   resultCount: number
+  /** Nobody has worked on it for a while. */
+  isSilent: boolean
   /** An action is on its way. */
   submitting?: boolean
   onStop: () => void
@@ -30,14 +33,14 @@ export function ResearchProgress({
   onShowWindow?: (() => void) | undefined
 }): JSX.Element | null {
   const { t } = useLocale()
-  const state = researchProgressState(job, { resultCount })
+  const state = researchProgressState(job, { resultCount, isSilent })
   if (!state) return null
   const { tone, handoff, counter, fraction } = state
   const names = { handle: textForm(job.keyword), query: keyword || textForm(job.keyword), count: resultCount }
   const needsWindow = handoff !== null && onShowWindow !== undefined
   return (
     <div className="research-progress" role="status" data-tone={tone}>
-      <ToneIcon tone={tone} handoff={handoff} />
+      <ToneIcon {...state} />
       <div className="research-progress-text">
         <p className="research-progress-title">{t(state.titleKey, names)}</p>
         {state.textKey && <p>{t(state.textKey)}</p>}
@@ -85,8 +88,14 @@ export function ResearchProgress({
   )
 }
 
-function ToneIcon({ tone, handoff }: Pick<ResearchProgressState, 'tone' | 'handoff'>): JSX.Element {
+function ToneIcon({
+  tone,
+  handoff,
+  canStop,
+}: Pick<ResearchProgressState, 'tone' | 'handoff' | 'canStop'>): JSX.Element {
   if (tone === 'run') return <Spinner size={18} />
+  // What waits is not done.
+  if (tone === 'idle' && canStop) return <Icon icon={Clock} size={18} />
   if (tone === 'warn') return <Icon icon={handoff === 'captcha' ? ShieldCheck : CircleAlert} size={18} />
   return <Icon icon={tone === 'err' ? CircleAlert : CircleCheck} size={18} />
 }

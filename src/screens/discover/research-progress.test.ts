@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { researchProgressState } from './research-progress.ts'
+import { lastSignOf, researchProgressState } from './research-progress.ts'
 
 const now = Date.parse('2026-10-25T12:00:00Z')
 const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
@@ -36,6 +36,20 @@ test('a search that nobody can take says what starts it', () => {
   const text = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
   expect(stateOf({ status: 'pending', events: [{ text }] })?.textKey).toBe(text)
   expect(stateOf({ status: 'pending' })?.textKey).toBe('Das Recherche-Fenster startet gleich.')
+})
+
+test('a search that lost its worker says that it waits, and can be stopped', () => {
+  const silent = (job: object) =>
+    researchProgressState({ id: 'a', ...job }, { now, isSilent: true, resultCount: 3 })
+  expect(silent({ status: 'running' })).toMatchObject({
+    tone: 'idle',
+    titleKey: 'Suche unterbrochen',
+    canStop: true,
+  })
+  expect(silent({ status: 'pending' })).toMatchObject({ tone: 'idle', titleKey: 'Suche wartet' })
+  // One that a person has just resumed waits for its worker from then on.
+  const resumed = { updatedAt: '1970-01-01T00:00:00.000Z', events: [{ at: minutesAgo(1), text: '' }] }
+  expect(lastSignOf(resumed)).toBe(now - 60_000)
 })
 
 test('a paused search names what only a person can do', () => {

@@ -51,6 +51,12 @@ const runningTitle: Readonly<Record<ResearchKind, string>> = {
   capture: 'Original wird gelesen',
 }
 
+/** When the last was heard of a search, in epoch milliseconds: one that shall go on at once has no time of its own. */
+export function lastSignOf(job: JsonRecord): number {
+  const times = [job.updatedAt, job.createdAt, recordsOf(job.events).at(-1)?.at]
+  return Math.max(0, ...times.map((time) => Date.parse(textForm(time)) || 0))
+}
+
 const countOf = (value: unknown) => Math.max(0, Number(value) || 0)
 
 function kindOf(job: JsonRecord): ResearchKind {
@@ -62,7 +68,11 @@ function kindOf(job: JsonRecord): ResearchKind {
 
 export function researchProgressState(
   job: JsonRecord | null | undefined,
-  { now = Date.now(), resultCount = 0 }: { now?: number; resultCount?: number } = {},
+  {
+    now = Date.now(),
+    resultCount = 0,
+    isSilent = false,
+  }: { now?: number; resultCount?: number; isSilent?: boolean } = {},
 ): ResearchProgressState | null {
   if (!job?.id) return null
   const status = textForm(job.status) || 'pending'
@@ -76,7 +86,7 @@ export function researchProgressState(
   const pages = cap ? Math.min(countOf(job.pages), cap) : countOf(job.pages)
   const phase = textForm(job.phase) || (kind === 'research' ? 'search' : 'profiles')
   const counter = counterOf(job, { phase, pages, cap })
-  const wording = wordingOf(job, { kind, status, resultCount })
+  const wording = wordingOf(job, { kind, status, resultCount, isSilent })
   const handoff = wording.handoff ?? null
   return {
     kind,
@@ -164,20 +174,35 @@ const savedResults = 'Gefundene Treffer bleiben gespeichert.'
 
 function wordingOf(
   job: JsonRecord,
-  { kind, status, resultCount }: { kind: ResearchKind; status: string; resultCount: number },
+  {
+    kind,
+    status,
+    resultCount,
+    isSilent,
+  }: { kind: ResearchKind; status: string; resultCount: number; isSilent: boolean },
 ): Wording {
   switch (status) {
-    case 'pending':
+    case 'pending': {
+      const waitsForProgram = recordsOf(job.events).at(-1)?.text === WAITS_FOR_PROGRAM
+      const next = isSilent
+        ? 'Sie startet, sobald das Recherche-Fenster frei ist.'
+        : 'Das Recherche-Fenster startet gleich.'
       return {
-        tone: 'run',
-        title: runningTitle[kind],
-        text:
-          recordsOf(job.events).at(-1)?.text === WAITS_FOR_PROGRAM
-            ? WAITS_FOR_PROGRAM
-            : 'Das Recherche-Fenster startet gleich.',
+        tone: isSilent ? 'idle' : 'run',
+        title: isSilent ? 'Suche wartet' : runningTitle[kind],
+        text: waitsForProgram ? WAITS_FOR_PROGRAM : next,
         isOpen: true,
       }
+    }
     case 'running':
+      if (isSilent) {
+        return {
+          tone: 'idle',
+          title: 'Suche unterbrochen',
+          text: 'Sie geht von selbst weiter, sobald das Recherche-Fenster wieder da ist. Deine Treffer sind gespeichert.',
+          isOpen: true,
+        }
+      }
       return { tone: 'run', title: runningTitle[kind], isOpen: true }
     case 'priority-wait':
       return {

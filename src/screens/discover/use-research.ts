@@ -11,8 +11,10 @@ import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { textForm } from '../../models/core/text.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import { isSinglePostCaptureJob, isTopicResearchJob } from '../../models/discover/template-query.ts'
+import { SILENT_RESEARCH_MS } from '../../models/research/research-job.ts'
 import { requestLinkResearch } from './link-research.ts'
 import { activeMinViews, noFacets } from './narrowing.ts'
+import { lastSignOf } from './research-progress.ts'
 import { type SearchTab, type SearchTabsStore, useSearchTabs } from './search-tabs.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
 import { appliedVorlagenQuery } from './view-state.ts'
@@ -29,6 +31,8 @@ export interface Research {
   isTopicActive: boolean
   /** Something is being read on the platform right now. */
   researching: boolean
+  /** It goes on by itself, but nobody has worked on it for a while. */
+  isSilent: boolean
   /** A tab other than the latest search's. */
   earlierTab: SearchTab | null
   /** The latest search has a tab; without one its results are out of view. */
@@ -153,6 +157,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     tabs,
     isTopicActive,
     researching: isActive && job?.status !== 'paused',
+    isSilent: useIsSilent(job),
     earlierTab,
     hasJobTab,
     appliedQuery:
@@ -174,6 +179,19 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     type,
     apply,
   }
+}
+
+/** Whether a search that should run has lost its worker, or never had one. */
+function useIsSilent(job: LocalJob | null): boolean {
+  const [now, setNow] = useState(Date.now)
+  const lastSign = job ? lastSignOf(job) : 0
+  useEffect(() => {
+    const left = lastSign + SILENT_RESEARCH_MS - Date.now()
+    const timer = setTimeout(() => setNow(Date.now()), Math.max(0, left))
+    return () => clearTimeout(timer)
+  }, [lastSign])
+  const isMeantToRun = job?.status === 'running' || job?.status === 'pending'
+  return isMeantToRun && now - lastSign >= SILENT_RESEARCH_MS
 }
 
 /** Whether the shown topic can be searched for anew. */
