@@ -38,11 +38,16 @@ export interface ResearchWorld {
 }
 
 /** The real service, and TikTok's public pages with these posts. */
-export async function startResearchWorld(posts: LibraryPost[]): Promise<ResearchWorld> {
+export async function startResearchWorld(
+  posts: LibraryPost[],
+  { data, env }: { data?: string; env?: Record<string, string> } = {},
+): Promise<ResearchWorld> {
   const tiktok = createTikTokLibrary(posts)
   const pages = await startPlatformPages([TIKTOK, TIKTOK_IMAGES], tiktok.answer)
   const service = await startService({
+    data,
     env: {
+      ...env,
       VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
       NODE_OPTIONS: `--import ${routePictures}`,
       FAKE_PICTURES: String(pages.port),
