@@ -56,6 +56,8 @@ export function pairingPage(locale: Locale): string {
     const headers = { 'Content-Type': 'application/json' }
     const reply = await fetch('/mobile/pair', { method: 'POST', headers, body: JSON.stringify({ token }) })
     if (!reply.ok) return (await reply.json()).error || texts.expired
+    // The phone goes on in the computer's language until it chooses another.
+    try { localStorage['radarez:locale'] ||= '${locale}' } catch {}
     location.replace('/#workspace')
   }
   pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })
