@@ -20,7 +20,14 @@ export function RunTickets({ collapsed }: { collapsed: boolean }) {
   const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b))
   const more = tickets.length - MOST_TICKETS
   return (
-    <div className="run-tickets">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears where the focus goes
+    <div
+      className="run-tickets"
+      // The keyboard brings those into sight that had no room; then the first ones are back.
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) currentTarget.scrollLeft = 0
+      }}
+    >
       {tickets.slice(0, MOST_TICKETS).map((row) => (
         <RunTicket key={row.key} row={row} collapsed={collapsed} />
       ))}
