@@ -134,7 +134,7 @@ export default {
   'Klicke links auf „Automationen“ und dann auf „Automation erstellen“.': 'Click “Automations” on the left, then “Create automation.”',
   'Wähle „Meine Liste“, „Aus Recherche“ oder KI-Ideen als Themenquelle.': 'Choose “My list,” “From research” or AI ideas as the topic source.',
   'Vorlage und Fotos': 'Template and photos',
-  'Wähle eine oder mehrere Vorlagen und unter „Fotos“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.': "Choose one or more templates and, under “Photos,” where the images come from. Photos from the template or your collection don't use up your image limit.",
+  'Wähle eine oder mehrere Vorlagen und unter „Fotos“ die Bildquelle. Fotos der Vorlage oder deiner Sammlung kosten kein Bild-Limit.': "Choose one or more templates and, under “Images,” where the images come from. Photos from the template or your collection don't use up your image limit.",
   'Lege zwei Uhrzeiten fest, zum Beispiel 08:00 und 18:00, und wähle die Kanäle.': 'Set two times, for example 08:00 and 18:00, and choose the channels.',
   'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten (Autopilot)“ geht er zum Termin automatisch raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically (Autopilot)” it goes out at its time on its own.',
   'Testen': 'Test it',

@@ -12,6 +12,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
 import type { TextValues } from '../../locales/translate.ts'
+import { clamp } from '../../models/core/numbers.ts'
 import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../models/planning/automation.ts'
 import { isTimeOfDay, MAX_TIMES, type PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -205,7 +206,7 @@ export function PostingTimesEditor({
           min={1}
           max={20}
           value={String(cap)}
-          onChange={(typed) => change({ cap: Number(typed) || 1 })}
+          onChange={(typed) => change({ cap: clamp(Number(typed) || 1, 1, 20) })}
         />
         <p className="posting-times-note">
           <Icon icon={CalendarClock} size={14} />

@@ -49,6 +49,7 @@ export function BrandSettingsForm({
   const [saving, setSaving] = useState(false)
   const [saved, setSaved] = useState(false)
   const [error, setError] = useState('')
+  const [asksForName, setAsksForName] = useState(false)
   const stored = fieldsOf(brand)
   const fields = { ...stored, ...edits }
   const isChanged = comparable(fields) !== comparable(stored)
@@ -67,6 +68,8 @@ export function BrandSettingsForm({
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (saving || !isChanged) return
+    setAsksForName(!fields.brand.trim())
+    if (!fields.brand.trim()) return
     setSaving(true)
     setError('')
     setSaved(false)
@@ -82,7 +85,7 @@ export function BrandSettingsForm({
   }
   const sub = brandSubLabel({ website: brand.website, channels: getActiveWorkspace().channels }, t)
   return (
-    <form className="settings-section" onSubmit={save}>
+    <form className="settings-section" noValidate onSubmit={save}>
       <header className="settings-head">
         <div>
           <h2>{t('Marke')}</h2>
@@ -116,6 +119,7 @@ export function BrandSettingsForm({
         label={t('Name')}
         required
         maxLength={100}
+        error={asksForName && !fields.brand.trim() && t('Gib deiner Marke einen Namen.')}
         value={fields.brand}
         onChange={(value) => edit({ brand: value })}
       />
