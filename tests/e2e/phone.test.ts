@@ -18,6 +18,8 @@ let store: CoreStore
 let access: MobileAccess
 let road: string
 let mac: Page
+/** On a full minute, as people choose their times. */
+const slotAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 7_200_000).toISOString()
 const closing: (() => unknown)[] = []
 
 beforeAll(async () => {
@@ -44,6 +46,7 @@ beforeAll(async () => {
     () => store.close(),
   )
   mac = await openMac()
+  await saveAutomatedDraft('How to tell good tea')
 })
 afterAll(async () => {
   await closeBrowser()
@@ -119,7 +122,7 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
 })
 
 /** As if an automation had just made it. */
-async function saveAutomatedDraft(title: string, slotAt: string): Promise<void> {
+async function saveAutomatedDraft(title: string): Promise<void> {
   const { body: draft } = await service.request('/api/drafts', {
     body: { title, brand: 'Loma', slides: [{ title }, { title: 'Try it tomorrow' }] },
   })
@@ -149,8 +152,6 @@ async function saveAutomatedDraft(title: string, slotAt: string): Promise<void> 
 }
 
 test('what an automation made is looked at, described and planned on the phone', async () => {
-  const slotAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 7_200_000).toISOString()
-  await saveAutomatedDraft('How to tell good tea', slotAt)
   const { page: phone } = await pairPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await button('Plan').click()
@@ -164,8 +165,8 @@ test('what an automation made is looked at, described and planned on the phone',
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
   await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await button('Plan').click()
-  await phone.getByTestId('publish-plan-panel').getByRole('button', { name: 'Plan', exact: true }).click()
+  await button('Schedule').click()
+  await phone.getByTestId('publish-plan-panel').getByRole('button', { name: 'Schedule' }).click()
   await phone.getByText('Goes out automatically').waitFor()
   const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
