@@ -66,6 +66,12 @@ test('somebody reads how it went, by keyboard too, and takes the posts into a sp
 test('the send history leads to a post among all others, whatever was filtered', async () => {
   const { page } = await openPage(`${service.url}/#published-library`)
   const numbers = page.getByRole('group', { name: 'Numbers from Results' })
+  // Rows further down are drawn as one comes near.
+  const draw = async () => {
+    await numbers.last().scrollIntoViewIfNeeded()
+    return numbers.count()
+  }
+  await expect.poll(draw).toBeGreaterThan(70)
   await numbers.nth(70).getByRole('link', { name: 'Show in Results' }).press('Enter')
   const row = page.locator('tr[aria-current]')
   await row.waitFor()
