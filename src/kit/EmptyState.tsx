@@ -23,7 +23,7 @@ export function EmptyState({
     <div className={className ? `empty-state ${className}` : 'empty-state'} role={role}>
       {art}
       <div className="empty-state-text">
-        {title && <h3 className="empty-state-title">{title}</h3>}
+        {title && <h2 className="empty-state-title">{title}</h2>}
         {text && <p>{text}</p>}
         {action && <div className="empty-state-actions">{action}</div>}
       </div>
