@@ -16,6 +16,7 @@ import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountRow } from './AccountRow.tsx'
 import { ApiChannelConnectSheet, accountName } from './ApiChannelConnectSheet.tsx'
 import { API_CHANNELS } from './api-channel-texts.ts'
+import { useConfirmedWork } from './use-confirmed-work.ts'
 
 type Connections = Partial<Record<ApiChannel, ApiChannelConnection>>
 const CHANNELS = Object.keys(API_CHANNELS) as ApiChannel[]
@@ -155,20 +156,11 @@ function Disconnect({
   onDone: () => Promise<void>
 }): JSX.Element {
   const { t } = useLocale()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
   const platform = API_CHANNELS[channel].name
-  const disconnect = async () => {
-    setBusy(true)
-    setError('')
-    try {
-      await disconnectApiChannel(channel)
-      await onDone()
-    } catch (reason) {
-      setError(messageOf(reason))
-      setBusy(false)
-    }
-  }
+  const work = useConfirmedWork(async () => {
+    await disconnectApiChannel(channel)
+    await onDone()
+  })
   return (
     <ConfirmDialog
       title={t('Kanal trennen?')}
@@ -176,10 +168,8 @@ function Disconnect({
       icon={Unlink}
       confirmLabel={t('Trennen')}
       busyLabel={t('Wird getrennt …')}
-      busy={busy}
-      error={error}
       onCancel={onClose}
-      onConfirm={disconnect}
+      {...work}
     >
       {t(
         'Radarez löscht den gespeicherten Schlüssel für {platform} aus dem macOS-Schlüsselbund. Deine Beiträge dort bleiben erhalten.',

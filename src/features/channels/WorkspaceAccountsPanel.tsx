@@ -18,6 +18,7 @@ import { setupErrorMessage } from './account-setup.ts'
 import { accountHandleLabel, socialPlatformName } from './account-status.ts'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
+import { useConfirmedWork } from './use-confirmed-work.ts'
 
 const PLATFORMS: readonly AccountPlatform[] = ['tiktok', 'instagram']
 
@@ -260,37 +261,26 @@ function RemovalDialog({
   onClose: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
   /** The account can't be removed a second time when only what follows has failed. */
   const isRemoved = useRef(false)
   const { id, platform } = profile
 
-  const remove = async () => {
-    setBusy(true)
-    setError('')
-    try {
-      if (!isRemoved.current) await desktopBridge()?.removeAccountProfile?.({ profileId: id })
-      isRemoved.current = true
-      if (isDefault) onCleared()
-      const channels = await readWorkspaceChannels(workspaceId)
-      if (channels?.[platform] === id) await saveWorkspaceChannel(platform, null, workspaceId)
-      onRemoved()
-    } catch (reason) {
-      setError(setupErrorMessage(reason, 'Das Konto konnte nicht entfernt werden.'))
-      setBusy(false)
-    }
-  }
+  const work = useConfirmedWork(async () => {
+    if (!isRemoved.current) await desktopBridge()?.removeAccountProfile?.({ profileId: id })
+    isRemoved.current = true
+    if (isDefault) onCleared()
+    const channels = await readWorkspaceChannels(workspaceId)
+    if (channels?.[platform] === id) await saveWorkspaceChannel(platform, null, workspaceId)
+    onRemoved()
+  }, 'Das Konto konnte nicht entfernt werden.')
   return (
     <ConfirmDialog
       title={t('Konto entfernen?')}
       summary={t('Kanal aus dieser Marke entfernen')}
       confirmLabel={t('Entfernen')}
       busyLabel={t('Wird entfernt …')}
-      busy={busy}
-      error={error}
       onCancel={isRemoved.current ? onRemoved : onClose}
-      onConfirm={remove}
+      {...work}
     >
       <p>
         <strong>{accountHandleLabel(profile)}</strong>{' '}

@@ -27,6 +27,7 @@ import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
 import { setupErrorMessage } from './account-setup.ts'
 import type { RowExtras } from './SocialAccountsList.tsx'
+import { useConfirmedWork } from './use-confirmed-work.ts'
 
 const FIRST_POLL_MS = 250
 const POLL_MS = 1000
@@ -448,28 +449,18 @@ function ChannelRemoval({
   onClose: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
-  const remove = async () => {
-    setBusy(true)
-    setError('')
-    try {
-      onRemoved(await updateYouTubeAccounts({ action: 'unlink', channelId }, workspaceId))
-    } catch (reason) {
-      setError(setupErrorMessage(reason, 'Der YouTube-Kanal konnte nicht entfernt werden.'))
-      setBusy(false)
-    }
-  }
+  const work = useConfirmedWork(
+    async () => onRemoved(await updateYouTubeAccounts({ action: 'unlink', channelId }, workspaceId)),
+    'Der YouTube-Kanal konnte nicht entfernt werden.',
+  )
   return (
     <ConfirmDialog
       title={t('Kanal entfernen?')}
       summary={t('Kanal aus dieser Marke entfernen')}
       confirmLabel={t('Entfernen')}
       busyLabel={t('Wird entfernt …')}
-      busy={busy}
-      error={error}
       onCancel={onClose}
-      onConfirm={remove}
+      {...work}
     >
       <strong>{title || channelId}</strong>{' '}
       {t('wird aus dieser Marke entfernt. Deine Videos auf YouTube bleiben erhalten.')}

@@ -1,4 +1,4 @@
-import { type JSX, useState } from 'react'
+import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
   disconnectMetrics,
@@ -8,11 +8,11 @@ import {
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { TextValues } from '../../locales/translate.ts'
-import { messageOf } from '../../models/core/app-error.ts'
 import { accountHandle } from '../../models/publishing/account-handle.ts'
 import { AccountStat } from './AccountRow.tsx'
 import { CHANNEL_NAMES } from './GuidedConnection.tsx'
 import type { RowExtras } from './SocialAccountsList.tsx'
+import { useConfirmedWork } from './use-confirmed-work.ts'
 
 const POSTS_A_DAY: Readonly<Record<MetricPlatform, number>> = { tiktok: 6, instagram: 10, youtube: 6 }
 
@@ -143,30 +143,19 @@ export function DisconnectResults({
   onDone: () => Promise<void>
 }): JSX.Element {
   const { t } = useLocale()
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState('')
   const name = CHANNEL_NAMES[platform]
-  const disconnect = async () => {
-    setBusy(true)
-    setError('')
-    try {
-      await disconnectMetrics(platform)
-      await onDone()
-    } catch (reason) {
-      setError(messageOf(reason))
-      setBusy(false)
-    }
-  }
+  const work = useConfirmedWork(async () => {
+    await disconnectMetrics(platform)
+    await onDone()
+  })
   return (
     <ConfirmDialog
       title={t('Ergebnisse trennen?')}
       summary={t('{platform}-Ergebnisse von Radarez trennen', { platform: name })}
       confirmLabel={t('Trennen')}
       busyLabel={t('Wird getrennt …')}
-      busy={busy}
-      error={error}
       onCancel={onClose}
-      onConfirm={disconnect}
+      {...work}
     >
       {t(
         'Radarez liest danach keine Aufrufe und Likes mehr von {platform}. Veröffentlichen bleibt verbunden.',
