@@ -17,10 +17,18 @@ async function residentMb(pid: number): Promise<number> {
 export async function memoryBenchmark(): Promise<Benchmark[]> {
   if (process.platform !== 'linux') return []
   const [half, full] = await inFolder(async (data) => {
-    const names = await fillLibrary(data, { posts: 5000, drafts: 500, images: 2000 })
+    const names = await fillLibrary(data, { posts: 5000, drafts: 2000, images: 2000 })
     const service = await startService({ data })
+    let since = ''
+    /** What an open page asks for: all that it shows at first, and then what changed. */
+    async function readState(isFirst = false): Promise<Response> {
+      const parts = 'parts=allDrafts,posts'
+      const reply = await fetch(`${service.url}/api/state?${parts}${isFirst ? '' : `&since=${since}`}`)
+      since = (await reply.clone().json()).tag
+      return reply
+    }
     const readers = [
-      () => fetch(`${service.url}/api/state?includePosts=0`),
+      () => readState(),
       () => fetch(`${service.url}/api/activity`),
       (turn: number) => fetch(`${service.url}/media/${names[turn % names.length]}?w=${turn % 2 ? 360 : 720}`),
       (turn: number) =>
@@ -37,9 +45,8 @@ export async function memoryBenchmark(): Promise<Benchmark[]> {
         Array.from({ length: 8 }, async () => {
           while (turn < until) {
             const current = turn++
-            // A whole state now and then, as an open page reads it.
-            const read = current % 100 === 0 ? () => fetch(`${service.url}/api/state`) : readers[current % 4]!
-            const reply = await read(current)
+            // Now and then somebody opens another window.
+            const reply = await (current % 100 === 0 ? readState(true) : readers[current % 4]!(current))
             if (!reply.ok) throw new Error(`${reply.url}: ${reply.status}`)
             await reply.arrayBuffer()
           }
