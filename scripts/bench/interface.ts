@@ -120,10 +120,13 @@ const measureStart =
         if (!document.querySelector(selector)) return
         observer.disconnect()
         Object.assign(window, { usableAt: performance.now() })
+        console.debug('usable')
       }).observe(document, { childList: true, subtree: true })
     }, usable)
+    // Asking the page for it would run the tool's own scripts in the time that is measured.
+    const isUsable = page.waitForEvent('console', (message) => message.text() === 'usable')
     await page.goto(address)
-    await page.waitForFunction(() => 'usableAt' in window)
+    await isUsable
     return page.evaluate(() => {
       const { usableAt } = window as unknown as { usableAt: number }
       const resources = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
