@@ -1,4 +1,4 @@
-import { topicTitle } from '../../models/creator/topic-title.ts'
+import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
@@ -10,7 +10,7 @@ export function draftPayload(state: AppState): DraftPayload {
   const { draft } = state
   const { brand, language } = draftBrand(state)
   return {
-    title: draft.draftTitle || topicTitle(draft.topic, 70),
+    title: draft.draftTitle || topicTitle(draft.topic, SAVED_TITLE_LENGTH),
     // As it is stored: a save whose answer was lost is known again by what it held.
     idea: draft.topic.trim(),
     slides: draft.slides,

@@ -5,7 +5,7 @@ import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { coverKey, drawnCover, starterCover } from './starter-covers.ts'
 
-/** The first slide of a starter template: its photo at once, the words as soon as they are drawn. */
+/** The first slide of a starter template, shown when it is finished: words that follow their photo would jump. */
 export function StarterCover({
   card,
   language,
@@ -33,8 +33,13 @@ export function StarterCover({
   }, [near, isKnown, card.id, language, brand, key])
 
   return (
-    <span ref={box} className="starter-cover" data-look={card.look} style={{ backgroundColor: card.tone }}>
-      {card.cover && (!address || isNew) && <ThumbnailImage src={card.cover} />}
+    <span
+      ref={box}
+      className="starter-cover"
+      data-look={card.look}
+      style={{ backgroundColor: address === '' ? card.tone : undefined }}
+    >
+      {address === '' && card.cover && <ThumbnailImage src={card.cover} />}
       {address === '' && <span className="starter-cover-hook">{card.hook}</span>}
       {address && (
         <img src={address} alt="" decoding="sync" draggable={false} data-new={isNew || undefined} />

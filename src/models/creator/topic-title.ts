@@ -1,5 +1,8 @@
 import { clipText } from '../core/clip-text.ts'
 
+/** How much of its idea names a slideshow that was given no title. */
+export const SAVED_TITLE_LENGTH = 70
+
 /** A title from the first line of a longer text, cut at a word where one ends late enough. */
 export function topicTitle(text: unknown, maxLength = 72): string {
   const line = String(text ?? '')

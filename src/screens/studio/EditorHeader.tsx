@@ -23,15 +23,15 @@ import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
-import { plainText } from '../../models/slide/text-spans.ts'
+import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { useEditor } from './editor-state.ts'
 import { DownloadDraft, SaveNews, SaveStatusChip } from './editor-status.tsx'
 import { undoLabel } from './undo-label.ts'
 
-function documentTitle({ props, slide }: ReturnType<typeof useEditor>): string {
-  return (
-    [props.draftTitle, props.topic, slide.title].map((text) => plainText(text).trim()).find(Boolean) ?? ''
-  )
+/** The name under which lists show it once it is saved. */
+function documentTitle({ draftTitle, topic, slides }: ReturnType<typeof useEditor>['props']): string {
+  return draftDisplayTitle({ title: draftTitle || topicTitle(topic, SAVED_TITLE_LENGTH), slides })
 }
 
 /** Title, undo, and the ways out of the editor. */
@@ -39,7 +39,7 @@ export function EditorHeader(): JSX.Element {
   const { t, locale } = useLocale()
   const editor = useEditor()
   const { props, state, history, commands } = editor
-  const title = documentTitle(editor) || t('Dein Beitrag')
+  const title = documentTitle(props)
   const undoName = undoLabel(history.undoMeta, { t, locale })
   const redoName = undoLabel(history.redoMeta, { t, locale })
   const flash = state.historyFlash
