@@ -143,7 +143,7 @@ export default function PlanView({
             <span className="plan-beat" data-alive={isAlive || undefined} />
             {schedule && status}
             <span className="plan-runs">
-              {schedule && (status.endsWith('.') ? ' ' : ' · ')}
+              {schedule && (next ? ' · ' : ' ')}
               {t('Läuft, solange Radarez offen ist')}
             </span>
           </>
