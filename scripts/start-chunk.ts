@@ -8,9 +8,9 @@ const early = withTheirImports(
   ),
 )
 
-const neededAtOnce = /(^|\/)(start|react|early|rolldown-runtime)-[^/]+\.(js|css)$/
+const neededAtOnce = /(^|\/)(start|react|rolldown-runtime)-[^/]+\.(js|css)$/
 
-/** Lets the browser compile a file's functions beside the page while it loads, not one by one when they are called. */
+/** Lets the browser compile a file's functions while it loads, beside the page, not one by one when they are called. */
 const compiledAhead = '//# allFunctionsCalledOnLoad\n'
 
 /**
@@ -42,7 +42,7 @@ export function startChunk(): Plugin {
       order: 'post',
       handler(_options, bundle) {
         for (const file of Object.values(bundle)) {
-          if (file.type === 'chunk' && neededAtOnce.test(file.fileName)) file.code = compiledAhead + file.code
+          if (file.type === 'chunk') file.code = compiledAhead + file.code
         }
       },
     },
@@ -50,8 +50,7 @@ export function startChunk(): Plugin {
       order: 'post',
       handler: (_html, { bundle }) =>
         Object.keys(bundle ?? {})
-          // The page's own script names the early ones by itself.
-          .filter((name) => neededAtOnce.test(name) && !name.includes('early-'))
+          .filter((name) => neededAtOnce.test(name))
           .map((name) => ({
             tag: 'link',
             attrs: {
