@@ -72,7 +72,7 @@ export function buildInterface() {
   )
   if (existsSync(join(root, 'dist/app/index.html')) && !isStale('interface', fingerprint)) return
   console.log('Building the interface …')
-  if (!run('npx', ['vite', 'build', '--logLevel', 'warn'])) process.exit(1)
+  if (!run('npx', ['vite', 'build', '--logLevel', 'error'])) process.exit(1)
   remember('interface', fingerprint)
 }
 
@@ -105,6 +105,11 @@ function nodeProgram() {
   const installed = join(root, 'node_modules/.bin/node')
   return existsSync(installed) ? installed : process.execPath
 }
+
+/** On Linux, the memory of pictures that were made smaller is given back: 80 MB after some thousand of them. */
+export const serviceEnvironment = JSON.parse(
+  readFileSync(join(root, 'scripts/service-environment.json'), 'utf8'),
+)
 
 /** What `npm run service` hands to Node. */
 export function serviceCommand() {

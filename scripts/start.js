@@ -1,6 +1,13 @@
 // Plain JavaScript without packages: it runs on a fresh clone, under whatever Node the machine has.
 import { spawn } from 'node:child_process'
-import { buildInterface, findOnPath, installPackages, serviceCommand, startProgram } from './prepare.js'
+import {
+  buildInterface,
+  findOnPath,
+  installPackages,
+  serviceCommand,
+  serviceEnvironment,
+  startProgram,
+} from './prepare.js'
 
 installPackages()
 
@@ -17,7 +24,10 @@ async function startService() {
     openBrowser(address)
     return
   }
-  const service = startProgram(serviceCommand(), { stdio: ['inherit', 'pipe', 'inherit'] })
+  const service = startProgram(serviceCommand(), {
+    env: { ...process.env, ...serviceEnvironment },
+    stdio: ['inherit', 'pipe', 'inherit'],
+  })
   let output = ''
   service.stdout.on('data', function findAddress(text) {
     output += text

@@ -5,9 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import manifest from '../../package.json' with { type: 'json' }
+import serviceEnvironment from '../../scripts/service-environment.json' with { type: 'json' }
 import { endWithTests } from './end-with-tests.ts'
 
-/** Node starts as `npm run service` starts it. */
+/** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 
@@ -68,6 +69,7 @@ export async function startService({
   const service = spawn(process.execPath, [...nodeOptions, main], {
     env: {
       ...process.env,
+      ...serviceEnvironment,
       PORT: '0',
       ZEVOZUDO_DATA: folder,
       // Secrets of a test stay out of the keychain of whoever runs it.
