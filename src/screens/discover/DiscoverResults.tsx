@@ -1,5 +1,5 @@
 import './DiscoverResults.css'
-import { type JSX, memo, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { type JSX, memo, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
@@ -25,10 +25,10 @@ import { NothingFound } from './NothingFound.tsx'
 import type { Narrowing } from './narrowing.ts'
 import { resultsSource } from './results-source.ts'
 import type { DiscoverPage, DiscoverState } from './use-discover-view.ts'
-import { useDrawnCards } from './use-drawn-cards.ts'
 import { type FoundPosts, MOST_CARDS, PORTION } from './use-found-posts.ts'
 import type { Research } from './use-research.ts'
 import type { SavedSearches } from './use-saved-searches.ts'
+import { useEarlyLayout, useTurn } from './use-turn.ts'
 import type { Ranking } from './view-state.ts'
 
 const PRIORITY_CARDS = 8
@@ -201,34 +201,33 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
   const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
   const { toggle } = found.bookmarks
   const list = useRef<HTMLUListElement>(null)
-  const drawn = useDrawnCards(items.length)
+  const [atOnce] = useState(Math.max(PORTION, items.length))
   useCardHeight(list)
   return (
     <>
       <ul ref={list} className="discover-grid">
         {items.map((post, index) => {
           const key = keyOf(post)
-          if (index >= drawn) return <li key={key} />
           return (
-            <li key={key}>
-              <FoundCard
-                post={post}
-                saved={found.bookmarks.has(key)}
-                isNew={fresh.has(key)}
-                priority={index < PRIORITY_CARDS}
-                secondMetric={state.secondMetric}
-                remixStatus={activity?.sourceStatus(post.id) ?? null}
-                reasonFor={state.scope === 'search' ? research.appliedQuery : ''}
-                includeRelated={state.includeRelated}
-                onToggle={toggle}
-                onAdapt={onAdapt}
-                onInspect={onInspect}
-              />
-            </li>
+            <FoundCard
+              key={key}
+              atOnce={index < atOnce}
+              post={post}
+              saved={found.bookmarks.has(key)}
+              isNew={fresh.has(key)}
+              priority={index < PRIORITY_CARDS}
+              secondMetric={state.secondMetric}
+              remixStatus={activity?.sourceStatus(post.id) ?? null}
+              reasonFor={state.scope === 'search' ? research.appliedQuery : ''}
+              includeRelated={state.includeRelated}
+              onToggle={toggle}
+              onAdapt={onAdapt}
+              onInspect={onInspect}
+            />
           )
         })}
       </ul>
-      <MorePosts answer={answer} drawn={drawn} page={page} />
+      <MorePosts key={items.length} answer={answer} atOnce={items.length <= atOnce} page={page} />
     </>
   )
 }
@@ -248,6 +247,8 @@ function useCardHeight(list: RefObject<HTMLUListElement | null>): void {
 }
 
 interface FoundCardProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'> {
+  /** Waits for no turn. */
+  atOnce: boolean
   post: DiscoveryPost
   saved: boolean
   isNew: boolean
@@ -262,42 +263,48 @@ interface FoundCardProps extends Pick<DiscoverViewProps, 'onAdapt' | 'onInspect'
 
 /** Takes only what rarely changes, so that a longer list leaves the cards that it had alone. */
 const FoundCard = memo(function FoundCard(props: FoundCardProps): JSX.Element {
-  const { post, reasonFor, includeRelated, onToggle, onAdapt, ...rest } = props
+  const { atOnce, post, reasonFor, includeRelated, onToggle, onAdapt, ...rest } = props
+  const isDrawn = useTurn(atOnce)
+  const element = useEarlyLayout(isDrawn, atOnce)
+  if (!isDrawn) return <li ref={element} />
   return (
-    <DiscoverCard
-      {...rest}
-      post={post}
-      title={cardHeadline(post)}
-      concept={post.radar?.concept ?? ''}
-      views={knownMetric(post, 'views')}
-      saves={knownMetric(post, 'saves')}
-      likes={knownMetric(post, 'likes')}
-      slides={previewSlideCount(post)}
-      hasPreview={slidePreviews(post).length > 0}
-      metric={metric}
-      menu={reasonFor && <MatchReason post={post} query={reasonFor} includeRelated={includeRelated} />}
-      onToggleSave={() => onToggle(keyOf(post))}
-      onAdapt={(source) => void onAdapt(source)}
-    />
+    <li ref={element}>
+      <DiscoverCard
+        {...rest}
+        post={post}
+        title={cardHeadline(post)}
+        concept={post.radar?.concept ?? ''}
+        views={knownMetric(post, 'views')}
+        saves={knownMetric(post, 'saves')}
+        likes={knownMetric(post, 'likes')}
+        slides={previewSlideCount(post)}
+        hasPreview={slidePreviews(post).length > 0}
+        metric={metric}
+        menu={reasonFor && <MatchReason post={post} query={reasonFor} includeRelated={includeRelated} />}
+        onToggleSave={() => onToggle(keyOf(post))}
+        onAdapt={(source) => void onAdapt(source)}
+      />
+    </li>
   )
 })
 
 /** Asks for the next portion as the end comes near. */
 function MorePosts({
   answer: { items, total },
-  drawn,
+  atOnce,
   page: { state, change },
 }: {
   answer: DiscoveryAnswer
-  /** Places that have their card. */
-  drawn: number
+  atOnce: boolean
   page: DiscoverPage
 }): JSX.Element | null {
   const { t } = useLocale()
   const end = useRef<HTMLDivElement>(null)
   const asked = PORTION * state.page
   const hasMore = items.length < total && asked < MOST_CARDS
-  const isFilled = drawn >= Math.min(total, asked)
+  // Its turn comes after those of the cards.
+  const isDrawn = useTurn(atOnce)
+  const isFilled = isDrawn && items.length >= Math.min(total, asked)
   const goOn = useEffectEvent(() => change({ page: state.page + 1 }))
   // biome-ignore lint/correctness/useExhaustiveDependencies: every portion is watched anew
   useEffect(() => {
@@ -306,7 +313,7 @@ function MorePosts({
       (entries) => {
         if (entries.some(({ isIntersecting }) => isIntersecting)) goOn()
       },
-      { rootMargin: '150% 0px' },
+      { rootMargin: '250% 0px' },
     )
     observer.observe(end.current)
     return () => observer.disconnect()

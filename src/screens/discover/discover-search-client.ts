@@ -1,9 +1,10 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { whenCalm } from '../../clients/when-idle.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
-import { isRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { isRecord, listOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
 
 export type DiscoverParams = Readonly<Record<string, string | null | undefined>>
@@ -28,6 +29,13 @@ export function searchIdentity({ q, jobId, scope, onlyJob, ids }: DiscoverParams
 
 type CachedAnswers = Map<string, { etag: string | null; data: DiscoveryAnswer }>
 
+interface Loading {
+  cache: CachedAnswers
+  signal: AbortSignal
+  /** The posts go on below those that are shown, and can wait until the page has time for them. */
+  isMore: boolean
+}
+
 export interface DiscoverSearch {
   result: DiscoveryAnswer | null
   error: string
@@ -45,6 +53,7 @@ export function useDiscoverySearch(
   const [reloads, setReloads] = useState(0)
   const [cache] = useState<CachedAnswers>(() => new Map())
   const lastIdentity = useRef('')
+  const lastList = useRef('')
   const query = discoveryQueryString(params)
 
   useEffect(() => {
@@ -71,12 +80,16 @@ export function useDiscoverySearch(
       setResult(cache.get(query)?.data ?? null)
       setError('')
     }
+    const list = discoveryQueryString({ ...params, pageSize: null })
+    const isMore = list === lastList.current
+    lastList.current = list
     try {
-      const data = await loadAnswer(params, cache, signal)
+      const data = await loadAnswer(params, { cache, signal, isMore })
+      if (isMore) await new Promise<void>(whenCalm)
       if (signal.aborted) return
       // Many cards are drawn in slices, between which the page goes on scrolling.
       startTransition(() => {
-        setResult((shown) => keepSamePosts(shown, data))
+        setResult(data)
         setError('')
       })
     } catch (error) {
@@ -99,49 +112,53 @@ export function useDiscoverySearch(
   }
 }
 
-async function loadAnswer(
-  params: DiscoverParams,
-  cache: CachedAnswers,
-  signal: AbortSignal,
-): Promise<DiscoveryAnswer> {
+async function loadAnswer(params: DiscoverParams, loading: Loading): Promise<DiscoveryAnswer> {
   try {
-    return await requestAnswer(discoveryQueryString(params), cache, signal)
+    return await requestAnswer(discoveryQueryString(params), loading)
   } catch (error) {
     const isGone = error instanceof AppError && error.status === 404
-    if (!isGone || !params.jobId || signal.aborted) throw error
+    if (!isGone || !params.jobId || loading.signal.aborted) throw error
     // The search itself was removed; what it found is still there.
-    return requestAnswer(discoveryQueryString({ ...params, jobId: '' }), cache, signal)
+    return requestAnswer(discoveryQueryString({ ...params, jobId: '' }), loading)
   }
 }
 
-async function requestAnswer(
-  query: string,
-  cache: CachedAnswers,
-  signal: AbortSignal,
-): Promise<DiscoveryAnswer> {
+async function requestAnswer(query: string, { cache, signal, isMore }: Loading): Promise<DiscoveryAnswer> {
   const cached = cache.get(query)
   const headers = cached?.etag ? { 'If-None-Match': cached.etag } : undefined
   const response = await workspaceFetch(`/api/posts?${query}`, { signal, headers })
   if (response.status === 304 && cached) return cached.data
-  const body: unknown = await response.json().catch(() => null)
-  if (!response.ok || !isRecord(body)) {
-    const reason = recordOf(body).error
+  const text = await response.text().catch(() => '')
+  if (isMore) await new Promise<void>(whenCalm)
+  const body = readAnswer(text)
+  if (!response.ok || !body) {
+    const reason = body?.error
     throw new AppError(typeof reason === 'string' && reason ? reason : FAILURE, { status: response.status })
   }
-  const data = body as unknown as DiscoveryAnswer
+  const before = cached ?? [...cache.values()].at(-1)
+  const data = keepSamePosts(before?.data, body as unknown as DiscoveryAnswer)
   cache.set(query, { etag: response.headers.get('ETag'), data })
   const [oldest] = cache.keys()
   if (cache.size > KEPT_ANSWERS && oldest !== undefined) cache.delete(oldest)
   return data
 }
 
+function readAnswer(text: string): Record<string, unknown> | null {
+  try {
+    const body: unknown = JSON.parse(text)
+    return isRecord(body) ? body : null
+  } catch {
+    return null
+  }
+}
+
 /** Posts that haven't changed stay the very same objects, so that their cards need not be drawn again. */
-function keepSamePosts(shown: DiscoveryAnswer | null, next: DiscoveryAnswer): DiscoveryAnswer {
-  if (!shown || shown === next) return next
-  const known = new Map(shown.items.map((post) => [post.id, post]))
+function keepSamePosts(before: DiscoveryAnswer | undefined, next: DiscoveryAnswer): DiscoveryAnswer {
+  if (!before) return next
+  const known = new Map(before.items.map((post) => [post.id, post]))
   const items = next.items.map((post) => {
-    const before = known.get(post.id)
-    return before && deepEqual(before, post) ? before : post
+    const same = known.get(post.id)
+    return same && deepEqual(same, post) ? same : post
   })
   return { ...next, items }
 }

@@ -5,6 +5,7 @@ import { isConcept } from '../../models/discover/concept-types.ts'
 import type { DroppedFilter } from './narrowing.ts'
 import { DEFAULT_VORLAGEN_VIEW, type DiscoverView, loadVorlagenView, saveVorlagenView } from './view-state.ts'
 
+const SCROLL_REST_MS = 100
 const CONCEPT_KEY = 'radarez:discover-concepts'
 
 /** Everything that decides which posts the page shows, and how. */
@@ -53,16 +54,17 @@ export function useDiscoverView(keyword: string): DiscoverPage {
   }, [state])
   useEffect(() => writeConceptChoice(storage, { concept, mix }), [storage, concept, mix])
   useEffect(() => {
-    let frame = 0
+    let timer = 0
+    // Asking in every frame would have the page laid out twice.
     const scrolled = () => {
-      frame ||= requestAnimationFrame(() => {
-        frame = 0
+      clearTimeout(timer)
+      timer = window.setTimeout(() => {
         scrollY.current = window.scrollY
-      })
+      }, SCROLL_REST_MS)
     }
     window.addEventListener('scroll', scrolled, { passive: true })
     return () => {
-      cancelAnimationFrame(frame)
+      clearTimeout(timer)
       window.removeEventListener('scroll', scrolled)
       save()
     }

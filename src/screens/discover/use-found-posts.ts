@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { whenCalm } from '../../clients/when-idle.ts'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
 import { type DiscoverParams, useDiscoverySearch } from './discover-search-client.ts'
 import { activeFilterList, activeMinViews, noFacets, relaxOneFilter } from './narrowing.ts'
@@ -82,9 +83,11 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
       .slice(0, MOST_LABELS)
     if (ids.length === 0) return
     for (const id of ids) labelled.current.add(id)
-    apiRequest('discover/concept-labels', { ids }).catch(() => {
-      // The word rules have named the concepts already.
-    })
+    whenCalm(() =>
+      apiRequest('discover/concept-labels', { ids }).catch(() => {
+        // The word rules have named the concepts already.
+      }),
+    )
   })
   useEffect(() => {
     if (!result) return
