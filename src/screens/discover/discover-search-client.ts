@@ -128,9 +128,9 @@ async function requestAnswer(query: string, { cache, signal, isMore }: Loading):
   const headers = cached?.etag ? { 'If-None-Match': cached.etag } : undefined
   const response = await workspaceFetch(`/api/posts?${query}`, { signal, headers })
   if (response.status === 304 && cached) return cached.data
-  const text = await response.text().catch(() => '')
+  const bytes = await response.arrayBuffer().catch(() => new ArrayBuffer())
   if (isMore) await new Promise<void>(whenCalm)
-  const body = readAnswer(text)
+  const body = readAnswer(bytes)
   if (!response.ok || !body) {
     const reason = body?.error
     throw new AppError(typeof reason === 'string' && reason ? reason : FAILURE, { status: response.status })
@@ -143,9 +143,9 @@ async function requestAnswer(query: string, { cache, signal, isMore }: Loading):
   return data
 }
 
-function readAnswer(text: string): Record<string, unknown> | null {
+function readAnswer(bytes: ArrayBuffer): Record<string, unknown> | null {
   try {
-    const body: unknown = JSON.parse(text)
+    const body: unknown = JSON.parse(new TextDecoder().decode(bytes))
     return isRecord(body) ? body : null
   } catch {
     return null
