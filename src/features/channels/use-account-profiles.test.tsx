@@ -1,16 +1,17 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import type { AccountPlatform } from '../../models/bridge/account-types.ts'
 import { useAccountProfiles } from './use-account-profiles.ts'
 
 const workspaceId = 'main'
 const profile = { id: 'p1', workspaceId, platform: 'tiktok', expectedHandle: '' }
 
-function Account() {
+function Account({ platforms = ['tiktok'] }: { platforms?: AccountPlatform[] }) {
   const { statuses, openPage } = useAccountProfiles({
     workspaceId,
     open: true,
-    platforms: ['tiktok'],
+    platforms,
     choice: {},
   })
   return (
@@ -20,7 +21,8 @@ function Account() {
   )
 }
 
-test('whoever signs in and is back before the page has loaded is found signed in', async () => {
+/** A desktop program whose user signs in on the page of a new account. */
+function signingIn(isPageVisible: () => boolean): void {
   const look = (status: string) => ({
     profileId: 'p1',
     status,
@@ -38,9 +40,24 @@ test('whoever signs in and is back before the page has loaded is found signed in
     preflightAccounts: async () => ({ workspaceId, profiles: [] }),
     onAccountPreflight: () => () => {},
     onBrowserStateChanged: () => () => {},
-    getState: async () => ({ browserVisible: false }),
+    getState: async () => ({ browserVisible: isPageVisible() }),
   })
+}
+
+test('whoever signs in and is back before the page has loaded is found signed in', async () => {
+  signingIn(() => false)
   await render(<Account />)
   await page.getByRole('button').click()
+  await expect.element(page.getByRole('button')).toHaveTextContent('connected')
+})
+
+test('whoever comes back while the accounts in use change is found signed in', async () => {
+  let isVisible = true
+  signingIn(() => isVisible)
+  const { rerender } = await render(<Account platforms={['instagram']} />)
+  await page.getByRole('button').click()
+  await expect.element(page.getByRole('button')).toHaveTextContent('login-required')
+  isVisible = false
+  await rerender(<Account />)
   await expect.element(page.getByRole('button')).toHaveTextContent('connected')
 })

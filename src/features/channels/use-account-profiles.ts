@@ -63,6 +63,8 @@ export function useAccountProfiles({
   const [error, setError] = useState('')
   const known = useRef({ workspaceId, profiles, revision: -1, load: 0 })
   const openedPage = useRef('')
+  /** As last seen by anybody here: whoever begins to watch after the user is back still learns of it. */
+  const wasVisible = useRef(false)
   if (known.current.workspaceId !== workspaceId) {
     known.current = { workspaceId, profiles: [], revision: -1, load: known.current.load + 1 }
   }
@@ -110,6 +112,7 @@ export function useAccountProfiles({
       await reload()
       if (found) takeOver({ profile: found })
       const state = await desktop?.getState?.()
+      if (state?.browserVisible) wasVisible.current = true
       if (!state || state.browserVisible || openedPage.current !== profileId) return
       // Its user was back before anybody watched for that.
       openedPage.current = ''
@@ -186,13 +189,12 @@ export function useAccountProfiles({
     const desktop = desktopBridge()
     if (!canReturn || !desktop?.getState || !desktop.onBrowserStateChanged) return
     let current = true
-    let wasVisible = false
     // Whoever comes back from an account's page may have signed in there.
     async function look(): Promise<void> {
       const state = await desktop?.getState?.()
       if (!current || !state) return
-      const isBack = wasVisible && !state.browserVisible
-      wasVisible = state.browserVisible
+      const isBack = wasVisible.current && !state.browserVisible
+      wasVisible.current = state.browserVisible
       if (!isBack) return
       const profileIds = new Set([openedPage.current, ...shown.split(',')])
       openedPage.current = ''
