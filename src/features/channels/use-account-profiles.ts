@@ -65,6 +65,7 @@ export function useAccountProfiles({
   const openedPage = useRef('')
   /** As last seen by anybody here: whoever begins to watch after the user is back still learns of it. */
   const wasVisible = useRef(false)
+  const looks = useRef(new Map<string, Promise<void>>())
   if (known.current.workspaceId !== workspaceId) {
     known.current = { workspaceId, profiles: [], revision: -1, load: known.current.load + 1 }
   }
@@ -95,11 +96,19 @@ export function useAccountProfiles({
   }, [workspaceId])
 
   const check = useCallback(
-    async (profileId: string) => {
-      const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
-      // An account that signs in for the first time gives its profile its name.
-      await reload()
-      if (found) takeOver({ profile: found })
+    (profileId: string) => {
+      // A second look would load another page into the window that the first one reads.
+      const running = looks.current.get(profileId)
+      if (running) return running
+      const look = async () => {
+        const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
+        // An account that signs in for the first time gives its profile its name.
+        await reload()
+        if (found) takeOver({ profile: found })
+      }
+      const looking = look().finally(() => looks.current.delete(profileId))
+      looks.current.set(profileId, looking)
+      return looking
     },
     [workspaceId, reload, takeOver],
   )
