@@ -1,5 +1,5 @@
 import { WebContentsView } from 'electron'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import { program } from '../standin/program.ts'
@@ -106,6 +106,16 @@ test('a profile without an account yet sees whoever is there as another one', as
     status: 'wrong-account',
     handle: 'loma.tea',
     expectedHandle: null,
+  })
+})
+
+test('a page that leads on while it is read has not named its account yet', async () => {
+  await view.webContents.loadURL('https://www.tiktok.com/0')
+  const question = vi.spyOn(view.webContents, 'executeJavaScriptInIsolatedWorld')
+  question.mockRejectedValueOnce(new Error('Inspected target navigated or closed'))
+  expect(await inspectAccount('tiktok', view)).toMatchObject({
+    status: 'login-required',
+    error: NO_IDENTITY_YET,
   })
 })
 

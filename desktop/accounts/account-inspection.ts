@@ -12,6 +12,8 @@ const TIMED_OUT = 'Kontoprüfung wurde wegen Zeitüberschreitung abgebrochen.'
 
 /** The page may still be building; asking again can help. */
 export const NO_IDENTITY_YET = 'Kein sichtbarer Profil-Link des angemeldeten Kontos gefunden.'
+/** What the browser answers when a page leads on while it is being read. */
+const LED_ON = /navigated or closed|context was destroyed/i
 
 const SESSION_COOKIES: Readonly<Record<AccountPlatform, { domain: string; names: readonly string[] }>> = {
   tiktok: { domain: 'tiktok.com', names: ['sessionid', 'sessionid_ss', 'sid_tt'] },
@@ -80,6 +82,7 @@ async function lookAt(
     return judge(answer as unknown as PageReport, expected)
   } catch (failure) {
     const reason = failure instanceof Error ? failure.message : ''
+    if (LED_ON.test(reason)) return { status: 'login-required', error: NO_IDENTITY_YET }
     return { status: 'verification-required', error: reason || 'Account identity could not be checked.' }
   }
 }
