@@ -206,3 +206,32 @@ test('a publication finds the view of its account, and background checks give wa
   expect(stack.accountViews.has(profileId)).toBe(true)
   expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
 })
+
+test('whoever comes back from an account is found signed in, however many ask', async () => {
+  const { id: profileId } = await signedIn('loma')
+  for (const delayMs of [0, 2, 4, 8, 16]) {
+    await accounts.openAccount({ profileId })
+    stack.setBrowserVisible(false)
+    await new Promise((done) => setTimeout(done, delayMs))
+    expect(await accounts.inspectAccount({ profileId })).toMatchObject({
+      status: 'connected',
+      handle: 'loma',
+    })
+  }
+})
+
+test('an account whose page is left before it has shown itself answers with what is known since', async () => {
+  const { id: profileId } = await signedIn('loma')
+  platforms.treatments.set('loma', 'building')
+  await accounts.openAccountPage({ profileId }, 'https://www.tiktok.com/')
+  clockAheadMs = -10_000
+  const opening = accounts.openAccount({ profileId })
+  // It looks every 400 ms; everything else happens between two of its looks.
+  await new Promise((done) => setTimeout(done, 100))
+  platforms.treatments.clear()
+  const page = stack.accountViews.get(profileId)?.webContents
+  await page?.loadURL('https://www.tiktok.com/')
+  await accounts.inspectAccount({ profileId })
+  await page?.loadURL('about:blank')
+  expect(await opening).toMatchObject({ status: 'connected', handle: 'loma' })
+})

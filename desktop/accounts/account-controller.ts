@@ -26,6 +26,8 @@ export function createAccountController(options: ControllerOptions): AccountCont
   const results = createCheckResults(now)
   const preflight = createPreflight(options, results)
   const firstLoads = new Map<string, Promise<void>>()
+  /** By profile id, with the version of the results that each began with. */
+  const looks = new Map<string, { version: number; check: Promise<AccountCheck> }>()
   /** Which profile the user saw last; to be checked when they have left it. */
   let opened: AccountProfile | undefined
 
@@ -85,15 +87,29 @@ export function createAccountController(options: ControllerOptions): AccountCont
   /** Keeps the result, unless it says nothing or something newer has happened since the given version. */
   function settle(profile: AccountProfile, found: Finding, version: number): AccountCheck {
     const check = checkOf(profile, found)
-    const isCurrent = results.versionOf(profile.id) === version
-    if (isCurrent && !isInconclusive(found)) results.remember(profile, check)
+    // A page that was taken away knows less than whoever has looked since.
+    if (isInconclusive(found)) return results.recall(profile) ?? check
+    if (results.versionOf(profile.id) === version) results.remember(profile, check)
     return check
   }
 
   async function inspectNow(target: unknown): Promise<AccountCheck> {
     const profile = await getProfile(target)
+    const running = looks.get(profile.id)
+    // The page of an account that its user has left is given up with the first answer.
+    if (running && running.version === results.versionOf(profile.id)) return running.check
     invalidate(profile)
     const version = results.versionOf(profile.id)
+    const look = { version, check: lookAt(profile, version) }
+    looks.set(profile.id, look)
+    try {
+      return await look.check
+    } finally {
+      if (looks.get(profile.id) === look) looks.delete(profile.id)
+    }
+  }
+
+  async function lookAt(profile: AccountProfile, version: number): Promise<AccountCheck> {
     const view = views.viewOf(profile)
     await fillView(profile, view)
     const found = await identify(profile, view)

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { render } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
 import type { AccountPlatform } from '../../models/bridge/account-types.ts'
 import { useAccountProfiles } from './use-account-profiles.ts'
 
@@ -60,4 +60,27 @@ test('whoever comes back while the accounts in use change is found signed in', a
   isVisible = false
   await rerender(<Account />)
   await expect.element(page.getByRole('button')).toHaveTextContent('connected')
+})
+
+test('a first sign-in counts also when the accounts are read again meanwhile', async () => {
+  let name = ''
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => {
+      const profiles = [{ ...profile, expectedHandle: name }]
+      await new Promise((done) => setTimeout(done, 50))
+      return { profiles }
+    },
+    inspectAccountProfile: async () => {
+      name = 'loma'
+      const checkedAt = new Date().toISOString()
+      return { profileId: 'p1', status: 'connected', handle: name, expectedHandle: name, checkedAt }
+    },
+  })
+  const { result } = await renderHook(() =>
+    useAccountProfiles({ workspaceId, open: true, platforms: [], choice: {} }),
+  )
+  const looking = result.current.check('p1')
+  await new Promise((done) => setTimeout(done, 30))
+  await Promise.all([looking, result.current.reload()])
+  await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')
 })

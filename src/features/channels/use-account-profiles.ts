@@ -61,13 +61,14 @@ export function useAccountProfiles({
   const [checking, setChecking] = useState<readonly string[]>([])
   const [loading, setLoading] = useState(true)
   const [error, setError] = useState('')
-  const known = useRef({ workspaceId, profiles, revision: -1, load: 0 })
+  /** Loads are counted as they are asked for; `shown` is the latest whose answer counts. */
+  const known = useRef({ workspaceId, profiles, revision: -1, load: 0, shown: 0 })
   const openedPage = useRef('')
   /** As last seen by anybody here: whoever begins to watch after the user is back still learns of it. */
   const wasVisible = useRef(false)
-  const looks = useRef(new Map<string, Promise<void>>())
   if (known.current.workspaceId !== workspaceId) {
-    known.current = { workspaceId, profiles: [], revision: -1, load: known.current.load + 1 }
+    const { load } = known.current
+    known.current = { workspaceId, profiles: [], revision: -1, load, shown: load }
   }
 
   const takeOver = useCallback(
@@ -89,26 +90,20 @@ export function useAccountProfiles({
     if (!desktop?.listAccountProfiles) return
     const load = ++known.current.load
     const answer = await desktop.listAccountProfiles({ workspaceId })
-    if (load !== known.current.load) return
+    // Whoever waits for this answer needs it, also when somebody else has asked again since.
+    if (load <= known.current.shown) return
+    known.current.shown = load
     const own = answer.profiles.filter((profile) => isProfileOf(profile, workspaceId))
     known.current.profiles = own
     setProfiles(own)
   }, [workspaceId])
 
   const check = useCallback(
-    (profileId: string) => {
-      // A second look would load another page into the window that the first one reads.
-      const running = looks.current.get(profileId)
-      if (running) return running
-      const look = async () => {
-        const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
-        // An account that signs in for the first time gives its profile its name.
-        await reload()
-        if (found) takeOver({ profile: found })
-      }
-      const looking = look().finally(() => looks.current.delete(profileId))
-      looks.current.set(profileId, looking)
-      return looking
+    async (profileId: string) => {
+      const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
+      // An account that signs in for the first time gives its profile its name.
+      await reload()
+      if (found) takeOver({ profile: found })
     },
     [workspaceId, reload, takeOver],
   )
@@ -153,7 +148,7 @@ export function useAccountProfiles({
       })
     return () => {
       current = false
-      known.current.load += 1
+      known.current.shown = known.current.load
       stop?.()
     }
   }, [open, workspaceId, reload, takeOver])
