@@ -4,6 +4,7 @@ import { type ActivityFeed, followActivity } from './activity-feed.ts'
 
 let items: ActivityFeedItem[]
 let isAway: boolean
+let answerMs: number
 let readings: number[]
 let shown: ActivityFeedItem[]
 let news: string[]
@@ -16,6 +17,7 @@ beforeEach(() => {
   readings = []
   news = []
   isAway = false
+  answerMs = 0
 })
 afterEach(() => {
   feed.end()
@@ -33,7 +35,9 @@ async function follow(first: ActivityFeedItem[]): Promise<void> {
     fetchImpl: async () => {
       readings.push(Date.now())
       if (isAway) throw new TypeError('Failed to fetch')
-      return Response.json({ items })
+      const answer = Response.json({ items })
+      if (answerMs > 0) await new Promise((done) => setTimeout(done, answerMs))
+      return answer
     },
   })
   await vi.advanceTimersByTimeAsync(0)
@@ -60,4 +64,23 @@ test('running work is asked for often, anything else seldom, and the list outliv
   feed.readSoon()
   await vi.advanceTimersByTimeAsync(250)
   expect(readings).toEqual([0, 4000, 8000, 38_000, 38_250])
+})
+
+test('a change is read soon, also while an answer is on its way and when more changes follow', async () => {
+  await follow([])
+  answerMs = 1000
+  feed.readSoon()
+  await vi.advanceTimersByTimeAsync(1200)
+  items = [item('a', 'running')]
+  feed.readSoon()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(shown).toHaveLength(1)
+
+  items = []
+  answerMs = 0
+  for (let change = 0; change < 5; change++) {
+    feed.readSoon()
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(shown).toHaveLength(0)
 })

@@ -1,6 +1,7 @@
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
+import { listOf } from '../../models/core/json.ts'
 
 const RUNNING_MS = 4000
 const IDLE_MS = 30_000
@@ -41,7 +42,7 @@ export function followActivity({
   const { signal } = ended
   let timer: ReturnType<typeof setTimeout> | undefined
   let reading = false
-  let wantedAgain = false
+  let isWantedSoon = false
   let isRunning = false
   let known: Set<string | undefined> | null = null
 
@@ -50,13 +51,17 @@ export function followActivity({
     if (!signal.aborted) timer = setTimeout(read, delayMs)
   }
 
+  function readSoon(): void {
+    // Many changes in a row must not put off the reading that the first of them has asked for.
+    if (isWantedSoon) return
+    isWantedSoon = true
+    // An answer that is on its way may be older than the change.
+    if (!reading) schedule(SOON_MS)
+  }
+
   async function read(): Promise<void> {
-    if (reading) {
-      wantedAgain = true
-      return
-    }
     reading = true
-    wantedAgain = false
+    isWantedSoon = false
     try {
       const response = await fetchImpl('/api/activity', { signal }, workspaceId)
       if (response.ok) take(((await response.json()) as { items: ActivityFeedItem[] }).items)
@@ -64,7 +69,7 @@ export function followActivity({
       // The last list stands until the service answers again.
     }
     reading = false
-    schedule(wantedAgain ? SOON_MS : isRunning ? RUNNING_MS : IDLE_MS)
+    schedule(isWantedSoon ? SOON_MS : isRunning ? RUNNING_MS : IDLE_MS)
   }
 
   function take(items: ActivityFeedItem[]): void {
@@ -78,13 +83,12 @@ export function followActivity({
   }
 
   const endChanges = subscribeChanges((frame, { kinds }) => {
-    if (frame === 'change' && Array.isArray(kinds) && kinds.some((kind) => ACTIVITY_KINDS.includes(kind))) {
-      schedule(SOON_MS)
-    }
+    // Nobody told of the changes before a greeting.
+    if (frame === 'hello' || listOf(kinds).some((kind) => ACTIVITY_KINDS.includes(String(kind)))) readSoon()
   })
   void read()
   return {
-    readSoon: () => schedule(SOON_MS),
+    readSoon,
     end() {
       ended.abort()
       clearTimeout(timer)
