@@ -97,3 +97,14 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByText('Reading link from').waitFor()
   expect(complaints).toEqual([])
 })
+
+test('a link that leads to no post is refused, until something else is typed', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await field.fill('https://www.tiktok.com/not/a/post')
+  await page.getByRole('button', { name: 'Read link' }).click()
+  const refusal = page.getByText("That's not a TikTok post link.")
+  await refusal.waitFor()
+  await field.fill('morning routine')
+  await refusal.waitFor({ state: 'detached' })
+})

@@ -171,7 +171,8 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
       typed !== '' &&
       !looksLikeLink(typed) &&
       typed.toLowerCase() !== jobKeyword.toLowerCase(),
-    linkError,
+    // Whoever types something else has left the link behind.
+    linkError: looksLikeLink(typed) ? linkError : '',
     start,
     switchTo,
     steer,
