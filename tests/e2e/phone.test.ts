@@ -116,8 +116,9 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
   await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor()
   await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
   expect(await published).toMatchObject({ status: 'publishing' })
+  // The account that was asked for before may have been reported as done, too.
+  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ state: 'detached' })
   await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
-  expect(await mac.getByRole('button', { name: 'Running: From your phone' }).count()).toBe(0)
   expect(complaints).toEqual([])
 })
 
