@@ -163,3 +163,32 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   expect(await page.getByText(/^\/ 0:/).innerText()).toBe(length)
   expect(complaints).toEqual([])
 }, 300_000)
+
+test('a slideshow opened from the video studio of another one stays as it was', async () => {
+  const save = (title: string, titles: string[]) =>
+    service.request('/api/drafts', {
+      body: { title, brand: 'Mein Laden', slides: titles.map((text) => ({ title: text, body: '' })) },
+    })
+  await save('Morgenritual', ['Früh auf', 'Wasser trinken', 'Kurz dehnen'])
+  const other = await save('Abendritual', ['Licht aus', 'Handy weg', 'Tief atmen'])
+  const stored = async () => (await service.request(`/api/drafts/${other.body.id}`)).body.slides
+  const before = await stored()
+
+  const { page } = await openPage(service.url, { locale: 'de' })
+  await page.goto(`${service.url}/#library`)
+  await page
+    .getByRole('button', { name: /Morgenritual/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('Abendritual')
+  await page.keyboard.press('Enter')
+  await page.getByText('Licht aus').first().waitFor()
+  await page.reload()
+  await page.getByText('Licht aus').first().waitFor()
+  expect(await stored()).toEqual(before)
+}, 120_000)

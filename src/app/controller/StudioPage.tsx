@@ -1,4 +1,4 @@
-import { Suspense, useState, useSyncExternalStore } from 'react'
+import { Suspense, useMemo, useSyncExternalStore } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
@@ -87,7 +87,7 @@ function OpenEditor({ app }: { app: AppController }) {
   const vault = useBrandPart(app, 'vault') ?? NO_ASSETS
   const { submitting } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   const facts = useBrandFacts(app)
-  const [setters] = useState(() => createDraftSetters(app))
+  const setters = useMemo(() => createDraftSetters(app, draft.editor), [app, draft.editor])
 
   const { commands, autosaver } = app
   const enabled = draft.slides.length > 0 && draft.step !== 'brief' && !cloud

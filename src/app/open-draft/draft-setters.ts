@@ -1,23 +1,24 @@
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { changeDraft } from './open-draft.ts'
 
 export type DraftSetters = Pick<StudioEditorProps, Extract<keyof StudioEditorProps, `set${string}`>>
 
-/** One setter for every field that the editor and the create brief change. Made once, so that screens draw less. */
-export function createDraftSetters(app: AppController): DraftSetters {
+/**
+ * One setter for every field that the editor and the create brief change. They write for the editor that they
+ * were made for, and do nothing once another slideshow is open.
+ */
+export function createDraftSetters(app: AppController, editor: EditorContext): DraftSetters {
   const setter =
     <Key extends keyof OpenDraft>(key: Key) =>
-    (next: OpenDraft[Key] | ((current: OpenDraft[Key]) => OpenDraft[Key])) => {
-      const { draft } = app.get()
-      const value = typeof next === 'function' ? next(draft[key]) : next
-      changeDraft(app, draft.editor, { [key]: value })
-    }
+    (next: OpenDraft[Key] | ((current: OpenDraft[Key]) => OpenDraft[Key])) =>
+      changeDraft(app, editor, (draft) => ({ [key]: typeof next === 'function' ? next(draft[key]) : next }))
   /** A change of the brief is work worth keeping, although there are no slides yet. */
   const briefSetter = <Key extends keyof OpenDraft>(key: Key) => {
     const set = setter(key)
     return (next: Parameters<typeof set>[0]) => {
-      touchBrief(app)
+      touchBrief(app, editor)
       set(next)
     }
   }
@@ -28,11 +29,12 @@ export function createDraftSetters(app: AppController): DraftSetters {
     setTemplate: briefSetter('template'),
     setBrand(next) {
       const { brandForm, draft } = app.get()
+      if (draft.editor !== editor) return
       const current = { ...brandForm, brand: draft.brand || brandForm?.brand }
       const { brand = '', ...form } = typeof next === 'function' ? next(current) : next
-      touchBrief(app)
+      touchBrief(app, editor)
       // The name on these slides; the brand itself keeps its own until it is saved.
-      changeDraft(app, draft.editor, { brand })
+      changeDraft(app, editor, { brand })
       app.update({ brandForm: { ...form, brand: brandForm?.brand } })
     },
     setCreatorOptions: setter('creatorOptions'),
@@ -52,9 +54,9 @@ export function createDraftSetters(app: AppController): DraftSetters {
   }
 }
 
-function touchBrief(app: AppController): void {
-  const { draft, creation } = app.get()
+function touchBrief(app: AppController, editor: EditorContext): void {
+  const { creation } = app.get()
   // A brief that still shows while its slideshow is being made already is no work of its own.
-  if (creation.creating && creation.editor === draft.editor) return
-  if (draft.slides.length === 0) changeDraft(app, draft.editor, { briefTouched: true })
+  if (creation.creating && creation.editor === editor) return
+  changeDraft(app, editor, ({ slides }) => (slides.length === 0 ? { briefTouched: true } : {}))
 }
