@@ -1,0 +1,84 @@
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
+import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
+import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
+
+openChannelRoom()
+
+const shares: [treatment: Partial<FakeInstagram['treatment']>, proof: object][] = [
+  [{ afterShare: 'notice' }, { signal: 'explicit-success', url: null }],
+  [{ afterShare: 'link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+  [{ afterShare: 'strange-link' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+  [{ afterShare: 'closed' }, { signal: 'verified-post', url: 'https://www.instagram.com/p/Cpost1/' }],
+]
+for (const [treatment, proof] of shares) {
+  test(`a carousel reaches Instagram whole and nowhere else, and is proven after: ${treatment.afterShare}`, async () => {
+    Object.assign(room.instagram.treatment, treatment)
+    expect(await post({ platform: 'instagram' }).receipt).toMatchObject({
+      ...proof,
+      music: { omitted: true },
+    })
+    expect(room.instagram.posts).toMatchObject([{ photos: 2, isAiLabelled: true, toFacebook: false }])
+  }, 60_000)
+}
+
+test('a reel keeps its shape and its sound on the way to Instagram', async () => {
+  const fullPath = join(room.folder, 'video.mp4')
+  const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-c:a', 'aac', '-y', fullPath]
+  const picture = ['-f', 'lavfi', '-i', 'testsrc=size=1080x1920:rate=30']
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-f', 'lavfi', '-i', 'sine', ...length])
+  const bytes = readFileSync(fullPath)
+  const reel: ApprovedReel = {
+    fullPath,
+    sha256: createHash('sha256').update(bytes).digest('hex'),
+    slide: 1,
+    format: 'mp4',
+    width: 1080,
+    height: 1920,
+    fps: 30,
+    duration: 2,
+    bytes: bytes.length,
+    hasAudio: true,
+  }
+  vi.stubEnv('DIVIDARO_FFPROBE', 'ffprobe')
+  expect(await verifyFiles([reel])).toBeUndefined()
+  expect(await verifyFiles([{ ...reel, duration: 3 }])).toMatchObject({ status: 'blocked' })
+  const { images, sourceUrl, musicPreference, ...texts } = manifest
+  const video = { ...reel, path: fullPath }
+  const reelManifest = {
+    ...texts,
+    platform: 'instagram',
+    mediaType: 'reel',
+    video,
+  } as unknown as ReelManifest
+  const sent = post({ platform: 'instagram', files: [reel], manifest: reelManifest })
+  expect(await sent.receipt).toMatchObject({ signal: 'explicit-success' })
+  expect(room.instagram.posts).toMatchObject([{ photos: 1, toFacebook: false }])
+}, 60_000)
+test('where Instagram offers music, a carousel gets what its user asked for', async () => {
+  room.instagram.treatment.hasMusic = true
+  const nativeOptions = {
+    disclosureMode: 'label',
+    musicQuery: 'Coffee Jazz',
+    instagramMusicOptional: false,
+  } as const
+  const { receipt } = post({
+    platform: 'instagram',
+    manifest: { ...manifest, platform: 'instagram', nativeOptions },
+  })
+  expect(await receipt).toMatchObject({
+    music: { title: 'Coffee Jazz First', match: 'requested-search', query: 'Coffee Jazz' },
+  })
+  expect(room.instagram.posts).toHaveLength(1)
+}, 60_000)
+
+test('Instagram gets nothing that it would show with a slide too many', async () => {
+  room.instagram.treatment.addsSlide = true
+  await expect(post({ platform: 'instagram' }).receipt).rejects.toThrow('mehr Slides als freigegeben')
+  expect(room.instagram.posts).toEqual([])
+}, 60_000)

@@ -1,0 +1,63 @@
+import type { WebContentsView } from 'electron'
+import { expect, test } from 'vitest'
+import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import type { ChannelRun } from './channel-run.ts'
+
+openChannelRoom()
+
+/** The person has the composer, because no sound could be chosen for them. */
+function handOver(act: (view: WebContentsView) => unknown, limits: Partial<ChannelRun> = {}) {
+  room.tiktok.treatment.isSilent = true
+  const { receipt, phases, view } = post({
+    musicHandoffTimeoutMs: 20_000,
+    attention: () => void act(view),
+    ...limits,
+  })
+  return { receipt, phases }
+}
+
+/** A real click, as only people make them. */
+async function press({ webContents }: WebContentsView, element: string): Promise<void> {
+  const code = `(() => { const { x, y, width, height } = ${element}.getBoundingClientRect(); return [x + width / 2, y + height / 2] })()`
+  const [x, y] = await webContents.executeJavaScript(code)
+  for (const type of ['mousePressed', 'mouseReleased']) {
+    const click = { type, x, y, button: 'left', clickCount: 1 }
+    await webContents.debugger.sendCommand('Input.dispatchMouseEvent', click)
+  }
+}
+
+test('a sound that the person chooses is taken over, and the same upload goes on', async () => {
+  const { receipt, phases } = handOver(async (view) => {
+    await view.webContents.executeJavaScript('treatment.isSilent = false; pick(); 0')
+    await expect
+      .poll(() => view.webContents.executeJavaScript('document.querySelectorAll(".sound").length'))
+      .toBe(4)
+    await press(view, 'document.querySelectorAll(".sound button")[1]')
+  })
+  expect(await receipt).toMatchObject({ music: { title: 'Upbeat Acoustic Guitar', match: 'manual' } })
+  expect(phases.join()).toContain('„Upbeat Acoustic Guitar“ übernommen')
+  expect(room.tiktok.posts).toHaveLength(1)
+}, 60_000)
+
+test('a person who posts by hand instead has posted: nothing is sent after them', async () => {
+  const { receipt } = handOver((view) => press(view, 'document.getElementById("post")'))
+  const proof = await receipt
+  expect(proof).toMatchObject({ signal: 'verified-post', music: { match: 'manual' } })
+  expect(room.tiktok.posts).toHaveLength(1)
+  expect(proof.url).toContain(room.tiktok.posts[0]?.id)
+}, 60_000)
+
+test('when the time for a sound is up, the account says whether anything was sent', async () => {
+  // An account without any post proves nothing by an empty list.
+  room.tiktok.page(`/fake/post?caption=old`, 'my.shop')
+  Object.assign(room.tiktok.posts[0] ?? {}, { id: String(1_600_000_000n << 32n) })
+  const short = { musicHandoffTimeoutMs: 1500 }
+  await expect(handOver(() => {}, short).receipt).rejects.toThrow('Nichts wurde gesendet')
+  const { receipt } = handOver(
+    // In another window of theirs.
+    () => room.tiktok.page(`/fake/post?${new URLSearchParams({ caption: manifest.caption })}`, 'my.shop'),
+    short,
+  )
+  expect(await receipt).toMatchObject({ signal: 'verified-post' })
+  expect(room.tiktok.posts).toHaveLength(2)
+}, 60_000)

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
+import { reloadAfterCrash } from '../window/page-tools.ts'
+
+openChannelRoom()
+
+const stops: [name: string, treatment: Partial<FakeTikTok['treatment']>, stop: object, posts: number][] = [
+  [
+    'a platform that says nothing after the click',
+    { afterPost: 'nothing' },
+    { message: expect.stringContaining('bleibt offen'), details: { composerOpen: true } },
+    1,
+  ],
+  ['no sound to choose', { isSilent: true }, { message: expect.stringContaining('auswählbarer Sound') }, 0],
+  ['a session that has ended', { isSignedOut: true }, { message: expect.stringContaining('Anmeldung') }, 0],
+  ['a photo that got lost', { losesPhoto: true }, { message: expect.stringContaining('"count":1') }, 0],
+]
+for (const [name, treatment, stop, posts] of stops) {
+  test(`${name} ends the channel, and nothing is pressed again`, async () => {
+    Object.assign(room.tiktok.treatment, treatment)
+    const { receipt, phases } = post()
+    await expect(receipt).rejects.toMatchObject(stop)
+    expect(room.tiktok.posts).toHaveLength(posts)
+    expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(posts)
+  }, 60_000)
+}
+test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {
+  room.tiktok.treatment.afterPost = 'nothing'
+  const { receipt, view } = post()
+  reloadAfterCrash(view.webContents)
+  const stopped = expect(receipt).rejects.toThrow()
+  await expect.poll(() => room.tiktok.posts.length, { timeout: 30_000 }).toBe(1)
+  view.webContents.debugger.sendCommand('Page.crash').catch(() => {})
+  await stopped
+  expect(room.tiktok.posts).toHaveLength(1)
+}, 60_000)

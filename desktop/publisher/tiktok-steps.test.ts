@@ -1,0 +1,63 @@
+import { expect, test, vi } from 'vitest'
+import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
+
+openChannelRoom()
+
+test('a post reaches TikTok as approved, with a fitting sound and the AI label', async () => {
+  const { receipt, phases } = post()
+  const proof = await receipt
+  const [sent] = room.tiktok.posts
+  expect(sent).toMatchObject({
+    title: 'Guter Kaffee',
+    photos: 2,
+    sound: 'Upbeat Acoustic Guitar',
+    isAiLabelled: true,
+  })
+  expect(sent?.caption.replace(/\n+/g, '\n')).toBe(manifest.caption.replace(/\n+/g, '\n'))
+  expect(proof).toMatchObject({
+    signal: 'verified-post',
+    account: 'my.shop',
+    url: `https://www.tiktok.com/@my.shop/photo/${sent?.id}`,
+    music: { title: 'Upbeat Acoustic Guitar', match: 'mood' },
+  })
+  expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(1)
+}, 60_000)
+const outcomes: [name: string, treatment: Partial<FakeTikTok['treatment']>, proof: object][] = [
+  ['a picker that wants the pointer', { picker: 'hover' }, { music: { title: 'Upbeat Acoustic Guitar' } }],
+  [
+    'a picker that wants its suggestion clicked',
+    { picker: 'suggestion' },
+    { music: { match: 'mood', query: 'upbeat acoustic' } },
+  ],
+  [
+    'a post under review',
+    { afterPost: 'review' },
+    { signal: 'verified-pending-post', verification: { underReview: true } },
+  ],
+  ['a question after the click', { afterPost: 'question' }, { signal: 'verified-post' }],
+  [
+    'a composer that leads elsewhere',
+    { afterPost: 'away' },
+    { signal: 'verified-post', verification: { source: 'tiktok-studio-row' } },
+  ],
+  [
+    'a page that never loads to its end',
+    { hasLatePicture: true, uploadMs: 2000 },
+    { signal: 'verified-post' },
+  ],
+]
+for (const [name, treatment, proof] of outcomes) {
+  test(`${name}: one post, and its proof`, async () => {
+    Object.assign(room.tiktok.treatment, treatment)
+    expect(await post().receipt).toMatchObject(proof)
+    expect(room.tiktok.posts).toHaveLength(1)
+  }, 60_000)
+}
+test('a test run goes all the way to the last button and leaves it alone', async () => {
+  vi.stubEnv('RADAREZ_PUBLISH_DRY_RUN', '1')
+  const { receipt, phases } = post()
+  await expect(receipt).rejects.toThrow('Testlauf')
+  expect(phases.at(-1)).toContain('Upload aller 2 Bilder wird bestätigt')
+  expect(room.tiktok.posts).toEqual([])
+}, 60_000)

@@ -1,0 +1,121 @@
+import { createHash } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { BaseWindow, WebContentsView } from 'electron'
+import sharp from 'sharp'
+import { afterAll, afterEach, beforeAll, beforeEach, vi } from 'vitest'
+import { inspectAccount } from '../../desktop/accounts/account-inspection.ts'
+import type { ChannelRun } from '../../desktop/publisher/channel-run.ts'
+import { runChannel, type StepTimings } from '../../desktop/publisher/channel-steps.ts'
+import type { ApprovedPhoto } from '../../desktop/publisher/manifest-check.ts'
+import { program } from '../../desktop/standin/program.ts'
+import { loadUntilDomReady } from '../../desktop/window/page-tools.ts'
+import type { PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
+import { openStandin } from './open-standin.ts'
+import { type PlatformPages, startPlatformPages } from './platform-pages.ts'
+import { createInstagram, type FakeInstagram } from './platforms/instagram.ts'
+import { createTikTok, type FakeTikTok } from './platforms/tiktok.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'radarez-channel-'))
+let slides: ApprovedPhoto[]
+let portraits: ApprovedPhoto[]
+
+/** The platforms as they are in the test that runs; each test gets new ones. */
+export const room = { folder } as { folder: string; tiktok: FakeTikTok; instagram: FakeInstagram }
+
+/** Two approved slides, and platforms that take them. */
+export function openChannelRoom(): void {
+  let platforms: PlatformPages
+  openStandin()
+  beforeAll(async () => {
+    platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) =>
+      (host === 'www.tiktok.com' ? room.tiktok : room.instagram).page(path, 'my.shop'),
+    )
+    program.switches.push(...platforms.switches)
+    slides = await Promise.all([1, 2].map((slide) => aSlide(slide, 1920)))
+    portraits = await Promise.all([1, 2].map((slide) => aSlide(slide, 1350)))
+  })
+  afterAll(() => {
+    platforms.close()
+    rmSync(folder, { recursive: true })
+  })
+  beforeEach(() => {
+    room.tiktok = createTikTok()
+    room.instagram = createInstagram()
+  })
+  afterEach(() => vi.unstubAllEnvs())
+}
+
+async function aSlide(slide: number, height: number): Promise<ApprovedPhoto> {
+  const background = { r: slide * 90, g: 40, b: 160 }
+  const bytes = await sharp({ create: { width: 1080, height, channels: 3, background } })
+    .png()
+    .toBuffer()
+  const fullPath = join(folder, `slide-${slide}-${height}.png`)
+  writeFileSync(fullPath, bytes)
+  const sha256 = createHash('sha256').update(bytes).digest('hex')
+  return { fullPath, sha256, slide, width: 1080, height, format: 'png' }
+}
+
+export const manifest: PhotoManifest = {
+  publicationId: 'pub',
+  platform: 'tiktok',
+  target: 'my.shop',
+  caption: 'Fünf Dinge über guten Kaffee ☕\n\nDas dritte überrascht.\n#kaffee',
+  tiktokTitle: 'Guter Kaffee',
+  mediaDisclosure: { generated: true, status: 'review-required' },
+  images: [],
+  sourceUrl: null,
+  nativeOptions: { disclosureMode: 'label', musicQuery: '', instagramMusicOptional: true },
+  musicPreference: {},
+}
+
+const timings: StepTimings = {
+  receiptTimeoutMs: 8000,
+  leftComposerGraceMs: 500,
+  pollMs: 100,
+  studioMs: 2000,
+  readBackMs: 3000,
+  uploadTimeoutMs: 6000,
+  musicTiming: {
+    searchTimeoutMs: 1500,
+    suggestionAfterMs: 800,
+    settleMs: 500,
+    minSearchMs: 500,
+    manualPollMs: 100,
+  },
+}
+
+/** Sends the slides through a platform's own page. */
+export function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = {}) {
+  const window = new BaseWindow({ width: 1200, height: 900 })
+  const view = new WebContentsView({
+    webPreferences: { partition: `persist:${platform}`, focusOnNavigation: false },
+  })
+  view.setBounds({ x: 0, y: 0, width: 1200, height: 900 })
+  window.contentView.addChildView(view)
+  const phases: string[] = []
+  const decisions: unknown[] = []
+  const run: ChannelRun = {
+    view,
+    platform,
+    manifest: { ...manifest, platform },
+    files: platform === 'tiktok' ? slides : portraits,
+    inspectAccount: () => inspectAccount(platform, view, 'my.shop'),
+    load: loadUntilDomReady,
+    progress: async (status, phase) => phases.push(`${status}: ${phase}`),
+    withHiddenPage: (step) => step({ view: new WebContentsView(), load: loadUntilDomReady }),
+    attention() {},
+    attentionResolved() {},
+    musicHandoffTimeoutMs: 0,
+    log: (decision) => decisions.push(decision),
+    musicVariety: null,
+    ...changes,
+  }
+  const receipt = runChannel(timings)(run).finally(() => {
+    view.webContents?.close()
+    window.close()
+  })
+  return { receipt, phases, decisions, view }
+}
