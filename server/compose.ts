@@ -106,6 +106,7 @@ export function compose(core: ServiceCore) {
     legible: (slides) => decks.legible(slides),
     startIdeaCreation: (request) => creation.startIdeaCreation(request),
     collection: collections.owned,
+    writePostTexts: (draft) => postCopy.ensure(draft),
     publisher: publishing.publisher,
     shortOf: (publicationId) => youtube.history().find((short) => short.publicationId === publicationId),
   })

@@ -210,7 +210,9 @@ export function createPreparation(parts: PublisherParts) {
       )
     }
     queue.assertAvailable(attempt)
-    return publicView(commit(await writePublication(prepared)))
+    const written = await writePublication(prepared)
+    const automationRunId = textForm(input.automationRunId).slice(0, 200)
+    return publicView(commit(automationRunId ? { ...written, automationRunId } : written))
   }
 
   async function writePublication(prepared: Prepared): Promise<StoredPublication> {

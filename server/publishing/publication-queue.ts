@@ -40,10 +40,14 @@ export function createPublicationQueue(publications: PublicationStore): Publicat
     blocker: (attempt) => publications.all().find(blocks(attempt)),
     assertAvailable(attempt) {
       const blocker = queue.blocker(attempt)
-      if (blocker) throw new AppError(publicationQueueMessage(blocker))
+      if (blocker) {
+        const code = blocker.status === 'publishing' ? 'publisher-busy' : 'uncertain'
+        throw new AppError(publicationQueueMessage(blocker), { code })
+      }
       if (queue.busy) {
         throw new AppError(
           'Der Publisher beendet gerade einen Auftrag. Bitte den Status in einem Moment erneut prüfen.',
+          { code: 'publisher-busy' },
         )
       }
     },

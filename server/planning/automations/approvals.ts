@@ -37,9 +37,14 @@ export function publicOutcome({ autopilot }: AutomationRun): PublicOutcome | nul
   return { publicationId: null, jobId: null, ...outcome }
 }
 
-/** Nothing that a person or an automation could still plan hides here, and nothing that lies too long ago. */
+/**
+ * Nothing that a person or an automation could still plan hides here, and nothing that lies too long ago. A draft
+ * that was made long after its time is new all the same.
+ */
 export function isReviewable(run: AutomationRun, now: number): run is AutomationRun & { draftId: string } {
-  return run.state === 'ready' && Boolean(run.draftId) && Date.parse(run.slotAt) >= now - WINDOW_DAYS * DAY_MS
+  const madeAt = run.events.findLast(({ to }) => to === 'ready')?.at ?? ''
+  const begin = Math.max(Date.parse(run.slotAt), Date.parse(madeAt) || 0)
+  return run.state === 'ready' && Boolean(run.draftId) && begin >= now - WINDOW_DAYS * DAY_MS
 }
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>

@@ -3,6 +3,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import {
   type Automation,
+  type AutomationRun,
   type AutomationSchedule,
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
@@ -12,6 +13,7 @@ import type { DocumentStore } from '../../core/document-store.ts'
 import { autopilotConsent, type KnownIds, readAutomation } from './automation-input.ts'
 import type { Runs } from './automation-runs.ts'
 import {
+  DAY_MS,
   type EffectiveSchedule,
   effectiveSchedule,
   planSlots,
@@ -30,10 +32,19 @@ interface AutomationRecordsOptions {
   rhythmsOf: (workspaceId: string) => PostingRhythm[]
   /** How far ahead of its time a draft is made. */
   leadMs: number
+  /** A draft that is published or planned keeps its time. */
+  isHandled: (draftId: string, workspaceId: string) => boolean
 }
 
 /** The brands' automations, and the drafts that they promise. */
-export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }: AutomationRecordsOptions) {
+export function createAutomationRecords({
+  store,
+  runs,
+  now,
+  rhythmsOf,
+  leadMs,
+  isHandled,
+}: AutomationRecordsOptions) {
   const save = (automation: Automation): Automation => store.put('automation', automation)
 
   const all = () => store.cachedList<Automation>('automation').filter(({ deletedAt }) => !deletedAt)
@@ -71,25 +82,44 @@ export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }:
     return [...scheduleHistory, { at: runs.time(), times, timezone }].slice(-KEPT_SCHEDULES)
   }
 
-  /** Nobody waits any more for drafts at times that were given up. Those that are made stay. */
-  function cancelOldTimes(automation: Automation): void {
-    const slots = new Set(slotsBetween(scheduleOf(automation), now(), now() + leadMs))
-    for (const run of runs.ofAutomation(automation.id)) {
-      const slot = Date.parse(run.slotAt)
-      if (run.state !== 'queued' || run.trigger === 'manual' || slot <= now() || slots.has(slot)) continue
-      runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
+  /** Made, or nearly so, and in nobody's hands yet. */
+  const isMovable = ({ state, draftId, workspaceId, autopilot }: AutomationRun) =>
+    (state === 'generating' || (state === 'ready' && !(draftId && isHandled(draftId, workspaceId)))) &&
+    (!autopilot || autopilot.status === 'paused')
+
+  /**
+   * Nobody waits any more for drafts at times that were given up. Those that are made already are for the new times.
+   */
+  function leaveOldTimes(automation: Automation): void {
+    const slots = slotsBetween(scheduleOf(automation), now() - DAY_MS, now() + leadMs)
+    const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
+    const slotOf = ({ slotAt }: AutomationRun) => Date.parse(slotAt)
+    const isKept = (run: AutomationRun) => slots.includes(slotOf(run))
+    const taken = new Set(own.filter(({ state }) => state !== 'cancelled').map(slotOf))
+    const free = slots.filter((slot) => slot > now() && !taken.has(slot))
+    for (const run of own.filter((each) => !isKept(each)).sort((a, b) => slotOf(a) - slotOf(b))) {
+      if (run.state === 'queued') runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
+      else if (slotOf(run) > now() && isMovable(run)) {
+        const slot = free.shift()
+        if (slot !== undefined) runs.note(run, { slotAt: new Date(slot).toISOString() })
+      }
     }
   }
 
+  const followedTimes = (schedule: EffectiveSchedule) =>
+    schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
+
   function passOne(automation: Automation): void {
     const schedule = scheduleOf(automation)
-    const key = schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
-    const isChanged = key !== automation.scheduleKey && automation.scheduleKey !== undefined
+    // Times of its own change with the automation only. One that followed the brand's may still have their key.
+    const key = followedTimes(schedule)
+    const isChanged =
+      key !== undefined && automation.scheduleKey !== undefined && key !== automation.scheduleKey
     const checked = Date.parse(automation.checkedAt ?? automation.createdAt)
     // Times that were given up are never made up for. A look that lies ahead was taken before the clock was set back.
     const isKnown = checked <= now() + leadMs
     const from = isChanged || !isKnown ? now() : checked
-    if (isChanged) cancelOldTimes(automation)
+    if (isChanged) leaveOldTimes(automation)
 
     const taken = new Set(
       runs
@@ -116,7 +146,7 @@ export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }:
     if (isNoted && decisions.length === 0) return
     save({
       ...automation,
-      ...(key === undefined ? {} : { scheduleKey: key }),
+      scheduleKey: key,
       ...(isChanged ? { scheduleHistory: withHistory(automation, schedule) } : {}),
       checkedAt: new Date(checkedAt).toISOString(),
     })
@@ -151,14 +181,18 @@ export function createAutomationRecords({ store, runs, now, rhythmsOf, leadMs }:
       const at = runs.time()
       const fields = readAutomation(input, { known, previous, at })
       const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
+      const next = { ...previous, ...fields, updatedAt: at }
+      const schedule = scheduleOf(next)
       return store.transaction(() => {
         const changed = save({
-          ...previous,
-          ...fields,
-          ...(isMoved ? { checkedAt: at, scheduleHistory: withHistory(previous, fields.schedule) } : {}),
-          updatedAt: at,
+          ...next,
+          ...(isMoved && {
+            checkedAt: at,
+            scheduleKey: followedTimes(schedule),
+            scheduleHistory: withHistory(previous, schedule),
+          }),
         })
-        if (isMoved) cancelOldTimes(changed)
+        if (isMoved) leaveOldTimes(changed)
         return changed
       })
     },

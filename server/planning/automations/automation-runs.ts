@@ -13,7 +13,7 @@ const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
   skipped: ['queued'],
   cancelled: ['queued'],
 }
-/** These may pass by themselves. */
+/** These pass by themselves. */
 const TRANSIENT_CODES: readonly string[] = [
   'network',
   'timeout',
@@ -27,13 +27,28 @@ const MAX_ATTEMPTS = 3
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
 const KEPT_EVENTS = 20
 
-const codesByMessage: readonly [RegExp, string][] = [
-  [/timeout|timed out/i, 'timeout'],
-  [/ECONN|network|fetch failed|ENOTFOUND/i, 'network'],
-  [/\b429\b|rate[ _-]?limit|too many requests/i, 'rate-limited'],
-  [/\b401\b|\b403\b|api key|unauthor/i, 'ai-key'],
-  [/läuft bereits|already running|busy/i, 'creation-busy'],
-]
+/** What others call the same. */
+const OWN_CODES: Readonly<Record<string, string>> = {
+  AI_REQUEST_FAILED: 'network',
+  AI_TIMEOUT: 'timeout',
+  TimeoutError: 'timeout',
+  ETIMEDOUT: 'timeout',
+  UND_ERR_CONNECT_TIMEOUT: 'timeout',
+  ECONNREFUSED: 'network',
+  ECONNRESET: 'network',
+  ENETUNREACH: 'network',
+  ENOTFOUND: 'network',
+  EAI_AGAIN: 'network',
+  UND_ERR_SOCKET: 'network',
+  'slideshow-adaptation-busy': 'creation-busy',
+}
+/** By the status with which an AI's provider refused. */
+const PROVIDER_CODES: Readonly<Record<number, string>> = {
+  401: 'ai-key',
+  403: 'ai-key',
+  429: 'rate-limited',
+  503: 'provider-busy',
+}
 
 export interface RunFailure {
   code: string
@@ -42,9 +57,13 @@ export interface RunFailure {
 
 export function failureOf(error: unknown): RunFailure {
   const message = (messageOf(error) || textForm(error)).slice(0, 300)
-  const code = (error as { code?: unknown } | null)?.code
-  if (typeof code === 'string' && code) return { code, message }
-  return { code: codesByMessage.find(([form]) => form.test(message))?.[1] ?? 'error', message }
+  const { name, code, cause, providerStatus, providerCode } = (error ?? {}) as Record<string, unknown>
+  // An account that has run out is refused in the same way as one that asks too often.
+  const refusal = providerCode ? undefined : PROVIDER_CODES[Number(providerStatus)]
+  // A request that found no way says why in its cause.
+  const given = textForm(code) || textForm((cause as { code?: unknown } | undefined)?.code) || textForm(name)
+  const own = refusal ?? OWN_CODES[given]
+  return { code: own ?? (textForm(code) || 'error'), message }
 }
 
 interface NewRun {
@@ -79,11 +98,16 @@ export function createRuns({ store, now }: RunsOptions) {
 
   /** One per slot: asked for again, the run is there already. */
   function create(automation: Automation, { slotAt, trigger, state = 'queued', reason = null }: NewRun) {
-    const id =
+    let id =
       trigger === 'manual'
         ? `${automation.id}:m${slotAt}-${randomUUID().slice(0, 8)}`
         : `${automation.id}:${slotAt}`
-    const known = get(id)
+    let known = get(id)
+    // Its draft was given another time since.
+    while (known && Date.parse(known.slotAt) !== slotAt) {
+      id += '-2'
+      known = get(id)
+    }
     if (known) {
       // The times were changed and changed back.
       const isWantedAgain = known.reason === 'times-changed' && known.state === 'cancelled'
@@ -142,7 +166,7 @@ export function createRuns({ store, now }: RunsOptions) {
       if (run.state !== 'failed') {
         throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
       }
-      return move(run, 'queued', { retryAt: null, error: null, attempts: 0 })
+      return move(run, 'queued', { retryAt: null, error: null, attempts: 0, isWanted: true })
     },
 
     /** A draft that comes later stays an ordinary draft. */

@@ -18,6 +18,7 @@ let clock: number
 let rhythms: PostingRhythm[]
 let door: Server
 let server: ReturnType<typeof createAutomations>
+const writePostTexts = vi.fn()
 const compose = vi.fn()
 const generate = vi.fn()
 
@@ -60,6 +61,7 @@ function start(leadMs = 24 * hour) {
     legible: async (slides) => [...slides],
     startIdeaCreation: () => store.put('adaptation-job', { id: 'job', status: 'running' }),
     collection: () => ({ items: [] }),
+    writePostTexts,
   })
 }
 
@@ -176,7 +178,7 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
 test('a lost connection is tried again three times, a refusal is not', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
-  compose.mockRejectedValue(new Error('fetch failed'))
+  compose.mockRejectedValue(new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } }))
   for (const minutes of [0, 2, 5]) {
     clock += minutes * 60_000
     await server.processPass()
@@ -266,4 +268,121 @@ test('posting times that an automation follows move its drafts, over the clock c
     '2026-03-29T06:30:00.000Z',
     '2026-03-30T06:30:00.000Z',
   ])
+})
+
+test('an automation that left the brand\'s posting times notes what it missed, and no change that nobody made', () => {
+  server = start(0)
+  saveAutomation({ catchUp: 'latest', scheduleKey: 'of the posting times that it followed' })
+  for (let minutes = 0; minutes < 5; minutes++) {
+    clock += 60_000
+    server.schedulePass()
+  }
+  expect(stored('au-1').scheduleHistory).toBeUndefined()
+  clock += 25 * hour
+  server.schedulePass()
+  expect(runsOf().map(({ state, reason, trigger }) => [state, reason, trigger])).toEqual([
+    ['skipped', 'app-closed', 'schedule'],
+    ['queued', null, 'catch-up'],
+  ])
+})
+
+const movedTimes = [
+  { what: 'a finished draft', to: ['20:00'], slots: ['19:00 ready'] },
+  { what: 'a post that is planned', planned: true, to: ['20:00'], slots: ['08:00 ready', '19:00 skipped'] },
+  { what: 'a finished draft, with a second time', to: ['09:00', '20:00'], slots: ['08:00 ready', '19:00 ready'] },
+]
+test.for(movedTimes)('$what and then other times: $slots', async ({ planned, to, slots }) => {
+  const draft = { ...base, look: {}, images: 'ai' }
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const { draftId } = runsOf()[0]!
+  if (planned) store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  const update = (times: string[]) =>
+    ask('POST', '/au-1/update', { ...draft, schedule: { ...base.schedule, times } })
+  // There, back, and there again: nobody loses a draft by trying times.
+  for (const times of [['20:00'], ['09:00'], to]) {
+    expect((await update(times)).status).toBe(200)
+    server.schedulePass()
+  }
+  saveAutomation({ ...stored('au-1'), images: 'starter', look: { templateIds: ['any'], formatIds: [] } })
+  await server.processPass()
+  const shown = runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)
+  expect(shown).toEqual(slots)
+})
+
+test('drafts that wait for their connection keep their topics to themselves', async () => {
+  saveAutomation()
+  server.schedulePass()
+  const works = compose.getMockImplementation()!
+  compose.mockRejectedValue(new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } }))
+  await server.processPass()
+  await server.processPass()
+  compose.mockImplementation(works)
+  clock += 5 * 60_000
+  await server.processPass()
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['ready', 'Kaffee kochen'],
+    ['ready', 'Früh aufstehen'],
+  ])
+})
+
+test('whoever tries again gets a draft to review, after days and while the automation pauses', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  const works = compose.getMockImplementation()!
+  compose.mockRejectedValue(new Error('refused'))
+  await server.processPass()
+  compose.mockImplementation(works)
+  await ask('POST', '/au-1/pause')
+  clock += 5 * 24 * hour
+  await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/retry`)
+  await server.processPass()
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ title: 'Über Kaffee kochen' }])
+})
+
+const waits = [
+  { what: 'nobody is signed in', code: 'account-signin', isOffered: true },
+  { what: 'another post is on its way', code: 'busy', isOffered: true },
+  { what: 'its slides can\'t be drawn', code: 'render', isOffered: false },
+]
+test.for(waits)('after ten looks while $what, a draft is offered: $isOffered', async ({ code, isOffered }) => {
+  const consent = { consentAt: new Date(clock).toISOString(), consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['05:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const queue = async () => ((await ask('GET', '/autopilot?runner=a')).body as { items: JsonRecord[] }).items
+  const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
+  for (let looks = 0; looks < 10; looks++) {
+    await ask('POST', path, { status: 'preparing', runnerId: 'a' })
+    await ask('POST', path, { status: 'paused', runnerId: 'a', code })
+    expect(await queue()).toEqual([])
+    clock += 15 * 60_000
+  }
+  expect(await queue()).toHaveLength(isOffered ? 1 : 0)
+  clock += 1000
+  await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
+  expect(await queue(), 'with a new consent').toHaveLength(1)
+  expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
+})
+
+test('a post that was prepared while nobody heard the answer is taken up again, one made by hand is not', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent })
+  server.schedulePass()
+  await server.processPass()
+  await server.processPass()
+  const [own, byHand] = runsOf()
+  for (const { id } of [own!, byHand!]) {
+    const path = `/runs/${encodeURIComponent(id)}/autopilot`
+    await ask('POST', path, { status: 'preparing', runnerId: 'a' })
+    await ask('POST', path, { status: 'paused', runnerId: 'a', code: 'network' })
+  }
+  const ready = { workspaceId: 'main', status: 'ready' }
+  store.put('publication', { ...ready, id: 'p1', draftId: own!.draftId, automationRunId: own!.id })
+  store.put('publication', { ...ready, id: 'p2', draftId: byHand!.draftId })
+  clock += 15 * 60_000
+  const { items } = (await ask('GET', '/autopilot?runner=a')).body
+  expect(items).toMatchObject([{ runId: own!.id, handled: true, autopilotRun: { publicationId: 'p1' } }])
 })

@@ -3,11 +3,14 @@ import { clipText } from '../../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { clamp, isFiniteNumber } from '../../../src/models/core/numbers.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   AUTOMATION_CHANNELS,
+  type Automation,
   type AutomationRun,
   type AutopilotRecord,
 } from '../../../src/models/planning/automation.ts'
+import { AUTOPILOT_FAILURES } from '../../../src/models/planning/autopilot-state.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type Approvals, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
@@ -27,11 +30,20 @@ interface AutopilotReportsOptions {
   approvals: Pick<Approvals, 'draftOf' | 'isAutopilot'>
   workspaceFor: (id: string) => Workspace
   isHandled: (draftId: string, workspaceId: string) => boolean
+  /** The publication that was prepared for a run, also when nobody heard of it. */
+  preparedFor: (runId: string) => string | null
+  /** Texts that a draft still lacks are written, if nobody is at it already. */
+  writePostTexts: (draft: Draft) => void
   now: () => number
 }
 
-const isClosed = (outcome?: AutopilotRecord) =>
-  outcome?.status === 'scheduled' || outcome?.status === 'handled' || outcome?.final === true
+/** Whoever consents anew has put right what held it up. */
+const isReleased = (outcome: AutopilotRecord, { autopilot }: Automation) =>
+  outcome.status === 'paused' && (autopilot?.consentAt ?? '') > outcome.at
+const isClosed = (outcome: AutopilotRecord | undefined, automation: Automation) =>
+  outcome?.status === 'scheduled' ||
+  outcome?.status === 'handled' ||
+  (outcome?.final === true && !isReleased(outcome, automation))
 const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
 
 /** The drafts that the interface may plan by itself, and what it says became of them. */
@@ -41,6 +53,8 @@ export function createAutopilotReports({
   approvals,
   workspaceFor,
   isHandled,
+  preparedFor,
+  writePostTexts,
   now,
 }: AutopilotReportsOptions) {
   /** Another window is at it. */
@@ -49,9 +63,14 @@ export function createAutopilotReports({
     Boolean(outcome.runnerId && runnerId && outcome.runnerId !== runnerId) &&
     now() - Date.parse(outcome.at) < LEASE_MS
 
-  function isOffered({ trigger, autopilot }: AutomationRun, runnerId: string): boolean {
-    const waits = autopilot?.status === 'paused' && Date.parse(autopilot.retryAt ?? '') > now()
-    return trigger !== 'manual' && !isClosed(autopilot) && !waits && !isLeased(autopilot, runnerId)
+  function isOffered({ trigger, autopilot }: AutomationRun, automation: Automation, runnerId: string): boolean {
+    const waits =
+      autopilot?.status === 'paused' &&
+      Date.parse(autopilot.retryAt ?? '') > now() &&
+      !isReleased(autopilot, automation)
+    return (
+      trigger !== 'manual' && !isClosed(autopilot, automation) && !waits && !isLeased(autopilot, runnerId)
+    )
   }
 
   function queue(runnerId: string): JsonRecord[] {
@@ -61,14 +80,16 @@ export function createAutopilotReports({
       .flatMap((automation) => {
         const { id, name, workspaceId, channels, autopilot: consent } = automation
         return runs.ofAutomation(id).flatMap((run) => {
-          if (!isReviewable(run, now()) || !isOffered(run, runnerId)) return []
+          if (!isReviewable(run, now()) || !isOffered(run, automation, runnerId)) return []
           const draft = approvals.draftOf(run)
           if (!draft) return []
           const handled = isHandled(run.draftId, workspaceId)
-          const { status, publicationId } = run.autopilot ?? {}
+          const { status } = run.autopilot ?? {}
+          const publicationId = run.autopilot?.publicationId ?? preparedFor(run.id)
           const isOwnWork = status === 'preparing' || status === 'prepared' || Boolean(publicationId)
           // Published or planned by hand meanwhile.
           if (handled && !isOwnWork) return []
+          if (!handled) writePostTexts(draft)
           const workspace = workspaceFor(workspaceId)
           return [
             {
@@ -79,7 +100,7 @@ export function createAutopilotReports({
               slotAt: run.slotAt,
               channels,
               consent,
-              autopilotRun: run.autopilot ?? null,
+              autopilotRun: run.autopilot ? { ...run.autopilot, publicationId } : null,
               handled,
               draftId: run.draftId,
               draft,
@@ -101,7 +122,7 @@ export function createAutopilotReports({
     const status = STATUSES.find((each) => each === input.status)
     if (!status) throw new AppError('Unbekannter Autopilot-Status.')
     const { autopilot: stored } = run
-    if (isClosed(stored)) {
+    if (isClosed(stored, automation)) {
       if (stored?.status === status && status !== 'paused') return run
       throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })
     }
@@ -120,7 +141,7 @@ export function createAutopilotReports({
       at,
       firstAt: stored?.firstAt ?? at,
       runnerId: runnerId ?? stored?.runnerId ?? null,
-      attempts: stored?.attempts ?? 0,
+      attempts: stored?.final ? 0 : (stored?.attempts ?? 0),
       code: null,
       reason: null,
       channel: null,
@@ -161,8 +182,15 @@ export function createAutopilotReports({
     const final = input.final === true || FINAL_CODES.includes(known)
     const wait = isFiniteNumber(input.retryInMs)
       ? clamp(input.retryInMs, MINUTE_MS, 60 * MINUTE_MS)
-      : RETRY_MS
-    return keep({ ...told, final, retryAt: final ? null : new Date(now() + wait).toISOString() })
+      : // Shortly before its time, whoever has just signed in can't wait so long.
+        clamp((Date.parse(run.slotAt) - now()) / 4, MINUTE_MS, RETRY_MS)
+    const wasTried = stored?.status !== 'preparing' || AUTOPILOT_FAILURES.has(known)
+    return keep({
+      ...told,
+      final,
+      retryAt: final ? null : new Date(now() + wait).toISOString(),
+      attempts: wasTried ? outcome.attempts : outcome.attempts - 1,
+    })
   }
 
   return { queue, report }

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../../src/models/core/json.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
@@ -26,6 +27,7 @@ export interface AutomationsOptions extends GeneratorServices {
   fallbackPhotos: FallbackPhotos
   now?: () => number
   leadMs?: number
+  writePostTexts: (draft: Draft) => void
 }
 
 export interface Automations {
@@ -43,25 +45,32 @@ export function createAutomations({
   rhythmsOf,
   now = Date.now,
   leadMs = DAY_MS,
+  writePostTexts,
   ...services
 }: AutomationsOptions): Automations {
   const runs = createRuns({ store, now })
-  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs })
-  const generator = createAutomationGenerator({ store, now: runs.time, ...services })
-  const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
-
-  const isHandled = (draftId: string, workspaceId: string) =>
+  const publicationWhere = (fits: (publication: StoredPublication) => boolean) =>
     store
       .cachedList<StoredPublication>('publication')
-      .some(
-        (publication) =>
-          publication.draftId === draftId &&
-          belongsToWorkspace(publication, workspaceId) &&
-          !publication.trashedAt &&
-          !UNDONE.includes(publication.status),
-      )
+      .find((each) => fits(each) && !each.trashedAt && !UNDONE.includes(each.status))
+  const isHandled = (draftId: string, workspaceId: string) =>
+    publicationWhere((each) => each.draftId === draftId && belongsToWorkspace(each, workspaceId)) !== undefined
+  const preparedFor = (runId: string) =>
+    publicationWhere(({ automationRunId }) => automationRunId === runId)?.id ?? null
+  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isHandled })
+  const generator = createAutomationGenerator({ store, now: runs.time, ...services })
+  const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
-  const reports = createAutopilotReports({ runs, records, approvals, workspaceFor, isHandled, now })
+  const reports = createAutopilotReports({
+    runs,
+    records,
+    approvals,
+    workspaceFor,
+    isHandled,
+    preparedFor,
+    writePostTexts,
+    now,
+  })
 
   function knownIds(workspaceId: string): KnownIds {
     const idsOf = (kind: string): ReadonlySet<string> =>

@@ -5,7 +5,7 @@ import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, type Runs } from './automation-runs.ts'
-import { byLastUse, pickTopic } from './topics.ts'
+import { byLastUse, isRepeat, pickTopic } from './topics.ts'
 
 const KEPT_HISTORY = 120
 const AVOIDED = 40
@@ -22,7 +22,11 @@ interface RunWorkerOptions {
 export function createRunWorker({ runs, records, generator, workspaceFor, now }: RunWorkerOptions) {
   let isWorking = false
 
-  const usedBy = ({ history }: Automation) => [...history.topics, ...history.hooks]
+  /** Topics of drafts that are still to be made count, too. */
+  function usedBy({ id, history }: Automation): string[] {
+    const waiting = runs.ofAutomation(id).filter(({ state }) => state === 'queued' || state === 'generating')
+    return [...history.topics, ...history.hooks, ...waiting.flatMap(({ topic }) => topic || [])]
+  }
 
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
@@ -79,7 +83,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   async function make(run: AutomationRun, automation: Automation): Promise<AutomationRun | null> {
     try {
       const workspace = workspaceFor(automation.workspaceId)
-      const topic = run.topic || (await chooseTopic(automation, workspace))
+      // While it lay there as failed, another draft may have taken its topic.
+      const isFree = run.topic && !isRepeat(run.topic, automation.history.topics)
+      const topic = isFree ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })
       }
@@ -111,7 +117,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (!due) return null
     const automation = records.find(due.automationId)
     if (!automation) return runs.move(due, 'cancelled', { reason: 'deleted' })
-    if (automation.status !== 'active' && due.trigger !== 'manual') {
+    if (automation.status !== 'active' && due.trigger !== 'manual' && !due.isWanted) {
       return runs.move(due, 'skipped', { reason: 'paused' })
     }
     const begun = { attempts: due.attempts + 1, startedAt: runs.time() }

@@ -35,6 +35,7 @@ export function createPostCopy(options: PostCopyOptions) {
       copy.touch(draftId)
       return () => copy.release(draftId)
     },
+    ensure: copy.ensure,
     makeSocialCopy: jobs.makeSocialCopy,
     saveSocialCopy: (draft: Draft, result: JsonRecord) =>
       copy.saveSocialCopy(jobs.saveSocialCopy, draft, result),

@@ -136,6 +136,8 @@ export type AutomationRun = {
   /** Why it was skipped or cancelled. */
   reason: string | null
   attempts: number
+  /** Asked for by its owner, so it is made while the automation pauses, too. */
+  isWanted?: boolean
   retryAt?: string | null
   startedAt?: string
   error?: { code: string; message: string; at: string } | null

@@ -33,22 +33,23 @@ export const AUTOPILOT_PAUSE_MESSAGES = deepFreeze({
 
 export type AutopilotPauseCode = keyof typeof AUTOPILOT_PAUSE_MESSAGES
 
-/** Only the user can put these right: the run is not tried again. */
+/** Nothing changes these but a new consent: the run is not tried again. */
 export const AUTOPILOT_FINAL_CODES: ReadonlySet<AutopilotPauseCode> = new Set([
   'overdue',
   'youtube-only',
   'consent',
-  'slides',
-  'brand-missing',
   'draft-missing',
-  'copy-missing',
-  'copy-stale',
-  'video-too-long',
   'account-changed',
   'daily-cap',
   'rejected',
   'no-desktop',
 ])
+
+/**
+ * The preparation itself went wrong. Every other pause waits for its owner, or for something that passes, and may do
+ * so until the slot has come.
+ */
+export const AUTOPILOT_FAILURES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['render', 'error'])
 
 export interface AutopilotPauseDetails {
   channel?: string | null

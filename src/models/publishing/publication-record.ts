@@ -74,6 +74,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   /** In the order of selection; empty where only YouTube is posted to. */
   channels: Partial<Record<SlideshowChannelId, ChannelState>>
   postKey?: string
+  /** Prepared by an automation for this draft of its own. */
+  automationRunId?: string
   contentReviewed: true
   nativeOptions?: NativeOptions | null
   /** Reviewed slides of 1080 x 1920 as absolute paths; `imageHashes` are their SHA-256. */
