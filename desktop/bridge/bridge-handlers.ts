@@ -2,6 +2,7 @@ import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { BrowserState, DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { type AccountController, type AccountSetup, isPublishing, type Parts } from '../parts.ts'
 import type { PowerBlock } from '../power-block.ts'
 import { t, type UiLocale } from '../ui-locale.ts'
@@ -199,7 +200,8 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
         return await publisher.publishPublication(recordOf(request))
       } catch (error) {
         if (!publisher.isActive()) options.powerBlock.end()
-        throw error
+        const code = textForm(recordOf(error).code) || null
+        return { status: 'refused', code, error: messageOf(error) }
       }
     },
     async cancelPublication(request) {

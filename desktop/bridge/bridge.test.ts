@@ -2,6 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { ipcMain, type WebContents } from 'electron'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { AppError } from '../../src/models/core/app-error.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import type { LaunchSettings } from '../launch-settings.ts'
 import type { Parts } from '../parts.ts'
@@ -89,8 +90,9 @@ test('a publication keeps the computer awake and the accounts in place', async (
     cancelPublication: vi.fn(),
   }
   parts.publisher = publisher
-  publisher.publishPublication.mockRejectedValueOnce(new Error('Nein.'))
-  await expect(handlers.publishPublication({})).rejects.toThrow('Nein.')
+  publisher.publishPublication.mockRejectedValueOnce(new AppError('Nein.', { code: 'publisher-busy' }))
+  const refused = await run('vazuvedDesktop.publishPublication({})')
+  expect(refused).toEqual({ status: 'refused', code: 'publisher-busy', error: 'Nein.' })
   expect(powerBlock.end).toHaveBeenCalledOnce()
   await handlers.publishPublication({})
   publisher.isActive.mockReturnValue(true)

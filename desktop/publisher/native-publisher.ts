@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { WebContentsView } from 'electron'
 import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
-import { messageOf } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
@@ -248,10 +248,13 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
 
   async function publishPublication(request: JsonRecord) {
     await ready
-    if (active !== undefined) throw new Error('Eine native Veröffentlichung läuft bereits.')
+    if (active !== undefined) {
+      throw new AppError('Eine native Veröffentlichung läuft bereits.', { code: 'publisher-busy' })
+    }
     if (!outbox.isEmpty()) {
-      throw new Error(
+      throw new AppError(
         'Ein Plattform-Ergebnis wird noch sicher gespeichert. Bitte kurz warten; es wird nicht erneut gesendet.',
+        { code: 'publisher-busy' },
       )
     }
     const { publicationId, confirm, musicHandoffTimeoutMs: handoffMs } = request

@@ -74,7 +74,7 @@ export function createOutbox({ dataRoot, ask, isRunning }: OutboxOptions): Outbo
       outcomes.set(body.eventId, body.status)
     } catch (error) {
       if (!(error instanceof RefusedRequest) || !error.isFinal || error.code === 'result-later') throw error
-      const believed = error.code === undefined ? withoutProof(body, messageOf(error)) : undefined
+      const believed = error.code === 'result-known' ? undefined : withoutProof(body, messageOf(error))
       if (believed) {
         outcomes.set(body.eventId, believed.status)
         await list.replace([{ id, body: believed }, ...withoutHead()])

@@ -1,6 +1,5 @@
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { ResultRefusal } from '../../src/models/publishing/desktop-run.ts'
 import { pause } from './driver/steps.ts'
 
 const LIMITS_MS = {
@@ -18,12 +17,12 @@ export type RunRequest = keyof typeof LIMITS_MS
 export class RefusedRequest extends Error {
   /** Asking again with the same gives the same answer. */
   readonly isFinal: boolean
-  readonly code: ResultRefusal | undefined
+  readonly code: string | undefined
 
   constructor(message: string, { status, code }: { status: number; code: unknown }) {
     super(message)
     this.isFinal = status < 500
-    this.code = code === 'result-known' || code === 'result-later' ? code : undefined
+    this.code = textForm(code) || undefined
   }
 }
 

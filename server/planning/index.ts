@@ -48,6 +48,11 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
   })
   return {
     ...automations,
+    schedulePass() {
+      // Also while nobody asks: a post that waits behind another one isn't late.
+      scheduler.sweep()
+      automations.schedulePass()
+    },
     photos: { fallbackPhotos },
     usageToday: scheduler.usageToday,
     routes: [

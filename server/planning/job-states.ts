@@ -39,6 +39,6 @@ export function changedJob(
 }
 
 /** From then on a job is due, and its time to begin runs. */
-export function effectiveTime({ slotAt, retryAt, confirmedAt }: StoredJob): number {
-  return Math.max(...[slotAt, retryAt, confirmedAt].map((time) => Date.parse(time ?? '') || 0))
+export function effectiveTime({ slotAt, retryAt, confirmedAt, waitedAt }: StoredJob): number {
+  return Math.max(...[slotAt, retryAt, confirmedAt, waitedAt].map((time) => Date.parse(time ?? '') || 0))
 }

@@ -204,3 +204,30 @@ test('a hand-over that came to nothing holds up no other post, even when the clo
   clock += (24 * 60 + 6) * minute
   expect(claim().send).toBeDefined()
 })
+
+const queues = [
+  { what: 'behind a long one', sendsFor: 25, becomes: 'sending' },
+  { what: 'behind others for hours', sendsFor: 120, becomes: 'missed', why: 'publisher-busy' },
+]
+test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, becomes, why }) => {
+  const job = plan('a')
+  publication('by-hand', { status: 'publishing' })
+  for (let minutes = 0; minutes < 10 + sendsFor; minutes++) {
+    clock += minute
+    scheduler.sweep()
+  }
+  publication('by-hand', { status: 'published' })
+  clock += minute
+  claim()
+  expect(jobOf(job)).toMatchObject({ state: becomes, ...(why && { lastError: { code: why } }) })
+})
+
+test('a publisher that is just finishing ends no plan, however often it is asked', () => {
+  const job = plan('a')
+  clock += 10 * minute
+  for (let times = 0; times < 6; times++) {
+    fail(job, claim().send?.claimToken, 'publisher-busy')
+    clock += minute
+  }
+  expect(claim().send).toMatchObject({ publicationId: 'a' })
+})

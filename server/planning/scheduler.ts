@@ -25,6 +25,9 @@ import { changedJob, effectiveTime, type StoredJob } from './job-states.ts'
 
 export const GRACE_MS = 15 * 60_000
 const RETRY_WINDOW_MS = 30 * 60_000
+/** So long a post waits behind others by itself. */
+const QUEUE_MS = 60 * 60_000
+const QUEUE_LOOK_MS = 60_000
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
 const MAX_ATTEMPTS = 3
 const RUNNER_LOST_MS = 10 * 60_000
@@ -184,7 +187,13 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
           const { reviewToken } = publication
           publisher.schedule(publication.id, { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' })
         }
-        const cleared = { retryAt: null, confirmedAt: null, claimToken: null, lastError: null }
+        const cleared = {
+          retryAt: null,
+          confirmedAt: null,
+          waitedAt: null,
+          claimToken: null,
+          lastError: null,
+        }
         return move(job, 'scheduled', { slotAt, timezone, ...cleared })
       },
       { durable: true },
@@ -224,6 +233,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const backoff = RETRY_BACKOFF_MS[Math.min(Math.max(job.attempts, 1), RETRY_BACKOFF_MS.length) - 1]!
     const retry = now() + backoff
     const begin = Date.parse(job.confirmedAt ?? job.slotAt)
+    // Nothing went wrong: it is the next one's turn soon.
+    if (failure.preUpload && failure.code === 'publisher-busy' && now() <= begin + QUEUE_MS) {
+      const retryAt = new Date(now() + QUEUE_LOOK_MS).toISOString()
+      return move(job, 'scheduled', { retryAt, claimToken: null, lastError, attempts: job.attempts - 1 })
+    }
     const mayRetry =
       failure.preUpload &&
       TRANSIENT_CODES.includes(failure.code) &&
@@ -274,6 +288,9 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     return failOrRetry(job, { code: 'runner-lost', message: '', preUpload: true })
   }
 
+  const isSending = () =>
+    store.cachedList<StoredPublication>('publication').some(({ status }) => status === 'publishing')
+
   function sweepJob(job: StoredJob): StoredJob | null {
     if (job.state === 'scheduled' || job.state === 'missed') {
       const publication = publicationOf(job.publicationId)
@@ -282,8 +299,15 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       if (isLifted || status === 'published' || status === 'publishing') {
         return move(job, 'cancelled', { note: status === 'published' ? 'sent-manually' : 'lifted' })
       }
-      const isLate = job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS
-      return isLate ? move(job, 'missed', { claimToken: null }) : null
+      if (job.state === 'missed') return null
+      const lateMs = now() - effectiveTime(job)
+      const begin = Date.parse(job.confirmedAt ?? job.slotAt)
+      if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {
+        return keep({ ...job, waitedAt: time() })
+      }
+      if (lateMs <= GRACE_MS) return null
+      const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null
+      return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
       const isSent = publicationOf(job.publicationId)?.status === 'published'

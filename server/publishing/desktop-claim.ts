@@ -82,6 +82,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     if (sent.some((channel) => !boundHandle(publication, channel))) {
       throw new AppError(
         'Die gespeicherte Freigabe hat kein eindeutiges Zielkonto. Bitte den Beitrag mit dem gewünschten Kontoprofil neu vorbereiten.',
+        { code: 'account-mismatch' },
       )
     }
     const bound = Object.keys(publication.accountTargets ?? {}) as SlideshowChannelId[]
@@ -89,7 +90,9 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       allowMissing: false,
     })
     if (!sameAccountTargets(named, publication.accountTargets)) {
-      throw new AppError('Die ausgewählten Kontoprofile stimmen nicht mit der Freigabe überein.')
+      throw new AppError('Die ausgewählten Kontoprofile stimmen nicht mit der Freigabe überein.', {
+        code: 'account-mismatch',
+      })
     }
   }
 
@@ -117,7 +120,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       throw new AppError('Die konkrete Veröffentlichung wurde nicht freigegeben.')
     }
     if (!isFixed(publication, channels) && !publications.isReviewedDraft(publication)) {
-      throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.')
+      throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
     const desktopToken = randomBytes(32).toString('hex')
     queue.busy = true

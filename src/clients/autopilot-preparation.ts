@@ -1,4 +1,5 @@
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { AutopilotPause } from '../models/planning/autopilot-state.ts'
 import { CHANNEL_CAPABILITIES } from '../models/publishing/channel-capabilities.ts'
@@ -49,7 +50,7 @@ interface PublishCopyOptions {
 }
 
 export function autopilotPublishCopy(
-  draft: Pick<ReviewedDraft, 'caption' | 'title' | 'publishCopy'>,
+  draft: Pick<ReviewedDraft, 'title' | 'publishCopy'>,
   { channels, youtube, currentHash }: PublishCopyOptions,
 ): { captions: { instagram: string; tiktok: string }; title: string } {
   const copy = recordOf(draft.publishCopy)
@@ -58,8 +59,8 @@ export function autopilotPublishCopy(
     .filter((tag) => typeof tag === 'string' && /^#[\p{L}\p{N}_]{1,60}$/u.test(tag))
     .slice(0, HASHTAG_LIMIT)
   const captionFor = (channel: 'instagram' | 'tiktok'): string => {
-    const own = typeof copy[channel] === 'string' ? copy[channel].trim() : ''
-    const text = own || (draft.caption ?? '').trim()
+    // The draft's own caption is its hook, and no text for a post.
+    const text = textForm(copy[channel]).trim()
     const caption = text && uniqueCaptionHashtags([text, hashtags.join(' ')].filter(Boolean).join('\n\n'))
     const isNeeded = channels.includes(channel) || (channel === 'tiktok' && youtube)
     const fits = caption.length >= CAPTION_MIN_LENGTH && caption.length <= CAPTION_LIMITS[channel]

@@ -74,7 +74,7 @@ const anOccurrence = (fields: Partial<ListedPublication> = {}) => ({
 })
 
 function republish(answer: object) {
-  const publishNative = vi.fn(async () => ({ status: 'publishing', publicationId: 'p2' }))
+  const publishNative = vi.fn(async () => ({ status: 'publishing' as const, publicationId: 'p2' }))
   const result = dispatchRepublish({
     source: aPublication(),
     channels: ['tiktok'],

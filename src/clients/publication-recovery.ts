@@ -6,6 +6,7 @@ import type { InstagramMediaType } from '../models/publishing/preview-targets.ts
 import { publicationChannelDeletionState } from '../models/publishing/publication-history.ts'
 import { projectPublicationChannel } from '../models/publishing/publication-state.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
+import { type PublishNative as Publish, startPublication } from './start-publication.ts'
 
 // Two ways on from a stored publication: a channel that was never sent goes on, or everything is posted anew. The
 // service decides what may be sent; here its answers are compared with what was asked before anything starts.
@@ -158,8 +159,7 @@ export function preselectedRepublishChannels(publication: Publication): string[]
   return republishChannels(publication).filter((channel) => !mayBeLiveUnseen(publication, channel))
 }
 
-interface PublishNative {
-  (request: JsonRecord): Promise<{ status?: string; publicationId?: string }>
+interface PublishNative extends Publish {
   /** On a phone the computer prepares and sends. */
   __mobileAccessShim?: boolean
   prepareAndPublishPublication?: (request: JsonRecord) => Promise<unknown>
@@ -268,7 +268,7 @@ async function handOver(
   if (!publishNative) {
     throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
   }
-  const started = await publishNative(sendRequest(occurrence, workspaceId))
+  const started = await startPublication(publishNative, sendRequest(occurrence, workspaceId))
   if (started?.status !== 'publishing' || started.publicationId !== occurrence.id) {
     throw new AppError(
       'Der Start konnte nicht bestätigt werden. Prüfe den gespeicherten Versuch; ein neuer Klick verwendet denselben Auftrag.',

@@ -270,7 +270,7 @@ test('posting times that an automation follows move its drafts, over the clock c
   ])
 })
 
-test('an automation that left the brand\'s posting times notes what it missed, and no change that nobody made', () => {
+test("an automation that left the brand's posting times notes what it missed, and no change that nobody made", () => {
   server = start(0)
   saveAutomation({ catchUp: 'latest', scheduleKey: 'of the posting times that it followed' })
   for (let minutes = 0; minutes < 5; minutes++) {
@@ -289,7 +289,11 @@ test('an automation that left the brand\'s posting times notes what it missed, a
 const movedTimes = [
   { what: 'a finished draft', to: ['20:00'], slots: ['19:00 ready'] },
   { what: 'a post that is planned', planned: true, to: ['20:00'], slots: ['08:00 ready', '19:00 skipped'] },
-  { what: 'a finished draft, with a second time', to: ['09:00', '20:00'], slots: ['08:00 ready', '19:00 ready'] },
+  {
+    what: 'a finished draft, with a second time',
+    to: ['09:00', '20:00'],
+    slots: ['08:00 ready', '19:00 ready'],
+  },
 ]
 test.for(movedTimes)('$what and then other times: $slots', async ({ planned, to, slots }) => {
   const draft = { ...base, look: {}, images: 'ai' }
@@ -345,27 +349,31 @@ test('whoever tries again gets a draft to review, after days and while the autom
 const waits = [
   { what: 'nobody is signed in', code: 'account-signin', isOffered: true },
   { what: 'another post is on its way', code: 'busy', isOffered: true },
-  { what: 'its slides can\'t be drawn', code: 'render', isOffered: false },
+  { what: "its slides can't be drawn", code: 'render', isOffered: false },
 ]
-test.for(waits)('after ten looks while $what, a draft is offered: $isOffered', async ({ code, isOffered }) => {
-  const consent = { consentAt: new Date(clock).toISOString(), consentVersion: 1, channels: ['tiktok'] }
-  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['05:00'] } })
-  server.schedulePass()
-  await server.processPass()
-  const queue = async () => ((await ask('GET', '/autopilot?runner=a')).body as { items: JsonRecord[] }).items
-  const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
-  for (let looks = 0; looks < 10; looks++) {
-    await ask('POST', path, { status: 'preparing', runnerId: 'a' })
-    await ask('POST', path, { status: 'paused', runnerId: 'a', code })
-    expect(await queue()).toEqual([])
-    clock += 15 * 60_000
-  }
-  expect(await queue()).toHaveLength(isOffered ? 1 : 0)
-  clock += 1000
-  await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
-  expect(await queue(), 'with a new consent').toHaveLength(1)
-  expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
-})
+test.for(waits)(
+  'after ten looks while $what, a draft is offered: $isOffered',
+  async ({ code, isOffered }) => {
+    const consent = { consentAt: new Date(clock).toISOString(), consentVersion: 1, channels: ['tiktok'] }
+    saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['05:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    const queue = async () =>
+      ((await ask('GET', '/autopilot?runner=a')).body as { items: JsonRecord[] }).items
+    const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
+    for (let looks = 0; looks < 10; looks++) {
+      await ask('POST', path, { status: 'preparing', runnerId: 'a' })
+      await ask('POST', path, { status: 'paused', runnerId: 'a', code })
+      expect(await queue()).toEqual([])
+      clock += 15 * 60_000
+    }
+    expect(await queue()).toHaveLength(isOffered ? 1 : 0)
+    clock += 1000
+    await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
+    expect(await queue(), 'with a new consent').toHaveLength(1)
+    expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  },
+)
 
 test('a post that was prepared while nobody heard the answer is taken up again, one made by hand is not', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }

@@ -63,7 +63,11 @@ export function createAutopilotReports({
     Boolean(outcome.runnerId && runnerId && outcome.runnerId !== runnerId) &&
     now() - Date.parse(outcome.at) < LEASE_MS
 
-  function isOffered({ trigger, autopilot }: AutomationRun, automation: Automation, runnerId: string): boolean {
+  function isOffered(
+    { trigger, autopilot }: AutomationRun,
+    automation: Automation,
+    runnerId: string,
+  ): boolean {
     const waits =
       autopilot?.status === 'paused' &&
       Date.parse(autopilot.retryAt ?? '') > now() &&

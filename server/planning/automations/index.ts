@@ -54,7 +54,8 @@ export function createAutomations({
       .cachedList<StoredPublication>('publication')
       .find((each) => fits(each) && !each.trashedAt && !UNDONE.includes(each.status))
   const isHandled = (draftId: string, workspaceId: string) =>
-    publicationWhere((each) => each.draftId === draftId && belongsToWorkspace(each, workspaceId)) !== undefined
+    publicationWhere((each) => each.draftId === draftId && belongsToWorkspace(each, workspaceId)) !==
+    undefined
   const preparedFor = (runId: string) =>
     publicationWhere(({ automationRunId }) => automationRunId === runId)?.id ?? null
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isHandled })

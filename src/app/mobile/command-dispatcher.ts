@@ -1,4 +1,5 @@
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { type PublishNative, startPublication } from '../../clients/start-publication.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { isForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -69,7 +70,10 @@ async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand)
   try {
     const run = isForwardedMethod(method) ? (native as Record<string, unknown>)[method] : undefined
     if (typeof run !== 'function') return { error: NOT_AVAILABLE }
-    const result: unknown = await run(method === 'inspectAccount' ? payload.platform : payload)
+    const result: unknown =
+      method === 'publishPublication'
+        ? await startPublication(run as PublishNative, payload)
+        : await run(method === 'inspectAccount' ? payload.platform : payload)
     return { result: result ?? null }
   } catch (error) {
     return { error: messageOf(error) }

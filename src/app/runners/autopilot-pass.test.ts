@@ -2,7 +2,13 @@ import { expect, test, vi } from 'vitest'
 import type { AutopilotApi, AutopilotItem } from '../../clients/autopilot-client.ts'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { classifyAutopilotError, decideAutopilotItem, runAutopilotPass } from './autopilot-pass.ts'
+import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
+import {
+  type AutopilotPassOptions,
+  classifyAutopilotError,
+  decideAutopilotItem,
+  runAutopilotPass,
+} from './autopilot-pass.ts'
 
 const now = Date.parse('2026-12-20T08:00:00Z')
 const inMinutes = (minutes: number) => new Date(now + minutes * 60_000).toISOString()
@@ -12,7 +18,7 @@ const anItem = (fields: Partial<AutopilotItem> = {}): AutopilotItem => ({
   slotAt: inMinutes(60),
   channels: ['tiktok'],
   consent: { channels: ['tiktok', 'youtube'] },
-  draft: { id: 'd1', title: 'Coffee' },
+  draft: { id: 'd1', title: 'Coffee', publishCopy: {} },
   ...fields,
 })
 
@@ -22,6 +28,12 @@ const decisions: { what: string; item: Partial<AutopilotItem>; decision: string 
   { what: 'a channel nobody agreed to', item: { channels: ['instagram'] }, decision: 'consent' },
   { what: 'YouTube alone', item: { channels: ['youtube'] }, decision: 'youtube-only' },
   { what: 'two minutes to go', item: { slotAt: inMinutes(2) }, decision: 'overdue' },
+  { what: 'without its texts yet', item: { draft: { id: 'd1' } }, decision: 'skip' },
+  {
+    what: 'without texts until the end',
+    item: { draft: { id: 'd1' }, slotAt: inMinutes(2) },
+    decision: 'copy-missing',
+  },
   { what: 'in other hands', item: { autopilotRun: { ...elsewhere, at: inMinutes(-4) } }, decision: 'skip' },
   {
     what: 'left behind by others',
@@ -40,6 +52,7 @@ for (const { what, item, decision } of decisions) {
 const errors: { error: Error; code: string; final: boolean }[] = [
   { error: new AppError('x', { status: 0, code: 'network' }), code: 'network', final: false },
   { error: new AppError('x', { status: 409 }), code: 'busy', final: false },
+  { error: new AppError('Running.', { status: 400, code: 'publisher-busy' }), code: 'busy', final: false },
   { error: new AppError('x', { status: 422 }), code: 'rejected', final: true },
   { error: new AppError('x', { status: 409, code: 'daily-cap' }), code: 'daily-cap', final: true },
   { error: new Error('boom'), code: 'error', final: false },
@@ -50,7 +63,11 @@ for (const { error, code, final } of errors) {
   })
 }
 
-function pass(api: Partial<Record<keyof AutopilotApi, unknown>>, item = anItem()) {
+function pass(
+  api: Partial<Record<keyof AutopilotApi, unknown>>,
+  item = anItem(),
+  more: Partial<AutopilotPassOptions> = {},
+) {
   const report = vi.fn(async (_item: AutopilotItem, body: object) => body)
   const prepare = vi.fn(async () => ({}))
   const result = runAutopilotPass({
@@ -66,6 +83,7 @@ function pass(api: Partial<Record<keyof AutopilotApi, unknown>>, item = anItem()
     runnerId: 'own',
     now: () => now,
     prepare,
+    ...more,
   })
   const reported = () => report.mock.calls.map(([, body]) => (body as { status: string }).status)
   return { result, reported, prepare }
@@ -91,4 +109,15 @@ test('what the user has published by hand is left alone', async () => {
   })
   expect(await result).toMatchObject({ outcome: 'handled', publicationId: 'p9' })
   expect(prepare).not.toHaveBeenCalled()
+})
+
+test('a pause is told once, not at every look', async () => {
+  const said = vi.fn()
+  const prepare = async () => {
+    throw new AutopilotPause('account-signin', { channel: 'tiktok' })
+  }
+  const last = { status: 'paused', code: 'account-signin', channel: 'tiktok' }
+  await pass({}, anItem(), { prepare, onEvent: said }).result
+  await pass({}, anItem({ autopilotRun: last }), { prepare, onEvent: said }).result
+  expect(said).toHaveBeenCalledOnce()
 })

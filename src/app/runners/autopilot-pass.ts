@@ -8,7 +8,7 @@ import {
 import { prepareAutopilotPublication } from '../../clients/autopilot-preparation.ts'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import {
   AUTOPILOT_FINAL_CODES,
   AUTOPILOT_PAUSE_MESSAGES,
@@ -28,6 +28,8 @@ const LEAD_TO_PLAN_MS = 1.5 * MINUTE_MS
 const OTHER_RUNNER_MS = 5 * MINUTE_MS
 const MOST_ITEMS = 20
 const noPublication = ['failed', 'cancelled', 'discarded']
+/** Refusals of the service that pass without anybody doing anything. */
+const PASSING_CODES = ['publisher-busy', 'prepare-busy', 'prepare-timeout', 'images-pending']
 
 export type AutopilotDecision =
   { action: 'skip' | 'prepare' | 'recover' } | { action: 'pause'; code: AutopilotPauseCode }
@@ -36,7 +38,7 @@ export function decideAutopilotItem(
   item: AutopilotItem,
   { now, runnerId }: { now: number; runnerId: string },
 ): AutopilotDecision {
-  const { channels, consent, autopilotRun: autopilot, slotAt, handled } = item
+  const { channels, consent, autopilotRun: autopilot, slotAt, handled, draft } = item
   const agreed = consent?.channels
   if (!Array.isArray(agreed) || channels.some((channel) => !agreed.includes(channel))) {
     return { action: 'pause', code: 'consent' }
@@ -49,7 +51,12 @@ export function decideAutopilotItem(
     autopilot.runnerId !== runnerId &&
     now - Date.parse(autopilot.at ?? '') < OTHER_RUNNER_MS
   if (isElsewhere) return { action: 'skip' }
-  if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) return { action: 'pause', code: 'overdue' }
+  const hasTexts = handled || isRecord(draft?.publishCopy)
+  if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) {
+    return { action: 'pause', code: hasTexts ? 'overdue' : 'copy-missing' }
+  }
+  // The service writes them soon after the draft was made.
+  if (!hasTexts) return { action: 'skip' }
   return { action: handled ? 'recover' : 'prepare' }
 }
 
@@ -60,15 +67,8 @@ export function classifyAutopilotError(error: unknown): AutopilotPause {
   const pause = (kind: AutopilotPauseCode, minutes?: number) =>
     new AutopilotPause(kind, { detail, retryInMs: minutes === undefined ? null : minutes * MINUTE_MS })
   if (code === 'daily-cap') return pause('daily-cap')
-  if (
-    code === 'network' ||
-    status === 0 ||
-    /failed to fetch|network|load failed|abort|\btimed? ?out\b/i.test(detail)
-  ) {
-    return pause('network', 5)
-  }
-  const isBusy = /bereits gespeichert|gerade veröffentlicht|läuft bereits|wird gerade|aktualisiert/i
-  if (status === 503 || status === 409 || isBusy.test(detail)) return pause('busy', 3)
+  if (code === 'network' || status === 0) return pause('network', 5)
+  if (status === 503 || status === 409 || PASSING_CODES.includes(code)) return pause('busy', 3)
   if (status !== undefined && status >= 400 && status < 500) return pause('rejected')
   return pause('error', 15)
 }
@@ -106,7 +106,7 @@ export async function runAutopilotPass(options: AutopilotPassOptions): Promise<A
     if (decision.action === 'skip') continue
     const run = planRun(item, { ...options, runnerId, now })
     if (decision.action !== 'pause') return run.handle(decision.action)
-    await run.pause(new AutopilotPause(decision.code)).catch(() => {})
+    await run.pause(new AutopilotPause(decision.code, { final: true })).catch(() => {})
   }
   return { ran: false, reason: 'none' }
 }
@@ -145,8 +145,12 @@ function planRun(
       final: final || AUTOPILOT_FINAL_CODES.has(code),
       ...(retryInMs !== null && { retryInMs }),
     })
-    const { key = '', values = { channel: '' } } = autopilotPauseReason({ code, channel }) ?? {}
-    tell({ kind: 'paused', code, channel, message: key, values })
+    // What was said once is not said again at every look.
+    const { autopilotRun: last } = item
+    if (last?.status !== 'paused' || last.code !== code || last.channel !== channel) {
+      const { key = '', values = { channel: '' } } = autopilotPauseReason({ code, channel }) ?? {}
+      tell({ kind: 'paused', code, channel, message: key, values })
+    }
     return result('paused', { code, channel })
   }
 
@@ -217,7 +221,7 @@ function planRun(
       isCancelled,
     })
     if (isTooLate()) throw new AutopilotPause('overdue')
-    const created = await api.createPublication(workspaceId, request)
+    const created = await api.createPublication(workspaceId, { ...request, automationRunId: runId })
     if (created.status === 'ready' && created.transport === 'desktop' && created.reviewToken) {
       return schedule(created)
     }

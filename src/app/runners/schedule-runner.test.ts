@@ -6,7 +6,7 @@ interface Scene {
   /** Who is signed in to TikTok. */
   signedIn?: { status: string; handle: string | null } | Error
   /** What the desktop program says to the start. */
-  refusal?: string
+  refusal?: { code: string | null; error: string }
   /** How long the computer slept while the account was looked at. */
   sleptMs?: number
 }
@@ -18,8 +18,7 @@ async function runScene({
 }: Scene) {
   let clock = Date.now()
   const publish = vi.fn(async () => {
-    if (refusal) throw new Error(refusal)
-    return { status: 'publishing' }
+    return refusal ? { status: 'refused', ...refusal } : { status: 'publishing' }
   })
   const report = vi.fn(async (_jobId: string, body: object) => body as never)
   const result = await runDueJob({
@@ -78,14 +77,20 @@ const scenes: { what: string; scene: Scene; code?: string; starts: number }[] = 
   },
   {
     what: 'a publisher at work',
-    scene: { refusal: 'Eine native Veröffentlichung läuft bereits.' },
+    scene: { refusal: { code: 'publisher-busy', error: 'A native publication is running.' } },
     code: 'publisher-busy',
     starts: 1,
   },
   {
     what: 'a changed draft',
-    scene: { refusal: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.' },
+    scene: { refusal: { code: 'draft-changed', error: 'The draft was changed.' } },
     code: 'draft-changed',
+    starts: 1,
+  },
+  {
+    what: 'a refusal without a code',
+    scene: { refusal: { code: null, error: 'The account is already running.' } },
+    code: 'start-refused',
     starts: 1,
   },
 ]

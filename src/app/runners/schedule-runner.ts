@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
 import { desktopBridge, type PageBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { claimDueJob, reportJob } from '../../clients/schedule-client.ts'
+import { startPublication } from '../../clients/start-publication.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { accountHandle } from '../../models/publishing/account-handle.ts'
 import type { AccountTarget } from '../../models/publishing/publication-types.ts'
@@ -23,24 +25,16 @@ interface SendOrder {
   accountTargets?: Readonly<Partial<Record<string, AccountTarget>>> | null
 }
 
-type FailureCode =
-  | 'network'
-  | 'reauth'
-  | 'account-mismatch'
-  | 'publisher-busy'
-  | 'draft-changed'
-  | 'start-refused'
-  | 'app-offline'
-
 interface Failure {
-  code: FailureCode
+  /** As the service knows it. */
+  code: string
   message: string
 }
 
 export interface DueJobRun {
   ran: boolean
   reason?: string
-  code?: FailureCode
+  code?: string
   started?: true
   job?: unknown
 }
@@ -52,13 +46,6 @@ interface DueJobOptions {
   claim?: typeof claimDueJob
   report?: typeof reportJob
   now?: () => number
-}
-
-/** Whose refusal it was can only be read from its words. */
-function refusalOf(message: string): FailureCode {
-  if (/läuft bereits|beendet gerade|busy/i.test(message)) return 'publisher-busy'
-  if (/Konto|account/i.test(message)) return 'account-mismatch'
-  return /geändert|changed/i.test(message) ? 'draft-changed' : 'start-refused'
 }
 
 async function checkAccounts(
@@ -97,11 +84,11 @@ async function startSending(
     ...(accountTargets && { accountTargets }),
   }
   try {
-    const { status } = await publish(request)
+    const { status } = await startPublication(publish, request)
     return status === 'publishing' ? null : { code: 'start-refused', message: String(status) }
   } catch (error) {
     const message = (error instanceof Error ? error.message : String(error)).slice(0, LONGEST_REFUSAL)
-    return { code: refusalOf(message), message }
+    return { code: (error instanceof AppError && error.code) || 'start-refused', message }
   }
 }
 

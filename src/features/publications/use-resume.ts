@@ -8,6 +8,7 @@ import {
   sendRequest,
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
+import { startPublication } from '../../clients/start-publication.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -64,7 +65,7 @@ export function useResume({ show, say }: ResumeOptions) {
       show(prepared)
       const publish = desktopBridge()?.publishPublication
       if (!publish) throw new AppError(NOT_AVAILABLE)
-      const started = await publish(sendRequest(prepared, workspaceId))
+      const started = await startPublication(publish, sendRequest(prepared, workspaceId))
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))
     } catch (error) {

@@ -8,6 +8,7 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import { createScheduleJob } from '../../clients/schedule-client.ts'
+import { startPublication } from '../../clients/start-publication.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -228,7 +229,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
       )
     }
     say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', { v0: namesOf(publication).join(', ') })
-    const started = await publishPublication(sendRequest(publication, publication.workspaceId || workspaceId))
+    const request = sendRequest(publication, publication.workspaceId || workspaceId)
+    const started = await startPublication(publishPublication, request)
     if (started?.status !== 'publishing') {
       throw new AppError('Die native Veröffentlichung wurde nicht gestartet.')
     }

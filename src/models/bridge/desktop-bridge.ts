@@ -92,7 +92,11 @@ export interface DesktopBridge {
   updateAccountWarmup(request: JsonRecord): Promise<ProfileWarmup>
 
   preparePublication(request: JsonRecord): Promise<JsonRecord>
-  publishPublication(request: JsonRecord): Promise<{ status: 'publishing'; publicationId: string }>
+  publishPublication(request: JsonRecord): Promise<
+    | { status: 'publishing'; publicationId: string }
+    // As a value: an error would lose its code on the way to the page.
+    | { status: 'refused'; code: string | null; error: string }
+  >
   cancelPublication(request: { publicationId: string }): Promise<{ cancelling: boolean; reason?: string }>
   /** True while the native publisher or a composer preview works. */
   isPublicationActive(): Promise<boolean>

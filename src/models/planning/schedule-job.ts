@@ -46,6 +46,8 @@ export type ScheduleJob = {
   updatedAt: string
   retryAt?: string | null
   confirmedAt?: string | null
+  /** Another post was still on its way then. */
+  waitedAt?: string | null
   claimedAt?: string
   startedAt?: string
   sentAt?: string

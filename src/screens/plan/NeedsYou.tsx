@@ -98,10 +98,11 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
   const { id, publicationId, title, slotAt, channels, lastError } = job
   const isBusy = plan.busy !== ''
   const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
+  const reason = SCHEDULE_ERROR_LABELS[lastError?.code ?? '']
   const what =
-    kind === 'missed'
+    kind === 'missed' && lastError?.code !== 'publisher-busy'
       ? 'Die App war geschlossen. Nichts wurde gesendet.'
-      : (SCHEDULE_ERROR_LABELS[lastError?.code ?? ''] ?? unknown)
+      : (reason ?? unknown)
   const publication = plan.publications.find((known) => known.id === publicationId)
   return (
     <Row

@@ -8,6 +8,7 @@ import {
   readPublicationHistory,
 } from '../../../clients/publication-history-client.ts'
 import { sendRequest } from '../../../clients/publication-recovery.ts'
+import { startPublication } from '../../../clients/start-publication.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
@@ -211,7 +212,8 @@ export function ChannelRecreatePanel({
       }
       try {
         const request = sendRequest(recreation, recreation.workspaceId || job.workspaceId || 'main')
-        const started = await desktopBridge()?.publishPublication?.(request)
+        const publish = desktopBridge()?.publishPublication
+        const started = publish && (await startPublication(publish, request))
         if (started?.status !== 'publishing') throw new Error('unknown')
         if (!mounted.current) return
         setRecreation({ ...recreation, status: 'publishing' })

@@ -1,0 +1,16 @@
+import type { DesktopBridge } from '../models/bridge/desktop-bridge.ts'
+import { AppError } from '../models/core/app-error.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+
+type Answer = Awaited<ReturnType<DesktopBridge['publishPublication']>>
+export type PublishNative = (request: JsonRecord) => Promise<Answer>
+
+/** Hands a reviewed publication to the desktop program. Its refusal is thrown with the code that it came with. */
+export async function startPublication(
+  publish: PublishNative,
+  request: JsonRecord,
+): Promise<Exclude<Answer, { status: 'refused' }>> {
+  const answer = await publish(request)
+  if (answer?.status !== 'refused') return answer
+  throw new AppError(answer.error, { code: answer.code ?? undefined })
+}
