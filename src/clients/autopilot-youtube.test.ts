@@ -76,7 +76,7 @@ const refusals: [string, Case, object][] = [
     { accounts: [{ ...kaffee, connectionState: 'pending-oauth' }] },
     { code: 'account-signin' },
   ],
-  ['a video that is too long', { seconds: 10 }, { code: 'video-too-long', final: true }],
+  ['a video that is too long', { seconds: 10 }, { code: 'video-too-long', final: false }],
   ['no music', { advice: { tracks: [] } }, { code: 'music-missing', final: false, retryInMs: 600_000 }],
   ['a silent catalog', { advice: new Error('down') }, { code: 'music-missing', retryInMs: 600_000 }],
 ]

@@ -2,8 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
 import type { ImageCollection } from '../../../src/models/collections/image-collection.ts'
 import { clipText } from '../../../src/models/core/clip-text.ts'
-import { isRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
-import { isFiniteNumber } from '../../../src/models/core/numbers.ts'
+import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../../src/models/core/text.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import {
@@ -21,6 +20,7 @@ import type { FallbackPhotos } from '../fallback-photos.ts'
 import { choosePhotos } from './automation-photos.ts'
 import type { RunFailure } from './automation-runs.ts'
 import { isOffline, offlineIdeas } from './offline-texts.ts'
+import { isOwnTopic, researchSeeds } from './research-seeds.ts'
 
 export interface FinishedDraft {
   draftId: string
@@ -79,8 +79,10 @@ interface DraftRequest {
 }
 
 const PROMPTED_HOOKS = 20
-const MAX_SEEDS = 24
 const ENDED = ['blocked', 'cancelled', 'failed']
+
+const themeOf = ({ topics }: Automation, { benefit, brand }: Workspace) =>
+  topics.theme || benefit || brand || ''
 
 /** Turns one topic into one finished, editable slideshow. */
 export function createAutomationGenerator(options: GeneratorOptions) {
@@ -243,39 +245,38 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       automation,
       workspace,
       avoid,
+      seeds = [],
     }: {
       automation: Automation
       workspace: Workspace
       avoid: readonly string[]
+      /** What posts of others were about. */
+      seeds?: readonly string[]
     }): Promise<string[]> {
-      const { topics, language, name, history } = automation
-      const theme = topics.theme || workspace.benefit || workspace.brand || ''
+      const { language, name, history } = automation
+      const theme = themeOf(automation, workspace)
       if (isOffline()) return offlineIdeas(theme, language, history.seq)
+      const successes = seeds.length
+        ? ` Posts that did well were about: ${JSON.stringify(seeds)}. Take up what people like about them, in words of your own.`
+        : ''
       const answer = await generate({
         task: 'content-ideas',
         workspaceId: automation.workspaceId,
         brand: clipText(workspace.brand || name, 100),
-        benefit: clipText(`${theme}. Avoid these topics: ${avoid.slice(-25).join(' | ')}`, 1000),
+        benefit: clipText(`${theme}.${successes} Avoid these topics: ${avoid.slice(-25).join(' | ')}`, 1000),
         language,
         ideaCount: 6,
       })
-      return recordsOf(answer.ideas).flatMap(({ title }) => clipText(oneLine(title), 160) || [])
+      return recordsOf(answer.ideas)
+        .map(({ title }) => clipText(oneLine(title), 160))
+        .filter((title) => title && (seeds.length === 0 || isOwnTopic(title, seeds, theme)))
     },
 
-    /** What the brand's strongest captured posts open with, never their words where their meaning is known. */
-    researchTopics(workspaceId: string): string[] {
-      return store
+    seeds(automation: Automation, workspace: Workspace): string[] {
+      const posts = store
         .cachedList('post')
-        .filter((post) => belongsToWorkspace(post, workspaceId) && isFiniteNumber(post.views))
-        .toSorted((a, b) => Number(b.views) - Number(a.views))
-        .map((post) => {
-          const [opening] = recordsOf(recordOf(post.blueprint).slides)
-          const meaning = isRecord(opening?.content) ? opening.content.meaning : ''
-          const caption = textForm(post.caption).split(/[\n#]/)[0]
-          return clipText(oneLine(meaning || caption), 160)
-        })
-        .filter((seed) => seed.length >= 8)
-        .slice(0, MAX_SEEDS)
+        .filter((post) => belongsToWorkspace(post, automation.workspaceId))
+      return researchSeeds(posts, themeOf(automation, workspace))
     },
 
     /** What became of a draft that the creation makes. Null while it works. */

@@ -37,10 +37,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
     const used = usedBy(automation)
-    const researched = mode === 'research' ? generator.researchTopics(automation.workspaceId) : []
-    const topic = pickTopic(researched, used)
-    if (topic) return topic
-    return pickTopic(await generator.ideas({ automation, workspace, avoid: used.slice(-AVOIDED) }), used)
+    const request = { automation, workspace, avoid: used.slice(-AVOIDED) }
+    const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
+    const topic = seeds.length > 0 ? pickTopic(await generator.ideas({ ...request, seeds }), used) : null
+    return topic ?? pickTopic(await generator.ideas(request), used)
   }
 
   function finish(id: string, { draftId, hook, photos = [], notice }: FinishedDraft): AutomationRun | null {

@@ -27,7 +27,8 @@ export function normalizeTopic(topic: unknown): string {
   return /[a-z]/.test(latin) ? latin : oneLine(plain.replace(/[^\p{L}\p{M}#\s]/gu, ' '))
 }
 
-function wordsOf(topic: string): Set<string> {
+/** The words that tell what it is about. */
+export function topicWords(topic: string): Set<string> {
   return new Set(
     normalizeTopic(topic)
       .split(' ')
@@ -36,9 +37,9 @@ function wordsOf(topic: string): Set<string> {
 }
 
 export function isRepeat(candidate: string, used: readonly string[]): boolean {
-  const words = wordsOf(candidate)
+  const words = topicWords(candidate)
   return used.some((each) => {
-    const others = wordsOf(each)
+    const others = topicWords(each)
     if (words.size === 0 || others.size === 0) return normalizeTopic(candidate) === normalizeTopic(each)
     const shared = [...words].filter((word) => others.has(word)).length
     return shared / (words.size + others.size - shared) >= SIMILAR
