@@ -9,21 +9,27 @@ type DraftFacts = Pick<ResultPost, 'template' | 'look' | 'automation' | 'made'>
 
 const nameOf = (value: unknown): string | null => oneLine(value).slice(0, 80) || null
 
-function templateOf(draft: JsonRecord): PostTemplate | null {
+/** Drafts point to their template, which may have been renamed since. */
+export type FormatName = (id: string) => unknown
+
+function templateOf(draft: JsonRecord, formatName: FormatName): PostTemplate | null {
   const { kind, id, name } = recordOf(draft.template)
-  if (kind === 'format' && id) return { kind: 'format', id: textForm(id), name: nameOf(name) }
+  if (kind === 'format' && id) {
+    const known = formatName(textForm(id)) || name || recordOf(recordOf(draft.automation).format).name
+    return { kind: 'format', id: textForm(id), name: nameOf(known) }
+  }
   const starterId = textForm((kind === 'starter' && id) || recordOf(draft.starterTemplate).id)
   if (!starterId) return null
   const { title } = starterTemplateById(starterId) ?? {}
   return { kind: 'starter', id: starterId, name: nameOf(title?.de), nameEn: nameOf(title?.en) }
 }
 
-export function draftFactsOf(draft: JsonRecord | null | undefined): DraftFacts {
+export function draftFactsOf(draft: JsonRecord | null | undefined, formatName: FormatName): DraftFacts {
   if (!draft) return { template: null, look: null, automation: null, made: null }
   const style = textForm(recordOf(draft.creatorOptions).style)
   const { id, name } = recordOf(draft.automation)
   return {
-    template: templateOf(draft),
+    template: templateOf(draft, formatName),
     // Both are shown as one look.
     look: (style === 'tiktok' ? 'ugc' : style) || null,
     automation: id ? { id: textForm(id), name: nameOf(name) } : null,

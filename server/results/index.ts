@@ -28,6 +28,7 @@ const READ_KINDS = [
   'metric-daily',
   'metric-refresh',
   'draft',
+  'slide-format',
   'workspace',
 ]
 
@@ -76,6 +77,7 @@ export function createResults({
     connections,
     publications,
     drafts: () => store.rows('draft'),
+    formatName: (id) => store.get<JsonRecord & { id: string }>('slide-format', id)?.name,
     brands: workspaceList,
     revision() {
       store.syncExternalWrites()

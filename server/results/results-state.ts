@@ -18,7 +18,7 @@ import { isImported } from '../../src/models/results/results-model.ts'
 import type { Breakout, ResultsState } from '../../src/models/results/results-state.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
-import { draftFactsOf, hookPattern } from './draft-facts.ts'
+import { draftFactsOf, type FormatName, hookPattern } from './draft-facts.ts'
 import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
 import { providedMetrics } from './metric-providers.ts'
 import { AUTO_REFRESH_MS, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
@@ -73,6 +73,7 @@ interface ResultsStateOptions {
   publications: () => readonly ListedPublication[]
   /** Every draft, parsed once and shared. */
   drafts: () => readonly JsonRecord[]
+  formatName: FormatName
   brands: () => readonly Workspace[]
   /** Changes with everything that is read here. */
   revision: () => string
@@ -237,6 +238,7 @@ export function createResultsState({
   connections,
   publications,
   drafts,
+  formatName,
   brands,
   revision,
   now,
@@ -299,7 +301,7 @@ export function createResultsState({
       const observation = row.platformId ? imported.get(key) : undefined
       const base: ResultPost = {
         ...row,
-        ...draftFactsOf(belongsToWorkspace(draft, workspaceId) ? draft : null),
+        ...draftFactsOf(belongsToWorkspace(draft, workspaceId) ? draft : null, formatName),
         hookKind: hookPattern(row.hook),
         origin: 'radarez',
         brandAccount: true,

@@ -310,3 +310,27 @@ for (const { name, url = 'https://p16-sign.tiktokcdn-us.com/a.jpg', answer, stat
     expect((await fetch(`${address}&workspace=other`)).status).toBe(404)
   })
 }
+
+test('a post made with a saved template names it, also once it is called something else', async () => {
+  const format = { id: 'sf-morning1', workspaceId: 'main', name: 'Morning list' }
+  room.store.put('slide-format', format)
+  room.store.put('draft', {
+    id: 'd1',
+    workspaceId: 'main',
+    slides: [],
+    template: { kind: 'format', id: format.id },
+  })
+  const at = new Date(room.clock.now - DAY_MS).toISOString()
+  const url = `https://www.tiktok.com/@loma/photo/${ids.tiktok}`
+  const published = { status: 'published', completedAt: at, url }
+  room.store.put('publication', {
+    id: 'p1',
+    workspaceId: 'main',
+    draftId: 'd1',
+    status: 'published',
+    channels: { tiktok: published },
+  })
+  expect(await postsNow()).toMatchObject([{ template: { name: 'Morning list' } }])
+  room.store.put('slide-format', { ...format, name: 'Early list' })
+  expect(await postsNow()).toMatchObject([{ template: { name: 'Early list' } }])
+})

@@ -70,7 +70,9 @@ test('the assistant tells the numbers of the results page, and makes more of the
   await expect(run('results.makeMore', { rank: 19 }).done).rejects.toThrow('finde ich unter Ergebnisse nicht')
 })
 
-const own = { times: ['12:00'], weekdays: [1], timezone: 'UTC' }
+/** Where the best hour is looked for; the computer itself says UTC. */
+const timezone = 'Africa/Abidjan'
+const own = { times: ['12:00'], weekdays: [1], timezone }
 const shared = { source: 'rhythm', times: [], weekdays: [], timezone: 'UTC' }
 for (const { name, schedule, yes, saves } of [
   { name: 'of its own', schedule: own, yes: true, saves: ['/api/automations/a1/update'] },
@@ -80,15 +82,15 @@ for (const { name, schedule, yes, saves } of [
   test(`times ${name} move to the best hour only after a yes`, async () => {
     serve({
       schedule,
-      slots: { times: ['12:00'], timezone: 'UTC' },
+      slots: { times: ['12:00'], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
     const { done, consent } = run('automation.applyBestTime', { automationId: 'a1' }, yes)
     await done
     expect(consent).toHaveBeenCalledWith(expect.objectContaining({ current: ['12:00'], times: ['18:00'] }))
     expect(sent.map(({ path }) => path)).toEqual(saves)
-    expect(sent.map(({ body }) => body.times ?? (body.schedule as JsonRecord).times)).toEqual(
-      saves.map(() => ['18:00']),
+    expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
+      saves.map(() => ({ times: ['18:00'], timezone })),
     )
   })
 }

@@ -211,7 +211,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     for (const each of channels) {
       const usual = { weekdays: [0, 1, 2, 3, 4, 5, 6], cap: DEFAULT_CAPS[each], enabled: true }
       const known = rhythms.find((rhythm) => rhythm.channel === each)
-      await saveRhythm({ ...usual, ...known, channel: each, times })
+      await saveRhythm({ ...usual, ...known, channel: each, times }, zone)
     }
     // Times of its own would leave out some of the new ones.
     if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []))

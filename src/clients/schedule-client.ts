@@ -47,8 +47,9 @@ export function nextFreeSlot({
   return ask(`schedule/next-slot?${query}`)
 }
 
-export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>) =>
-  ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone: userTimeZone() })
+/** The times are read in this zone: whoever found them in another one names it. */
+export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>, timezone = userTimeZone()) =>
+  ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone })
 
 export interface ScheduleWish {
   publicationId: string

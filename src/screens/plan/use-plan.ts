@@ -28,7 +28,6 @@ import { weekdayAndTime } from './plan-dates.ts'
 
 const READ_EVERY_MS = 30_000
 const NO_PUBLICATIONS: PublicationHistory = []
-const NO_FREE_SLOT = 'Kein freier Termin in den nächsten drei Wochen.'
 
 interface Notice {
   message: string
@@ -40,6 +39,16 @@ function plannedNotice({ job, hint }: PlannedJob): Notice {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
+}
+
+async function freeSlotFor(publicationId: string): Promise<string> {
+  const { slotAt, reason } = await nextFreeSlot({ publicationId })
+  if (slotAt) return slotAt
+  throw new AppError(
+    reason === 'no-rhythm'
+      ? 'Lege zuerst deine Postingzeiten fest.'
+      : 'Kein freier Termin in den nächsten drei Wochen.',
+  )
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
@@ -138,25 +147,13 @@ export function usePlan() {
     planNext: (publication: ListedPublication) =>
       run(
         `plan:${publication.id}`,
-        async () => {
-          const { slotAt, reason } = await nextFreeSlot({ publicationId: publication.id })
-          if (slotAt) return planAt(publication, slotAt)
-          throw new AppError(reason === 'no-rhythm' ? 'Lege zuerst deine Postingzeiten fest.' : NO_FREE_SLOT)
-        },
+        async () => planAt(publication, await freeSlotFor(publication.id)),
         plannedNotice,
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
       run(`job:${id}`, () => rescheduleJob(id, slotAt), plannedNotice),
     moveNext: ({ id, publicationId }: ScheduleJob) =>
-      run(
-        `job:${id}`,
-        async () => {
-          const { slotAt } = await nextFreeSlot({ publicationId })
-          if (slotAt) return rescheduleJob(id, slotAt)
-          throw new AppError(NO_FREE_SLOT)
-        },
-        plannedNotice,
-      ),
+      run(`job:${id}`, async () => rescheduleJob(id, await freeSlotFor(publicationId)), plannedNotice),
     lift: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,

@@ -63,11 +63,13 @@ export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabl
     )
   }
   const breakdown = known?.breakdown
+  // Its sentences stay in the language in which they were written.
+  const isCurrent = known?.fresh && breakdown?.language === locale
   return (
     <section className="breakdown" aria-busy={!known || running}>
       <header className="breakdown-head">
         <h4>{t('Slide für Slide')}</h4>
-        {breakdown && !known.fresh && (
+        {breakdown && !isCurrent && (
           <Button
             look="plain"
             size="compact"
