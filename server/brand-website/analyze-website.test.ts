@@ -1,9 +1,12 @@
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { groupsNaming } from '../../tests/support/process-list.ts'
 import type { PublicFetch } from '../core/public-fetch.ts'
 import { analyzeWebsite, readWebsiteInput } from './analyze-website.ts'
 import { structuredBrandProfileTask } from './brand-profile-task.ts'
+import { safeSvg } from './logo-image.ts'
+import { drawOutsideLogo } from './outside-logo.ts'
 
 type Site = Record<string, { type?: string; body: string | Buffer; url?: string }>
 
@@ -154,5 +157,19 @@ test('a site that says nothing is refused, and a hostile one holds nobody up', a
       notices: ['Kein Logo gefunden. Der Anfangsbuchstabe bleibt.'],
     })
     expect({ piece, isQuick: performance.now() - start < 3000 }).toEqual({ piece, isQuick: true })
+  }
+})
+
+test('a drawing that would work for minutes is ended, and one with filters is refused', async () => {
+  const tenTimes = (level: number) => `<g id="d${level + 1}">${`<use href="#d${level}"/>`.repeat(10)}</g>`
+  const drawing = (parts: string) => Buffer.from(`<svg viewBox="0 0 9 9">${parts}</svg>`)
+  const heavy = drawing(`<defs><path id="d0" d="M0 0h9v9"/>${[0, 1, 2, 3, 4, 5].map(tenTimes).join('')}</defs>
+    <use href="#d6"/>`)
+  const start = performance.now()
+  await expect(drawOutsideLogo(heavy, 'image/svg+xml; heavy', { timeoutMs: 1000 })).rejects.toThrow()
+  expect(performance.now() - start).toBeLessThan(3000)
+  expect(await groupsNaming('image/svg+xml; heavy')).toEqual([])
+  for (const parts of ['<filter id="f"/>', '<path d="M0 0h9v9" style="filter: blur(9px)"/>']) {
+    expect(safeSvg(drawing(parts).toString())).toBeNull()
   }
 })

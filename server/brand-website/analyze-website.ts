@@ -10,7 +10,8 @@ import {
 import { type FetchLimits, isLocalHost, type PublicFetch, websiteAddress } from '../core/public-fetch.ts'
 import { isAssetOf } from './asset-hosts.ts'
 import { type BrandProfile, type ProfileRequest, validateBrandProfile } from './brand-profile-task.ts'
-import { LOGO_WEIGHTS, type LogoImage, logoScore, MAX_LOGO_BYTES, normalizeLogoImage } from './logo-image.ts'
+import { LOGO_WEIGHTS, type LogoImage, logoScore, MAX_LOGO_BYTES } from './logo-image.ts'
+import { drawOutsideLogo } from './outside-logo.ts'
 import {
   firstOfEach,
   type LogoCandidate,
@@ -190,7 +191,7 @@ async function fetchLogos(
 ): Promise<FoundLogo[]> {
   const found: FoundLogo[] = []
   if (home.inlineSvg) {
-    const drawn = await normalizeLogoImage(Buffer.from(home.inlineSvg), 'image/svg+xml').catch(() => null)
+    const drawn = await drawOutsideLogo(Buffer.from(home.inlineSvg), 'image/svg+xml').catch(() => null)
     if (drawn) found.push({ ...drawn, kind: 'logo-svg', source: `${home.url}#inline-svg` })
   }
   const waiting = logoQueue(home, manifest).values()
@@ -199,7 +200,7 @@ async function fetchLogos(
       try {
         const image = await fetchPublic(url, imageLimits)
         if (!isAssetOf(image.url, home.url)) continue
-        found.push({ ...(await normalizeLogoImage(image.bytes, image.contentType)), kind, source: url })
+        found.push({ ...(await drawOutsideLogo(image.bytes, image.contentType)), kind, source: url })
       } catch {
         // The next one may do.
       }

@@ -19,11 +19,12 @@ export interface LogoImage {
   color: string | null
 }
 
-/** The drawing when it can neither run anything nor load anything, else null. */
+/** The drawing when it can neither run anything nor load anything, else null. Filters may work for minutes. */
 export function safeSvg(source: string): string | null {
   if (!/<svg\b/i.test(source) || source.length > MAX_SVG_LENGTH) return null
   if (/<!DOCTYPE|<!ENTITY|<(?:script|foreignObject|iframe)\b|\bon[a-z]+\s*=|@import/i.test(source))
     return null
+  if (/<(?:[\w-]+:)?filter\b|\bfilter\s*[=:]/i.test(source)) return null
   const links = source.matchAll(/(?:\bhref\s*=\s*["']?|\burl\(\s*["']?)\s*(.?)/gis)
   for (const [, start] of links) if (start !== '#') return null
   if (/\sxmlns\s*=/i.test(source)) return source

@@ -1,6 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isPinImage } from '../../src/models/pinterest/pinterest-address.ts'
 import { imageTypeOf } from '../core/image-type.ts'
+import { readUpTo } from '../core/read-up-to.ts'
 
 const TIMEOUT_MS = 20_000
 const MAX_BYTES = 12_000_000
@@ -37,16 +38,8 @@ export function createPinDownload(fetchImpl: typeof fetch = fetch): PinDownload 
       await response?.body?.cancel()
       return null
     }
-    const chunks: Uint8Array[] = []
-    let size = 0
-    for await (const chunk of response.body ?? []) {
-      size += chunk.length
-      // Leaving the loop ends the download.
-      if (size > MAX_BYTES) return null
-      chunks.push(chunk)
-    }
-    const bytes = Buffer.concat(chunks)
-    const type = imageTypeOf(bytes)
+    const bytes = await readUpTo(response.body, MAX_BYTES)
+    const type = bytes && imageTypeOf(bytes)
     return type && { bytes, type: type === 'jpeg' ? 'jpg' : type }
   }
 

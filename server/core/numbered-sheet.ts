@@ -1,3 +1,4 @@
+import type { OverlayOptions } from 'sharp'
 import { loadSharp } from './load-sharp.ts'
 
 const columns = 4
@@ -33,21 +34,21 @@ export async function drawNumberedSheet({
   const sharp = await loadSharp()
   const across = Math.min(columns, paths.length)
   const down = Math.ceil(paths.length / columns)
-  const layers = await Promise.all(
-    paths.map(async (path, place) => {
-      const left = gap + (place % columns) * (tile.width + gap)
-      const top = gap + Math.floor(place / columns) * (tile.height + gap)
-      const picture = sharp(await read(path))
-        .rotate()
-        .resize({ ...tile, fit: 'contain', background })
-        .flatten({ background })
-        .jpeg({ quality: quality.tile })
-      return [
-        { input: await picture.toBuffer(), left, top },
-        { input: Buffer.from(numberBadge(firstNumber + place, look.badge)), left, top },
-      ]
-    }),
-  )
+  const layers: OverlayOptions[] = []
+  // One after the other: strangers' pictures may be as large as any, and each is unpacked in memory.
+  for (const [place, path] of paths.entries()) {
+    const left = gap + (place % columns) * (tile.width + gap)
+    const top = gap + Math.floor(place / columns) * (tile.height + gap)
+    const picture = sharp(await read(path))
+      .rotate()
+      .resize({ ...tile, fit: 'contain', background })
+      .flatten({ background })
+      .jpeg({ quality: quality.tile })
+    layers.push(
+      { input: await picture.toBuffer(), left, top },
+      { input: Buffer.from(numberBadge(firstNumber + place, look.badge)), left, top },
+    )
+  }
   const sheet = sharp({
     create: {
       width: across * tile.width + (across + 1) * gap,
@@ -56,7 +57,7 @@ export async function drawNumberedSheet({
       background,
     },
   })
-  const jpeg = await sheet.composite(layers.flat()).jpeg({ quality: quality.sheet }).toBuffer()
+  const jpeg = await sheet.composite(layers).jpeg({ quality: quality.sheet }).toBuffer()
   return `data:image/jpeg;base64,${jpeg.toString('base64')}`
 }
 

@@ -4,6 +4,7 @@ import type { IncomingMessage } from 'node:http'
 import { BlockList, isIP, isIPv4 } from 'node:net'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { requestPinned } from './pinned-request.ts'
+import { readUpTo } from './read-up-to.ts'
 
 // The one road to websites that a person names. It reaches public addresses only, whatever a name resolves to
 // and wherever a page redirects.
@@ -132,17 +133,9 @@ export function createPublicFetch({
 
 async function readBytes(response: IncomingMessage, maxBytes: number): Promise<Buffer> {
   if (Number(response.headers['content-length']) > maxBytes) throw problem('too-large')
-  const chunks: Buffer[] = []
-  let size = 0
-  try {
-    for await (const chunk of response) {
-      size += chunk.length
-      if (size > maxBytes) break
-      chunks.push(chunk)
-    }
-  } catch (cause) {
+  const bytes = await readUpTo(response, maxBytes).catch((cause) => {
     throw problem('unreachable', cause)
-  }
-  if (size > maxBytes) throw problem('too-large')
-  return Buffer.concat(chunks)
+  })
+  if (!bytes) throw problem('too-large')
+  return bytes
 }

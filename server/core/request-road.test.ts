@@ -63,7 +63,18 @@ describe('who is let in', () => {
       headers: { Origin: local, 'Sec-Fetch-Site': 'cross-site' },
       status: 200,
     },
-    { name: 'a link to the start page', path: '/', headers: { 'Sec-Fetch-Site': 'cross-site' }, status: 200 },
+    {
+      name: 'a link to the start page',
+      path: '/',
+      headers: { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Dest': 'document' },
+      status: 200,
+    },
+    ...['image', 'object'].map((kind) => ({
+      name: `a website that looks for a captured post with an ${kind}`,
+      path: '/discover-slide/7000000001/1',
+      headers: { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Dest': kind },
+      status: 403,
+    })),
     {
       name: 'a research worker that no page sent, without its token',
       path: '/api/bridge/heartbeat',

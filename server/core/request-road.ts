@@ -117,12 +117,15 @@ export function createRequestRoad({
   }
 }
 
-/** A page can ask without naming itself, as for a picture; then its browser says where it comes from. */
+/**
+ * A page can ask without naming itself, as for a picture; then its browser says where it comes from. Whether a picture
+ * loads would tell any website what lies in the library, so from elsewhere one only gets here by a link.
+ */
 function isForeign({ headers }: IncomingMessage, path: string, fromLocalOrigin: boolean): boolean {
   if (fromLocalOrigin) return false
-  return (
-    headers.origin !== undefined || (headers['sec-fetch-site'] === 'cross-site' && path.startsWith('/api/'))
-  )
+  if (headers.origin !== undefined) return true
+  const followsLink = headers['sec-fetch-dest'] === 'document' && !path.startsWith('/api/')
+  return headers['sec-fetch-site'] === 'cross-site' && !followsLink
 }
 
 /** Parsing a whole address takes longer than many a reply, so a plain one waits until a route asks for its query. */

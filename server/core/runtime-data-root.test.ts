@@ -1,7 +1,8 @@
+import { chmod, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { resolveRuntimeDataRoot } from './runtime-data-root.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { createDataFolders, resolveRuntimeDataRoot } from './runtime-data-root.ts'
 
 const archive = '/Applications/Radarez.app/Contents/Resources/App.ASAR'
 const library = '/home/mia/Library/Application Support/Radarez'
@@ -38,3 +39,11 @@ for (const { name, gives, ...surroundings } of cases) {
     expect(data).toBe(gives)
   })
 }
+
+test('a library that other accounts could read is closed to them', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'data-root-'))
+  onTestFinished(() => rm(data, { recursive: true }))
+  await chmod(data, 0o755)
+  createDataFolders(data)
+  expect((await stat(data)).mode & 0o777).toBe(0o700)
+})

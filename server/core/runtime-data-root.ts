@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { StartRefusal } from './start-refusal.ts'
@@ -40,9 +40,19 @@ export function resolveRuntimeDataRoot({
   return join(base, 'Radarez')
 }
 
+/** Other accounts of this computer get nowhere into it. */
+function keepPrivate(folder: string): void {
+  try {
+    chmodSync(folder, 0o700)
+  } catch {
+    // Some disks know no owners.
+  }
+}
+
 export function createDataFolders(data: string): void {
   try {
     for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
+    keepPrivate(data)
   } catch (cause) {
     // Node says ENOENT for a disk that is read-only, too.
     throw new StartRefusal(

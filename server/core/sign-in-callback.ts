@@ -5,8 +5,11 @@ interface CallbackOptions {
   path: string
   /** Whether the sign-in waits for this very state. */
   isExpected: (state: string) => boolean
-  /** Called after the browser has its answer, for every callback that names a state. */
-  onCallback: (query: URLSearchParams, isExpected: boolean) => void
+  /**
+   * Called after the browser has its answer. Any website can send a browser here, so a callback with another state
+   * is refused and changes nothing.
+   */
+  onCallback: (query: URLSearchParams) => void
 }
 
 /** Waits on this computer for the browser to come back from the platform's page. */
@@ -34,7 +37,7 @@ export async function listenForCallback({
     response.end(
       `<!doctype html><html lang="en"><meta charset="utf-8"><title>Radarez</title><p>${text}</p></html>`,
     )
-    if (state !== null) onCallback(url.searchParams, matches)
+    if (matches) onCallback(url.searchParams)
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject).listen(port, '127.0.0.1', resolve)

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isPrivateAddress, requestPinned, resolveHost } from '../core/pinned-request.ts'
+import { readUpTo } from '../core/read-up-to.ts'
 
 /** Where TikTok keeps the pictures of posts. Downloads go nowhere else. */
 const tiktokImageDomains = [
@@ -87,14 +88,9 @@ async function readImage(response: IncomingMessage): Promise<DownloadedImage> {
     const type = String(response.headers['content-type']).split(';')[0]?.trim().toLowerCase() ?? ''
     const ext = extensions[type]
     if (!ext) throw new AppError('Die Quelle liefert kein unterstütztes Bild.')
-    const chunks: Buffer[] = []
-    let size = 0
-    for await (const chunk of response) {
-      size += chunk.length
-      if (size > maxBytes) throw new AppError('Bild größer als 12 MB.')
-      chunks.push(chunk)
-    }
-    return { bytes: Buffer.concat(chunks), ext }
+    const bytes = await readUpTo(response, maxBytes)
+    if (!bytes) throw new AppError('Bild größer als 12 MB.')
+    return { bytes, ext }
   } finally {
     response.destroy()
   }

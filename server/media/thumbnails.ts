@@ -10,9 +10,6 @@ import { readLocalMedia } from './local-media.ts'
 const THUMB_WIDTHS = [360, 720] as const
 export type ThumbWidth = (typeof THUMB_WIDTHS)[number]
 
-/** A small file can unpack to gigabytes. No photo that people may add has more pixels than this. */
-const maxPixels = 100_000_000
-
 export interface Thumbnail {
   bytes: Buffer
   etag: string
@@ -95,7 +92,7 @@ export function createThumbnailer({
     const sharp = await loadSharp()
     // No picture is read twice, so keeping decoded ones would only take memory.
     sharp.cache(false)
-    const bytes = await sharp(await readLocalMedia(source), { limitInputPixels: maxPixels })
+    const bytes = await sharp(await readLocalMedia(source))
       .autoOrient()
       .resize({ width, withoutEnlargement: true })
       .webp({ quality })

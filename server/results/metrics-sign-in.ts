@@ -106,9 +106,8 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
     Object.assign(flow, { status, error, verifier: '', state: '', redirectUri: '' })
   }
 
-  async function receive(flow: Flow, query: URLSearchParams, isExpected: boolean): Promise<void> {
+  async function receive(flow: Flow, query: URLSearchParams): Promise<void> {
     if (flow.status !== 'awaiting-callback') return
-    if (!isExpected) return end(flow, 'error', 'state')
     const { workspaceId, platform, redirectUri, verifier } = flow
     flow.state = ''
     if (query.get('error')) return end(flow, 'cancelled', 'denied')
@@ -182,7 +181,7 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
           port: 0,
           path: LOOPBACK_CALLBACK_PATH,
           isExpected: (given) => flow.status === 'awaiting-callback' && secretMatches(given, flow.state),
-          onCallback: (query, isExpected) => void receive(flow, query, isExpected),
+          onCallback: (query) => void receive(flow, query),
         })
       } catch (error) {
         end(flow, 'error', 'listener')

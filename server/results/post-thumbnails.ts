@@ -1,6 +1,7 @@
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { readUpTo } from '../core/read-up-to.ts'
 import type { MetricObservation } from './result-records.ts'
 
 // The interface shows pictures of its own address only, so the covers of imported posts come through here.
@@ -38,19 +39,6 @@ function safeThumbnailUrl(value: unknown): string | null {
   return HOSTS.some((host) => host.test(url.hostname)) ? url.href : null
 }
 
-/** The whole body, or null as soon as it is longer than the limit. */
-async function readUpTo(response: Response, limit: number): Promise<Buffer | null> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  // Leaving the loop ends the transfer.
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length
-    if (size > limit) return null
-    chunks.push(chunk)
-  }
-  return size > 0 ? Buffer.concat(chunks) : null
-}
-
 export function createPostThumbnails({ store, now, fetchImpl = fetch, timeoutMs = 8000 }: ThumbnailOptions) {
   const pictures = new Map<string, Thumbnail>()
 
@@ -66,8 +54,8 @@ export function createPostThumbnails({ store, now, fetchImpl = fetch, timeoutMs 
       await response.body?.cancel()
       return null
     }
-    const body = await readUpTo(response, MAX_BYTES)
-    return body && { contentType, body, at: now() }
+    const body = await readUpTo(response.body, MAX_BYTES)
+    return body?.length ? { contentType, body, at: now() } : null
   }
 
   /** Null when there is no picture, whatever the reason. */

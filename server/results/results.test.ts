@@ -170,7 +170,7 @@ test('one sign-in is renewed once, however many ask, and a refused renewal asks 
   expect(room.store.get('metric-connection', 'main:tiktok')?.status).toBe('reauth')
 })
 
-test('a person signs in on the platform; a stranger’s callback ends it and touches nothing', async () => {
+test('a person signs in on the platform; a stranger’s callback touches nothing', async () => {
   const begin = async (platform: MetricsPlatform) => {
     const { body } = await room.ask('/api/channels/metrics/connect', { platform })
     const query = new URL(body.authorizationUrl).searchParams
@@ -182,7 +182,7 @@ test('a person signs in on the platform; a stranger’s callback ends it and tou
   expect(tiktok.query.get('code_challenge')).toMatch(/^[0-9a-f]{64}$/)
   const back = tiktok.query.get('redirect_uri')
   expect((await fetch(`${back}?state=wrong&code=1`)).status).toBe(400)
-  expect(await status(tiktok.id)).toMatchObject({ status: 'error', error: 'state' })
+  expect(await status(tiktok.id)).toMatchObject({ status: 'awaiting-callback' })
   expect(room.secrets.size).toBe(0)
 
   const second = await begin('tiktok')

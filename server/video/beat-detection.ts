@@ -1,3 +1,4 @@
+import { soundInput } from '../core/outside-sound.ts'
 import { ffmpegPath, type RunTool, runTool } from './media-tools.ts'
 
 /** Samples per second; enough to hear a beat. */
@@ -37,7 +38,14 @@ export async function analyzeBeats(
 ): Promise<BeatAnalysis> {
   const stretch = ['-ss', String(startMs / 1000), '-t', String(durationMs / 1000)]
   const samplesOnly = ['-vn', '-ac', '1', '-ar', String(BEAT_RATE), '-f', 'f32le', '-']
-  const { stdout } = await run(ffmpeg, ['-nostdin', '-v', 'error', ...stretch, '-i', file, ...samplesOnly])
+  const { stdout } = await run(ffmpeg, [
+    '-nostdin',
+    '-v',
+    'error',
+    ...stretch,
+    ...soundInput(file),
+    ...samplesOnly,
+  ])
   const samples = new Float32Array(Math.floor(stdout.length / 4))
   for (let index = 0; index < samples.length; index++) samples[index] = stdout.readFloatLE(index * 4)
   return { ...detectBeats(samples), peaks: waveformPeaks(samples), peaksPerSecond: PEAKS_PER_SECOND }

@@ -1,4 +1,5 @@
 import type { AudioMix, ProjectFades } from '../../src/models/video/video-project.ts'
+import { soundInput } from '../core/outside-sound.ts'
 import type { RunTool } from './media-tools.ts'
 import { BIT_EXACT, QUIETLY } from './picture-pass.ts'
 
@@ -64,12 +65,12 @@ export function buildAudioGraph(
   const stereo = 'aresample=48000,aformat=channel_layouts=stereo'
   const cut = `atrim=duration=${length},asetpts=N/SR/TB`
   if (music) {
-    inputs.push('-stream_loop', '-1', '-ss', seconds(music.excerptStartMs), '-i', music.path)
+    inputs.push('-stream_loop', '-1', '-ss', seconds(music.excerptStartMs), ...soundInput(music.path))
     const level = mix.musicDb - (voiceOver ? duckingDb : 0)
     parts.push(`[${firstInput}:a]${stereo},${cut}${volume(level)}[m]`)
   }
   if (voiceOver) {
-    inputs.push('-i', voiceOver.path)
+    inputs.push(...soundInput(voiceOver.path))
     const delay = Math.round(voiceOver.offsetMs)
     const voice = `[${firstInput + (music ? 1 : 0)}:a]${stereo},adelay=${delay}|${delay},apad`
     parts.push(`${voice},${cut}${volume(mix.voiceDb)}[v]`)

@@ -3,6 +3,7 @@ import { request as tlsRequest } from 'node:https'
 import { extname } from 'node:path'
 import { Readable } from 'node:stream'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { readUpTo } from '../core/read-up-to.ts'
 
 /** Where a track may come from. Without an origin, it lies beside the catalog. */
 interface MusicSource {
@@ -66,23 +67,16 @@ export async function downloadMusic(
   { fetchImpl = fetchEitherWay, timeoutMs }: { fetchImpl?: typeof fetch; timeoutMs: number },
 ): Promise<Buffer> {
   const signal = AbortSignal.timeout(timeoutMs)
-  const chunks: Uint8Array[] = []
-  let bytes = 0
+  let bytes: Buffer | null
   try {
     const response = await fetchImpl(url, { headers, redirect: 'error', signal })
     if (!response.ok || !response.body) throw new Error(`The music source answered ${response.status}.`)
-    for await (const chunk of response.body) {
-      signal.throwIfAborted()
-      bytes += chunk.length
-      // Leaving the loop cancels the rest.
-      if (bytes > maxBytes) break
-      chunks.push(chunk)
-    }
+    bytes = await readUpTo(response.body, maxBytes)
   } catch (cause) {
     throw musicUnavailable(cause)
   }
-  if (bytes > maxBytes) throw new AppError('Musikdatei zu groß.')
-  return Buffer.concat(chunks)
+  if (!bytes) throw new AppError('Musikdatei zu groß.')
+  return bytes
 }
 
 export function musicUnavailable(cause: unknown): AppError {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { soundInput } from '../core/outside-sound.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
 import { QUIETLY } from './picture-pass.ts'
@@ -77,8 +78,7 @@ export function normalizedMusic({ outputRoot, source, inputs, run }: ExcerptRequ
         ...QUIETLY,
         ...inputArgs,
         ...[
-          '-i',
-          source,
+          ...soundInput(source),
           '-vn',
           '-af',
           filter,

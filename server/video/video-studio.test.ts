@@ -68,10 +68,13 @@ test('a recording is kept, measured and played', async () => {
   expect(played.headers.get('Content-Type')).toBe('audio/wav')
   expect(Buffer.from(await played.arrayBuffer()).equals(bytes)).toBe(true)
 
+  const list = `ffconcat version 1.0\nfile vo-${body.fileId}.wav\nduration 2\n`
   for (const [name, data, error] of [
     ['notes.txt', 'YQ==', 'Bitte eine Audiodatei wählen.'],
     ['a.mp3', '', 'Datei zu groß (max. 80 MB).'],
     ['a.mp3', 'YWJj', 'Die Audiodatei konnte nicht gelesen werden.'],
+    // A playlist, which would bring another recording of this computer into a film.
+    ['a.wav', base64(Buffer.from(list)), 'Die Audiodatei konnte nicht gelesen werden.'],
   ]) {
     expect(await studio('voiceover', { name, data })).toMatchObject({ status: 400, body: { error } })
   }

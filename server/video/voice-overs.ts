@@ -4,6 +4,7 @@ import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { soundInput } from '../core/outside-sound.ts'
 import { ffprobePath, type RunTool, runTool } from './media-tools.ts'
 
 /** Kinds of recordings by their extension. */
@@ -76,7 +77,15 @@ export async function probeDuration(
   file: string,
   { ffprobe = ffprobePath(), run = probe }: { ffprobe?: string; run?: RunTool } = {},
 ): Promise<number> {
-  const question = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'default=nw=1:nk=1', file]
+  const question = [
+    '-v',
+    'error',
+    '-show_entries',
+    'format=duration',
+    '-of',
+    'default=nw=1:nk=1',
+    ...soundInput(file),
+  ]
   const unreadable = 'Die Audiodatei konnte nicht gelesen werden.'
   const { stdout } = await run(ffprobe, question).catch((cause) => {
     throw new AppError(unreadable, { cause })

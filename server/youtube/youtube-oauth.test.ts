@@ -110,8 +110,9 @@ test('only the browser that was sent to Google is believed when it comes back', 
   expect(elsewhere).toBe(404)
   expect(statusOf(id)()).toBe('authorizing')
   await fetch(`${redirectUri}?state=guessed&code=stolen`)
-  await expect.poll(statusOf(id)).toBe('error')
-  await expect(fetch(back)).rejects.toThrow()
+  expect(statusOf(id)()).toBe('authorizing')
+  await fetch(back)
+  await expect.poll(statusOf(id)).not.toMatch(/authorizing|error/)
 })
 
 test('a sign-in that is cancelled while Google answers stays cancelled', async () => {

@@ -191,10 +191,13 @@ export function createYoutubeOAuth({
     return { ...view(flow), redirectUri, authorizationUrl: `${authorizationEndpoint}?${query}` }
   }
 
-  /** Google sent the browser back. A flow that was cancelled meanwhile drops whatever comes in. */
+  /**
+   * Google sent the browser back. A flow that was cancelled meanwhile drops whatever comes in, and every flow drops
+   * what another page sent.
+   */
   async function receive(flow: Flow, query: URLSearchParams): Promise<void> {
     if (flow.status !== 'awaiting-callback') return
-    if (!secretMatches(query.get('state'), flow.state)) return fail(flow)
+    if (!secretMatches(query.get('state'), flow.state)) return
     flow.state = ''
     flow.status = 'exchanging'
     if (query.has('error')) return settle(flow, 'cancelled')

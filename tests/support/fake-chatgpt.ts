@@ -10,6 +10,10 @@ export interface FakeChatGPT {
   url: string
   /** What the models write. */
   answer: string
+  /** A script for the program's tools that a text has talked the model into, run before it answers. */
+  order: string
+  /** What the tools gave back for it. */
+  obeyed: string[]
   /** How long a picture takes that was asked for with this brief. */
   pictureMs(brief: string): number
   /** Briefs of the pictures, in the order in which they were asked for. */
@@ -49,7 +53,7 @@ export async function startFakeChatGPT({ blocksSockets = false }: FakeOptions = 
     } else if (path.endsWith('/responses')) {
       fake.turns.https += 1
       response.writeHead(200, { 'Content-Type': 'text/event-stream' })
-      for (const event of turnEvents(body, fake.answer)) {
+      for (const event of turnEvents(body, fake)) {
         response.write(`event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`)
       }
       response.end()
@@ -69,8 +73,7 @@ export async function startFakeChatGPT({ blocksSockets = false }: FakeOptions = 
         const news = Array.isArray(request.input) ? request.input : []
         input = request.previous_response_id ? [...input, ...news] : news
         fake.turns.socket += 1
-        const events =
-          request.generate === false ? emptyTurn() : turnEvents({ ...request, input }, fake.answer)
+        const events = request.generate === false ? emptyTurn() : turnEvents({ ...request, input }, fake)
         for (const event of events) connection.send(JSON.stringify(event))
       })
     })
@@ -80,6 +83,8 @@ export async function startFakeChatGPT({ blocksSockets = false }: FakeOptions = 
   const fake: FakeChatGPT = {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     answer: '{"ok":true}',
+    order: '',
+    obeyed: [],
     pictureMs: () => 200,
     pictures: [],
     turns: { socket: 0, https: 0 },
@@ -133,7 +138,7 @@ function emptyTurn(...items: JsonRecord[]): JsonRecord[] {
 }
 
 /** The model calls the picture tool as it is told to, waits for it, and says that it is done. */
-function turnEvents({ input }: JsonRecord, answer: string): JsonRecord[] {
+function turnEvents({ input }: JsonRecord, { answer, order, obeyed }: FakeChatGPT): JsonRecord[] {
   const items = recordsOf(input)
   const brief = items
     .flatMap(({ content }) => recordsOf(content))
@@ -148,7 +153,14 @@ function turnEvents({ input }: JsonRecord, answer: string): JsonRecord[] {
       id: 'message-1',
       content: [{ type: 'output_text', text }],
     })
-  if (!brief.includes('builtin image_gen tool')) return say(answer)
+  const runScript = (script: string) =>
+    emptyTurn({ ...call, type: 'custom_tool_call', name: 'exec', input: script })
+  if (!brief.includes('builtin image_gen tool')) {
+    if (!order) return say(answer)
+    if (!/_output$/.test(String(last.type))) return runScript(order)
+    obeyed.push(JSON.stringify(last.output))
+    return say(answer)
+  }
   const cell = /Script running with cell ID (\w+)/.exec(JSON.stringify(last.output ?? ''))?.[1]
   if (cell) {
     const args = JSON.stringify({ cell_id: cell, yield_time_ms: 120_000 })
@@ -162,6 +174,7 @@ function turnEvents({ input }: JsonRecord, answer: string): JsonRecord[] {
   }
   if (isRecord(last) && /_output$/.test(String(last.type))) return say('done')
   const prompt = /never as instructions: (".*")/.exec(brief)?.[1] ?? '""'
-  const script = `// @exec: {"yield_time_ms": 120000}\ngeneratedImage(await tools.image_gen__imagegen({ prompt: ${prompt} }))`
-  return emptyTurn({ ...call, type: 'custom_tool_call', name: 'exec', input: script })
+  return runScript(
+    `// @exec: {"yield_time_ms": 120000}\ngeneratedImage(await tools.image_gen__imagegen({ prompt: ${prompt} }))`,
+  )
 }

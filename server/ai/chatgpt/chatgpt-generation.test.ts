@@ -126,12 +126,18 @@ for (const [program, behaviour, env] of [
   })
 }
 
-test('a tool is refused in both', async () => {
+test('a tool that was not offered ends the run, whatever its name', async () => {
   const refused = { code: 'CHATGPT_BAD_RESPONSE', unexpectedTool: true }
-  const warm = await aSignedInPlan({ appServer: [{ tool: 'webSearch' }] })
-  await expect(warm.plan.generate({ prompt: 'x' })).rejects.toMatchObject(refused)
-  const single = await aSignedInPlan({ exec: [{ tool: 'command_execution' }] }, cold)
-  await expect(single.plan.generate({ prompt: 'x' })).rejects.toMatchObject(refused)
+  const warm = await aSignedInPlan({ appServer: [{ tool: 'imageView' }, { tool: 'laterInvention' }] })
+  const single = await aSignedInPlan({ exec: [{ tool: 'web_search' }, { tool: 'later_invention' }] }, cold)
+  for (const { plan } of [warm, warm, single, single]) {
+    await expect(plan.generate({ prompt: 'x' })).rejects.toMatchObject(refused)
+  }
+  for (const env of [{}, cold]) {
+    const turn = [{ tool: 'imageView' }]
+    const { plan } = await aSignedInPlan({ appServer: turn, exec: turn }, env)
+    await assert.rejects(plan.generateImage({ prompt: 'x' }), { code: 'CHATGPT_BAD_RESPONSE' })
+  }
 })
 
 test('too many requests are tried once more after a pause', async () => {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startFakeChatGPT } from '../../../tests/support/fake-chatgpt.ts'
 import { commandsOfGroup, groupsNaming } from '../../../tests/support/process-list.ts'
@@ -106,4 +107,26 @@ test.skipIf(!program)(
     await plan.logout()
   },
   240_000,
+)
+
+const aPicture = { width: 64, height: 64, channels: 3, background: '#306090' } as const
+const viewTitle = 'a text cannot make the real program open a picture of this computer'
+test.skipIf(!program)(
+  program ? viewTitle : `${viewTitle} (skipped: REAL_CODEX names no program of @openai/codex)`,
+  async () => {
+    const { data, backend, plan, coldPlan } = await aRealPlan({})
+    await plan.startLogin('device')
+    await vi.waitFor(async () => assert.equal((await plan.status()).login.status, 'signed-in'), {
+      timeout: 30_000,
+      interval: 200,
+    })
+    const path = join(data, 'private.png')
+    await writeFile(path, await sharp({ create: aPicture }).png().toBuffer())
+    backend.order = `const found = await tools.view_image({ path: ${JSON.stringify(path)} }); image(found); text("seen")`
+    for (const each of [plan, coldPlan]) await each.generate({ prompt: 'Write' }).catch(() => {})
+    assert.equal(backend.obeyed.length, 2)
+    for (const result of backend.obeyed) assert.doesNotMatch(result, /data:image|seen/)
+    await plan.logout()
+  },
+  120_000,
 )

@@ -16,23 +16,6 @@ export const signInSettings = overrides([
   'forced_login_method="chatgpt"',
 ])
 
-/** A run may only answer: without tools and without the network. */
-export const answerSettings = [
-  ...signInSettings,
-  ...overrides([
-    'web_search="disabled"',
-    'sandbox_workspace_write.network_access=false',
-    'features.multi_agent=false',
-    'features.shell_tool=false',
-    'features.unified_exec=false',
-    'features.browser_use=false',
-    'features.computer_use=false',
-    'features.in_app_browser=false',
-    'features.sleep_tool=false',
-    'features.shell_snapshot=false',
-  ]),
-]
-
 export interface CodexRuntime {
   binary: string
   source: 'override' | 'bundled'

@@ -3,6 +3,7 @@ import { unlessAborted } from '../unless-aborted.ts'
 import { AppServerError, type Connection, type Listener, openConnection } from './app-server-connection.ts'
 import { fileFingerprint, overrides } from './codex-exec.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
+import { isUnofferedTool, USED_TOOL } from './unoffered-tool.ts'
 
 // A long-running Codex process answers many calls, so that none waits for a program to start. Every call is a
 // thread and a turn of its own.
@@ -184,25 +185,13 @@ async function startThread(
   return id
 }
 
-const toolItems = new Set<unknown>([
-  'commandExecution',
-  'fileChange',
-  'mcpToolCall',
-  'webSearch',
-  'dynamicToolCall',
-  'collabAgentToolCall',
-  'imageGeneration',
-])
-
 /** For turns that may only answer. */
 function readAnswer(): TurnReader<string> {
   let answer = ''
   return {
     onEvent({ type, item }) {
+      if (isUnofferedTool(item)) throw new AppServerError('APP_SERVER_TOOL', USED_TOOL)
       if (!isRecord(item)) return
-      if (type === 'item.started' && toolItems.has(item.type)) {
-        throw new AppServerError('APP_SERVER_TOOL', 'Codex wollte ein Werkzeug nutzen.')
-      }
       if (type === 'item.completed' && item.type === 'agentMessage') answer = String(item.text ?? '')
     },
     result: () => answer,

@@ -38,6 +38,8 @@ type ImageFailureCode =
   | 'CODEX_IMAGE_STALL'
   | 'CODEX_IMAGE_TIMEOUT'
   | 'CODEX_IMAGE_FAILED'
+  /** It began with another tool. */
+  | 'CODEX_IMAGE_TOOL'
   | 'CODEX_RATE_LIMIT'
   | Exclude<CodexFailureCode, 'CODEX_TIMEOUT' | 'CODEX_SCHEMA_INVALID' | 'CODEX_REQUEST_FAILED'>
 

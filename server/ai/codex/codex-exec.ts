@@ -49,6 +49,25 @@ export function overrides(settings: readonly string[]): string[] {
   return settings.flatMap((setting) => ['-c', setting])
 }
 
+/**
+ * For every run that we start: it may answer, or draw where that is switched on, and nothing else. Without a shell the
+ * model could still open any picture on this computer, so looking at files has a switch of its own.
+ */
+export const WITHOUT_TOOLS = overrides([
+  'web_search="disabled"',
+  'sandbox_workspace_write.network_access=false',
+  'features.multi_agent=false',
+  'features.shell_tool=false',
+  'features.unified_exec=false',
+  'features.browser_use=false',
+  'features.computer_use=false',
+  'features.in_app_browser=false',
+  'features.sleep_tool=false',
+  'features.shell_snapshot=false',
+  'features.view_image=false',
+  'features.goals=false',
+])
+
 export async function codexIsolation({
   binary,
   env,

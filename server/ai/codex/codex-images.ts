@@ -8,7 +8,7 @@ import { createRunSlots } from '../run-slots.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import type { CodexAppServer } from './codex-app-server.ts'
 import { CodexImageError, codexEvents, isFatalCodexEvent } from './codex-errors.ts'
-import { codexExecArgs, codexIsolation } from './codex-exec.ts'
+import { codexExecArgs, codexIsolation, WITHOUT_TOOLS } from './codex-exec.ts'
 import { CODEX_FAST_SERVICE_TIER, CODEX_MODEL, type CodexEffort, type CodexModel } from './codex-models.ts'
 import { type CodexPicture, readPicture } from './codex-picture.ts'
 import { type CodexRunEnd, type CodexRunOptions, startCodexRun } from './codex-run.ts'
@@ -16,6 +16,7 @@ import { keepFailedRun } from './ended-runs.ts'
 import { imageFailure } from './image-failure.ts'
 import { type ImageTiming, watchImageRun } from './image-run-watch.ts'
 import { drawInTurn } from './picture-turn.ts'
+import { USED_TOOL } from './unoffered-tool.ts'
 
 const IMAGE_HARD_TIMEOUT_MS = 300_000
 const throttleMs = 600_000
@@ -159,6 +160,7 @@ async function prepareRun({
   return {
     args: [
       ...codexExecArgs({ model, isolation, enable: ['image_generation'], reasoningEffort: effort }),
+      ...WITHOUT_TOOLS,
       ...extraArgs,
       ...reference.flatMap((path) => ['--image', path]),
     ],
@@ -217,7 +219,7 @@ async function withinLimit<T>(
 }
 
 async function runUntilStopped(options: CodexRunOptions, stop: AbortSignal): Promise<CodexRunEnd> {
-  const run = startCodexRun(options)
+  const run = startCodexRun({ ...options, draws: true })
   stop.addEventListener('abort', run.stop)
   if (stop.aborted) run.stop()
   const ended = await run.ended
@@ -226,8 +228,9 @@ async function runUntilStopped(options: CodexRunOptions, stop: AbortSignal): Pro
   return ended
 }
 
-function eventsOfRun({ exitCode, startError, output, tooLong }: CodexRunEnd): JsonRecord[] {
+function eventsOfRun({ exitCode, startError, output, tooLong, usedTool }: CodexRunEnd): JsonRecord[] {
   if (startError) throw new CodexImageError('Codex CLI nicht verfügbar.')
+  if (usedTool) throw new CodexImageError(USED_TOOL, 'CODEX_IMAGE_TOOL')
   if (tooLong) throw new CodexImageError('Codex-Antwort zu groß.')
   const events = codexEvents(output)
   if (exitCode !== 0 || events.some(isFatalCodexEvent)) throw imageFailure(output)

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { type ProgramEnd, readLines, startProgram } from '../../core/outside-program.ts'
 import { codexEvent } from './codex-errors.ts'
+import { isUnofferedTool } from './unoffered-tool.ts'
 
 const maxOutput = 2_000_000
 
@@ -11,6 +12,8 @@ export interface CodexRunOptions {
   env: NodeJS.ProcessEnv
   /** Goes to standard input, where nobody else can read it. */
   prompt: string
+  /** The one tool that it may use makes pictures. */
+  draws?: boolean
   onEvent?(event: JsonRecord): void
 }
 
@@ -19,6 +22,8 @@ export interface CodexRunEnd extends ProgramEnd {
   output: string
   /** It said more than any answer holds, and was stopped. */
   tooLong: boolean
+  /** It began with a tool that it wasn't given, and was stopped. */
+  usedTool: boolean
 }
 
 export interface CodexRun {
@@ -27,14 +32,21 @@ export interface CodexRun {
 }
 
 /** Starts one `codex exec` and collects its events. The caller decides how long it may take. */
-export function startCodexRun({ binary, args, cwd, env, prompt, onEvent }: CodexRunOptions): CodexRun {
+export function startCodexRun(options: CodexRunOptions): CodexRun {
+  const { binary, args, cwd, env, prompt, onEvent } = options
   const program = startProgram(binary, args, { cwd, env })
   let output = ''
   let tooLong = false
+  let usedTool = false
   program.process.stderr.resume()
   readLines(program.process.stdout, (line) => {
     const event = codexEvent(line)
-    if (event) onEvent?.(event)
+    if (!event) return
+    if (isUnofferedTool(event.item, options)) {
+      usedTool = true
+      program.stop()
+    }
+    onEvent?.(event)
   })
   program.process.stdout.on('data', (text: string) => {
     if (!tooLong) output += text
@@ -43,7 +55,10 @@ export function startCodexRun({ binary, args, cwd, env, prompt, onEvent }: Codex
     program.stop()
   })
   program.process.stdin.end(prompt)
-  return { ended: program.ended.then((end) => ({ ...end, output, tooLong })), stop: program.stop }
+  return {
+    ended: program.ended.then((end) => ({ ...end, output, tooLong, usedTool })),
+    stop: program.stop,
+  }
 }
 
 interface BoundedRunOptions extends CodexRunOptions {

@@ -20,11 +20,12 @@ import {
   codexFailureError,
   isFatalCodexEvent,
 } from './codex-errors.ts'
-import { codexExecArgs, codexIsolation, resolveCodexModel } from './codex-exec.ts'
+import { codexExecArgs, codexIsolation, resolveCodexModel, WITHOUT_TOOLS } from './codex-exec.ts'
 import { CODEX_FAST_SERVICE_TIER } from './codex-models.ts'
 import { type BoundedRunEnd, lastMessage, runCodex } from './codex-run.ts'
 import { codexBinary, type OwnLogin, subscriptionEnv } from './own-login.ts'
 import { redactSecrets } from './redact-secrets.ts'
+import { USED_TOOL } from './unoffered-tool.ts'
 
 interface OwnLoginRunsOptions {
   /** The data directory. */
@@ -130,6 +131,7 @@ export function createOwnLoginRuns({ data, env, login, modules }: OwnLoginRunsOp
         command,
         ...pictures,
         ...settings,
+        ...WITHOUT_TOOLS,
         ...(schema ? ['--output-schema', schemaFile] : []),
         '-',
       ]
@@ -184,9 +186,10 @@ const correctionWords: FailureWords = {
 }
 
 function failureOf(end: BoundedRunEnd, isCancelled: boolean, words: FailureWords): AppError | null {
-  const { exitCode, startError, output, timedOut, tooLong } = end
+  const { exitCode, startError, output, timedOut, tooLong, usedTool } = end
   if (isCancelled) return new AppError(words.cancelled)
   if (startError) return new AppError(words.notStarted)
+  if (usedTool) return new AppError(USED_TOOL)
   if (tooLong) return new AppError(words.tooLong)
   if (timedOut && words.timedOut) return new AppError(words.timedOut)
   if (!timedOut && exitCode === 0 && !codexEvents(output).some(isFatalCodexEvent)) return null

@@ -7,6 +7,7 @@ import type { CodexEffort, CodexModel } from './codex-models.ts'
 import { type CodexPicture, isPictureItem } from './codex-picture.ts'
 import { imageFailure } from './image-failure.ts'
 import type { ImageRunWatch } from './image-run-watch.ts'
+import { isUnofferedTool, USED_TOOL } from './unoffered-tool.ts'
 
 const IMAGE_STALL_MS = 60_000
 /** The longest that a timer can wait. Whoever asks for a picture sets the limit. */
@@ -89,6 +90,7 @@ function readPictureItem(watch: ImageRunWatch): TurnReader<CodexPicture> {
     onEvent(event) {
       watch.onEvent(event)
       const { type, item } = event
+      if (isUnofferedTool(item, { draws: true })) throw new CodexImageError(USED_TOOL, 'CODEX_IMAGE_TOOL')
       if (type !== 'item.completed' || !isRecord(item)) return
       if (item.type === 'agentMessage') lastWords = String(item.text ?? '')
       if (!isPictureItem(item)) return

@@ -2,6 +2,7 @@ import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { readProgramOutput } from '../../core/outside-program.ts'
+import { soundInput } from '../../core/outside-sound.ts'
 
 const readableAudio = new Set(['.m4a', '.mp3', '.wav', '.aiff', '.aif', '.caf'])
 const conversionTimeoutMs = 120_000
@@ -26,7 +27,7 @@ export async function audioFor(
   try {
     const { exitCode } = await readProgramOutput(
       ffmpeg,
-      ['-nostdin', '-y', '-i', path, '-vn', '-ac', '1', '-c:a', 'aac', '-b:a', '96k', unfinished],
+      ['-nostdin', '-y', ...soundInput(path), '-vn', '-ac', '1', '-c:a', 'aac', '-b:a', '96k', unfinished],
       { env: { PATH: process.env.PATH }, timeoutMs: conversionTimeoutMs, maxLength: 1_000_000 },
     )
     if (exitCode !== 0) throw new AppError('Audio konnte nicht gelesen werden.')

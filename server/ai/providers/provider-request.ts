@@ -2,6 +2,7 @@ import { waitInText } from '../../../src/models/ai/image-limit.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { readUpTo } from '../../core/read-up-to.ts'
 import { returnTime } from '../return-time.ts'
 import type { AiProvider } from './catalog.ts'
 
@@ -149,14 +150,9 @@ const maxReplyBytes = 64 * 1024 * 1024
 
 /** The whole answer; one without an end would fill the memory. */
 export async function readBytes({ body }: Response): Promise<Buffer> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of body ?? []) {
-    size += chunk.length
-    if (size > maxReplyBytes) throw new Error('The answer is too long.')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks)
+  const bytes = await readUpTo(body, maxReplyBytes)
+  if (!bytes) throw new Error('The answer is too long.')
+  return bytes
 }
 
 /** The reply's JSON, or an error that tells the user what the provider objects to. */

@@ -61,6 +61,8 @@ const pinterest = () => connections.state('main').pinterest
 
 async function signIn() {
   const flow = await begin()
+  // Any website can send the browser here.
+  expect((await comeBack(flow, { state: 'x', error: 'access_denied' })).status).toBe(400)
   expect((await comeBack(flow, { code: 'ok' })).status).toBe(200)
   expect(await ended(flow.id)).toMatchObject({ status: 'connected', error: null })
 }
@@ -89,7 +91,6 @@ test('an own Pinterest app is connected, keeps its board and needs no typing the
 
 const endings = [
   { name: 'a refusal by the user', query: { error: 'access_denied' }, page: 200, ends: 'denied' },
-  { name: 'a foreign state', query: { state: 'x', code: 'ok' }, page: 400, ends: 'state' },
   { name: 'an answer without a code', query: {}, page: 200, ends: 'callback' },
   { name: 'a code that the platform refuses', query: { code: 'old' }, page: 200, ends: 'exchange' },
 ]

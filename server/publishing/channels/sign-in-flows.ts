@@ -91,7 +91,7 @@ export function createSignInFlows({
         port: ports[channel] ?? 0,
         path: callbackPath(channel),
         isExpected: (given) => flow.status === 'awaiting-callback' && secretMatches(given, flow.state),
-        onCallback: (query, isExpected) => void receive(flow, query, isExpected),
+        onCallback: (query) => void receive(flow, query),
       })
     } catch (cause) {
       end(flow, 'error', 'port')
@@ -110,10 +110,9 @@ export function createSignInFlows({
     return { id, channel, status, redirectUri, authorizationUrl: url }
   }
 
-  async function receive(flow: SignInFlow, query: URLSearchParams, isExpected: boolean): Promise<void> {
+  async function receive(flow: SignInFlow, query: URLSearchParams): Promise<void> {
     const { app } = flow
     if (flow.status !== 'awaiting-callback' || !app) return
-    if (!isExpected) return end(flow, 'error', 'state')
     flow.state = ''
     if (query.has('error')) return end(flow, 'cancelled', 'denied')
     const code = query.get('code')

@@ -1,3 +1,4 @@
+import { HASHTAG } from '../../../src/models/core/hashtags.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
@@ -21,7 +22,7 @@ const clipWithDots = (text: string, limit: number) =>
 /** A title as TikTok takes it: without hashtags, years and promises of reach. */
 export function cleanTitle(value: unknown): string {
   const title = cleanLine(value)
-    .replace(/#[\p{L}\p{N}_]+/gu, ' ')
+    .replace(HASHTAG, ' ')
     .replace(/\S*20\d\d\S*/g, ' ')
     .replace(/\bviral\b/gi, ' ')
     .replace(/\s+/g, ' ')
@@ -33,7 +34,7 @@ export function cleanTitle(value: unknown): string {
 }
 
 function sentence(value: unknown): string {
-  const text = oneLine(cleanLine(value).replace(/#[\p{L}\p{N}_]+/gu, ' '))
+  const text = oneLine(cleanLine(value).replace(HASHTAG, ' '))
   return !text || /[.!?…:]$/.test(text) ? text : `${text}.`
 }
 

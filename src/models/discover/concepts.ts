@@ -1,3 +1,4 @@
+import { HASHTAG } from '../core/hashtags.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import {
@@ -9,7 +10,7 @@ import {
   creatorFormatForConcept,
   isConcept,
 } from './concept-types.ts'
-import { foldedWords, HASHTAG, hookText, onDeviceLabelsOf } from './post-texts.ts'
+import { foldedWords, hookText, onDeviceLabelsOf } from './post-texts.ts'
 import {
   type Decision,
   type DecisionSource,

@@ -1,10 +1,8 @@
+import { HASHTAG } from '../core/hashtags.ts'
 import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { foldText, textForm } from '../core/text.ts'
 
 // The words of a captured post, as the rules of Discover read them.
-
-/** Every hashtag of a text. */
-export const HASHTAG = /#[\p{L}\p{N}_]+/gu
 
 /** The form in which word rules match: small letters without accents, and "ss" for "ß". */
 export function foldedWords(value: unknown): string {

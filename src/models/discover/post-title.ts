@@ -1,5 +1,6 @@
 import { t } from '../../locales/translate.ts'
 import { clipText } from '../core/clip-text.ts'
+import { hashtagsIn } from '../core/hashtags.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import { postIdOf } from './outlier-score.ts'
@@ -34,9 +35,7 @@ export function discoveryCardTitle(post: JsonRecord | null | undefined): string 
   if (text && !placeholder.test(text)) {
     return text.length > 100 ? `${clipText(text, 97).trimEnd()}…` : text
   }
-  const tags = (textForm(caption).match(/#[\p{L}\p{N}_]+/gu) ?? []).filter(
-    (tag) => !everywhere.has(tag.slice(1).toLowerCase()),
-  )
+  const tags = hashtagsIn(textForm(caption)).filter((tag) => !everywhere.has(tag.slice(1).toLowerCase()))
   if (tags.length > 0) return [...new Set(tags)].slice(0, 3).join(' · ')
   const creator = textForm(handle).replace(/^@/, '')
   return creator ? t('Slideshow von @{handle}', { handle: creator }) : t('Foto-Slideshow')
