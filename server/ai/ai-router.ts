@@ -106,7 +106,10 @@ export function createAiRouter({
 }: AiRouterOptions): AiRouter {
   async function storedKey({ id, name }: AiProvider): Promise<string> {
     const apiKey = id === 'chatgpt' ? null : await credentials.get(id)
-    if (!apiKey) throw new AppError(`Für ${name} ist noch kein API-Key hinterlegt.`)
+    if (!apiKey) {
+      const message = `Für ${name} ist noch kein API-Key hinterlegt.`
+      throw new AppError(message, { details: { recovery: 'settings' } })
+    }
     return apiKey
   }
 

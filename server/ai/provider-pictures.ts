@@ -19,7 +19,7 @@ export async function requireRoom(data: string): Promise<void> {
   if (bavail * bsize >= neededBytes) return
   throw new AppError(
     'Auf diesem Computer ist kaum noch Speicherplatz frei. Schaffe Platz und versuche es dann noch einmal.',
-    { status: 507, code: 'DISK_FULL' },
+    { status: 507, code: 'DISK_FULL', details: { recovery: 'retry' } },
   )
 }
 

@@ -49,7 +49,11 @@ export class KeychainError extends AppError {
       needsPerson
         ? 'Verbinde dein Konto erneut, um den sicheren Zugriff wiederherzustellen.'
         : 'Der macOS-Schlüsselbund ist nicht verfügbar. Entsperre ihn und versuche es erneut.',
-      { code: needsPerson ? 'keychain-interaction-required' : 'keychain-unavailable', cause },
+      {
+        code: needsPerson ? 'keychain-interaction-required' : 'keychain-unavailable',
+        cause,
+        details: { recovery: 'retry' },
+      },
     )
     this.keychainStatus = keychainStatus
   }

@@ -33,7 +33,8 @@ export function storageProblem(error: unknown): AppError | null {
   // SQLite keeps details in the higher bits.
   const code = error.code === 'ERR_SQLITE_ERROR' ? Number(error.errcode) & 255 : error.code
   const problem = problems.find(({ codes }) => codes.some((known) => known === code))
-  return problem ? new AppError(problem.message, { status: problem.status, cause: error }) : null
+  const details = { recovery: 'retry' }
+  return problem ? new AppError(problem.message, { status: problem.status, cause: error, details }) : null
 }
 
 const secondLookMs = 5000

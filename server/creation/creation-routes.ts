@@ -78,6 +78,7 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
         updatedAt: now,
         error: null,
         errorDetail: null,
+        recovery: null,
         events: withEvent(job.events, now, stoppedText),
       })
     })

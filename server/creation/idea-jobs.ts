@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
+import { failureFields, type Recovery } from '../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
-import { messageOf } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { ContentIdea } from './content-ideas.ts'
@@ -22,6 +22,7 @@ export interface IdeasRecord extends IdeasInput {
   status: 'running' | 'completed' | 'partial' | 'failed' | 'cancelled'
   /** German. */
   error: string | null
+  recovery?: Recovery | null
   createdAt: string
   updatedAt: string
 }
@@ -90,7 +91,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
   }
 
   async function search(id: string, input: IdeasInput, signal: AbortSignal): Promise<void> {
-    let error: string | null = null
+    const failures: ReturnType<typeof failureFields>[] = []
     const current = () => (signal.aborted ? null : find(id))
     const { workspaceId } = input
     const batches = [0, 1].map(async (ideaBatch) => {
@@ -100,14 +101,15 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
         const record = current()
         if (record) take(record, answer)
       } catch (cause) {
-        error ??= messageOf(cause)
+        failures.push(failureFields(cause))
       }
     })
     await Promise.all(batches)
     const record = current()
     if (!record) return
-    const status = error === null ? 'completed' : record.ideas.length > 0 ? 'partial' : 'failed'
-    save(record, { status, error })
+    const [failure] = failures
+    const status = !failure ? 'completed' : record.ideas.length > 0 ? 'partial' : 'failed'
+    save(record, { status, error: failure?.errorDetail ?? null, recovery: failure?.recovery ?? null })
   }
 
   return {

@@ -1,4 +1,5 @@
-import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { failureFields } from '../../src/models/ai/recovery.ts'
+import { AppError } from '../../src/models/core/app-error.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -84,15 +85,15 @@ export function createPreparationQueue(options: PreparationQueueOptions): Prepar
     try {
       await prepare(job, controller.signal)
     } catch (error) {
-      const errorDetail = messageOf(storageProblem(error) ?? error)
+      const failure = failureFields(storageProblem(error) ?? error)
       await untilStored(() => {
         const { status, phase } = records.find(job.id) ?? {}
         if (controller.signal.aborted || (status !== 'pending' && status !== 'preparing')) return
-        records.write(job.id, `Vorbereitung blockiert: ${errorDetail}`, {
+        records.write(job.id, `Vorbereitung blockiert: ${failure.errorDetail}`, {
           status: 'blocked',
           phase: phase ?? 'reference',
           error: 'preparation-failed',
-          errorDetail,
+          ...failure,
         })
       })
     } finally {
@@ -185,4 +186,5 @@ export const handedOver = Object.freeze({
   preparationHandoff: null,
   error: null,
   errorDetail: null,
+  recovery: null,
 } as const satisfies CreationFields)

@@ -1,3 +1,4 @@
+import { recoveryIn } from '../../src/models/ai/recovery.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
@@ -51,6 +52,7 @@ export function publicAdaptation(job: CreationJob): PublicCreation {
       status === 'blocked' || status === 'needsReview'
         ? clipText(textForm(job.errorDetail), 500) || null
         : null,
+    ...(status === 'blocked' || status === 'needsReview' ? { recovery: recoveryIn(job) } : {}),
     startedAt: textForm(job.startedAt) || null,
     draftId: hasEndedWithDraft(job) ? (job.draftId ?? null) : null,
     createdAt,

@@ -97,6 +97,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       ...(!isPrepared && { preparationStage: null }),
       error: null,
       errorDetail: null,
+      recovery: null,
       token: null,
       createdAt: kept.createdAt ?? now,
       updatedAt: now,

@@ -60,6 +60,7 @@ export async function prepareTemplate(preparation: Preparation, tools: TemplateT
       phase: 'reference',
       error: 'source-missing',
       errorDetail: 'Die Vorlage fehlt auf diesem Mac. Der Auftrag ist angehalten.',
+      recovery: 'template',
     })
     return false
   }
@@ -141,6 +142,7 @@ async function captureOriginals(
       preparationHandoff: 'native-worker',
       error: 'original-capture-failed',
       errorDetail,
+      recovery: 'template',
     })
     return false
   }

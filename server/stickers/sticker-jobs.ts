@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { failureFields, type Recovery } from '../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -30,6 +31,7 @@ export interface StickerJob {
   alpha?: JsonRecord
   error?: string | null
   errorDetail?: string
+  recovery?: Recovery | null
   cancelledAt?: string
 }
 
@@ -96,7 +98,7 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       finish(job, {
         status: 'failed',
         error: 'sticker-generation-failed',
-        errorDetail: messageOf(error),
+        ...failureFields(error),
       })
     } finally {
       running.delete(job.id)
@@ -213,8 +215,10 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     getPublic(id) {
       const job = find(id)
       if (!job) return null
-      const { status, name, prompt, asset, error, errorDetail, createdAt, updatedAt, cancelledAt } = job
-      return { id, status, name, prompt, asset, error, errorDetail, createdAt, updatedAt, cancelledAt }
+      const { status, name, prompt, asset, createdAt, updatedAt, cancelledAt } = job
+      const { error, errorDetail, recovery } = job
+      const failure = { error, errorDetail, recovery }
+      return { id, status, name, prompt, asset, ...failure, createdAt, updatedAt, cancelledAt }
     },
 
     recover() {

@@ -1,11 +1,9 @@
+import type { Recovery } from '../../../src/models/ai/recovery.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type CodexFailure, CodexImageError, codexFailureError } from '../codex/codex-errors.ts'
 import { CODEX_MODEL_LABELS, isCodexModel } from '../codex/codex-models.ts'
 import type { ImageTiming } from '../codex/image-run-watch.ts'
 import { returnTime } from '../return-time.ts'
-
-/** What helps: an update of the app, signing in, waiting, another try, or another setting. */
-export type Recovery = 'update' | 'signin' | 'wait' | 'retry' | 'settings' | null
 
 const errors = {
   CHATGPT_BINARY_MISSING: {
@@ -45,7 +43,7 @@ const errors = {
     recovery: 'retry',
   },
   CHATGPT_CANCELLED: { message: 'Die ChatGPT-Anfrage wurde abgebrochen.', recovery: null },
-} as const satisfies Record<string, { message: string; recovery: Recovery }>
+} as const satisfies Record<string, { message: string; recovery: Recovery | null }>
 
 export type ChatGPTErrorCode = keyof typeof errors
 
@@ -67,7 +65,6 @@ interface ErrorFacts {
 /** Why the user's ChatGPT plan didn't answer. */
 export class ChatGPTError extends AppError {
   declare readonly code: ChatGPTErrorCode
-  readonly recovery: Recovery
   readonly unexpectedTool: boolean | undefined
   readonly model: string | undefined
   readonly retryAfter: string | undefined
@@ -81,8 +78,8 @@ export class ChatGPTError extends AppError {
       code === 'CHATGPT_PLAN_LIMIT' && retryAfter
         ? `Dein ChatGPT-Limit ist gerade erreicht. Versuche es ${returnTime(new Date(retryAfter))} erneut.`
         : undefined
-    super(message ?? returns ?? errors[code].message, { code, cause })
-    this.recovery = errors[code].recovery
+    const { recovery } = errors[code]
+    super(message ?? returns ?? errors[code].message, { code, cause, details: { recovery } })
     this.unexpectedTool = facts.unexpectedTool
     this.model = facts.model
     this.retryAfter = retryAfter

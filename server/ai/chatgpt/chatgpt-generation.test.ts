@@ -93,21 +93,21 @@ const failures: [string, FakeTurn, object, object?][] = [
     { error: 'usage limit, try again in 2 hours' },
     {
       code: 'CHATGPT_PLAN_LIMIT',
-      recovery: 'wait',
+      details: { recovery: 'wait' },
       message: expect.stringMatching(/Versuche es (am \S+ )?ab \d\d:\d\d Uhr erneut/),
     },
   ],
   [
     'an expired sign-in',
     { error: 'your token has expired' },
-    { code: 'CHATGPT_NOT_SIGNED_IN', recovery: 'signin' },
+    { code: 'CHATGPT_NOT_SIGNED_IN', details: { recovery: 'signin' } },
   ],
   ['an answer without JSON', { answer: 'I would rather not.' }, { code: 'CHATGPT_BAD_RESPONSE' }],
   ['a bare number', { answer: '7' }, { code: 'CHATGPT_BAD_RESPONSE' }],
   [
     'a refused model',
     { error: 'model_not_found' },
-    { code: 'CHATGPT_MODEL_UNAVAILABLE', recovery: 'settings' },
+    { code: 'CHATGPT_MODEL_UNAVAILABLE', details: { recovery: 'settings' } },
   ],
 ]
 const turns = failures.flatMap(([, turn]) => [turn, {}])

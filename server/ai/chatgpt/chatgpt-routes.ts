@@ -1,4 +1,5 @@
 import type { ChatGPTStatus } from '../../../src/models/ai/chatgpt-status.ts'
+import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { madeOnThisMac } from '../../core/callers.ts'
 import { body, json } from '../../core/reply.ts'
@@ -39,8 +40,8 @@ export function createChatGPTRoute(chatgpt: ChatGPTCodex): RouteHandler {
     try {
       return answer(200, await run(mode))
     } catch (error) {
-      const { code, message, recovery } = describe(error)
-      return answer(code === 'CHATGPT_BINARY_MISSING' ? 503 : 400, { error: message, code, recovery })
+      const refusal = describe(error)
+      return answer(refusal.code === 'CHATGPT_BINARY_MISSING' ? 503 : 400, refusal)
     }
   }
 }
@@ -49,8 +50,10 @@ function ownValue<T>(table: Record<string, T>, key: unknown): T | undefined {
   return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined
 }
 
-function describe(error: unknown): Pick<ChatGPTError, 'message' | 'recovery'> & { code: string } {
-  if (error instanceof ChatGPTError) return error
+function describe(error: unknown): { error: string; code: string; recovery: Recovery | null } {
+  if (error instanceof ChatGPTError) {
+    return { error: error.message, code: error.code, recovery: recoveryOf(error) }
+  }
   const code = (error instanceof AppError && error.code) || 'CHATGPT_FAILED'
-  return { code, message: 'Die ChatGPT-Anmeldung konnte nicht gestartet werden.', recovery: 'retry' }
+  return { error: 'Die ChatGPT-Anmeldung konnte nicht gestartet werden.', code, recovery: 'retry' }
 }

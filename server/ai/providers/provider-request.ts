@@ -1,4 +1,5 @@
 import { waitInText } from '../../../src/models/ai/image-limit.ts'
+import type { Recovery } from '../../../src/models/ai/recovery.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -48,6 +49,7 @@ export class ProviderHttpError extends AppError {
     const refused = code === 'moderation_blocked'
     super(refused ? refusal('OpenAI') : httpMessage(status, providerCode, retryAfterMs), {
       code: 'AI_PROVIDER_HTTP',
+      details: { recovery: refused ? null : httpRecovery(status, providerCode) },
     })
     this.providerStatus = status
     this.providerCode = providerCode
@@ -89,16 +91,26 @@ function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): st
   return `KI-Anfrage fehlgeschlagen (HTTP ${status}). Prüfe Anbieter und Modell.`
 }
 
+function httpRecovery(status: number, billingCode?: string): Recovery {
+  if (status === 401) return 'key'
+  if (status === 429 && !billingCode) return 'wait'
+  // Only its owner can give the account money or rights; another provider can be chosen at once.
+  return status >= 500 ? 'retry' : 'settings'
+}
+
 export function refusal(provider: string): string {
   return `${provider} hat diese Anfrage abgelehnt. Bitte das Thema anpassen.`
 }
 
 export function responseError(message: string): AppError {
-  return new AppError(message, { code: 'AI_PROVIDER_RESPONSE' })
+  return new AppError(message, { code: 'AI_PROVIDER_RESPONSE', details: { recovery: 'retry' } })
 }
 
 export function requireKey(provider: AiProvider, apiKey: string | null | undefined): string {
-  if (!apiKey) throw new AppError(`Für ${provider.name} ist ein API-Key erforderlich.`)
+  if (!apiKey) {
+    const message = `Für ${provider.name} ist ein API-Key erforderlich.`
+    throw new AppError(message, { details: { recovery: 'settings' } })
+  }
   return apiKey
 }
 
@@ -124,9 +136,10 @@ export async function withTimeLimit<T>(
     if (error instanceof AppError && error.code?.startsWith(prefix)) throw error
     // The cause may quote the request with its key, so it ends here.
     if (prefix === 'AI_') refuseCancelled(signal)
+    const details = { recovery: 'retry' }
     throw controller.signal.aborted
-      ? new AppError(texts.aborted, { code: `${prefix}TIMEOUT` })
-      : new AppError(texts.failed, { code: texts.failedCode ?? `${prefix}REQUEST_FAILED` })
+      ? new AppError(texts.aborted, { code: `${prefix}TIMEOUT`, details })
+      : new AppError(texts.failed, { code: texts.failedCode ?? `${prefix}REQUEST_FAILED`, details })
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', abort)

@@ -1,3 +1,4 @@
+import { failureFields } from '../../../src/models/ai/recovery.ts'
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -52,17 +53,17 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
 
   /** Left unsaid, it would keep all others waiting. */
   function block({ id }: CreationJob, prefix: string, error: unknown, code: string): Promise<void> {
-    const message = messageOf(storageProblem(error) ?? error)
+    const failure = failureFields(storageProblem(error) ?? error)
     const fields: CreationFields = {
       status: 'blocked',
       phase: 'images',
       nativeImageStatus: 'waiting',
       error: code,
-      errorDetail: message,
+      ...failure,
       imagesRunning: 0,
       token: null,
     }
-    return untilStored(() => void records.write(id, `${prefix}: ${message}`, fields))
+    return untilStored(() => void records.write(id, `${prefix}: ${failure.errorDetail}`, fields))
   }
 
   /** Waits for the browser, takes the oldest creation and makes it. */

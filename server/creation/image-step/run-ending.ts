@@ -1,4 +1,4 @@
-import { messageOf } from '../../../src/models/core/app-error.ts'
+import { failureFields } from '../../../src/models/ai/recovery.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -48,6 +48,7 @@ export function endOfRun({ job, pictures, draft, draftId, at }: RunResult): {
         nativeImageStatus: 'complete',
         imageCount: count,
         errorDetail: null,
+        recovery: null,
         imageLimit: null,
       },
     }
@@ -64,7 +65,7 @@ export function endOfRun({ job, pictures, draft, draftId, at }: RunResult): {
       status: 'needsReview',
       nativeImageStatus: limit ? 'limit' : 'partial',
       imageCount: there,
-      errorDetail: refusal && messageOf(refusal.error).slice(0, 500),
+      ...(refusal ? failureFields(refusal.error) : { errorDetail: null, recovery: null }),
       imageLimit: { ...reason, missing, total, at },
     },
   }

@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -74,7 +75,11 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
       try {
         await copy.regenerate(id, listOf(input.fields))
       } catch (error) {
-        return refuse(502, { error: messageOf(error), code: 'generation-failed' })
+        return refuse(502, {
+          error: messageOf(error),
+          code: 'generation-failed',
+          recovery: recoveryOf(error),
+        })
       }
     }
     return true

@@ -1,3 +1,4 @@
+import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -53,6 +54,7 @@ interface CopyState {
   basis: CopyBasis | null
   engine: 'ai' | 'local' | 'stub' | null
   error: string | null
+  recovery?: Recovery | null
   /** Epoch milliseconds before which simple texts are not replaced. */
   retryAfter: number | null
   generatedAt: string | null
@@ -122,6 +124,7 @@ export function createPublishCopyService({
       basis: stored?.basis ?? null,
       engine: stored?.engine ?? null,
       error: stored?.error ?? null,
+      recovery: stored?.recovery ?? null,
       retryAfter: stored?.retryAfter ?? null,
       generatedAt: stored?.generatedAt ?? null,
       pending: normalizePublishCopy(stored?.pending),
@@ -250,6 +253,7 @@ export function createPublishCopyService({
       let texts = fallbackPublishCopy(draft)
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
+      let recovery: Recovery | null = null
       if (!stub()) {
         try {
           const written = publishCopyFromSocialCopy(await generate(draft))
@@ -261,10 +265,12 @@ export function createPublishCopyService({
         } catch (error) {
           const message = messageOf(error) || 'Die Beitragstexte konnten nicht erstellt werden.'
           failure = message.slice(0, 300)
+          recovery = recoveryOf(error)
           engine = 'local'
           if (force) {
-            state.error = failure
-            throw new AppError(failure, { code: 'generation-failed', cause: error })
+            Object.assign(state, { error: failure, recovery })
+            const details = { recovery }
+            throw new AppError(failure, { code: 'generation-failed', cause: error, details })
           }
         }
       }
@@ -286,7 +292,14 @@ export function createPublishCopyService({
         else copy.fingerprint = hash
       }
       const retryAfter = engine === 'ai' ? null : now() + DELAYS.retryMs
-      Object.assign(state, { basis, engine, error: failure, retryAfter, generatedAt: copy.generatedAt })
+      Object.assign(state, {
+        basis,
+        engine,
+        error: failure,
+        recovery,
+        retryAfter,
+        generatedAt: copy.generatedAt,
+      })
       writeCopy(latest, copy)
       return copy
     } finally {
@@ -387,7 +400,7 @@ export function createPublishCopyService({
       topic: draft.title,
       brand: draft.brand,
     })
-    const adopted = { basis: basisOf(draft), engine: 'ai', error: null, retryAfter: null }
+    const adopted = { basis: basisOf(draft), engine: 'ai', error: null, recovery: null, retryAfter: null }
     Object.assign(stateOf(draft.id), adopted, { generatedAt: copy.generatedAt })
     cancelTimer(draft.id)
     writeCopy(draft, copy)
@@ -468,6 +481,7 @@ export function createPublishCopyService({
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
         held: state.pending !== null,
         error: state.error,
+        recovery: state.recovery ?? null,
         musicPreference: store.get<JsonRecord & { id: string }>('social-copy', id)?.musicPreference ?? null,
       }
     },

@@ -1,5 +1,6 @@
+import { failureFields, type Recovery } from '../../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
-import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -36,6 +37,7 @@ type CopyJob = {
   status: 'running' | 'completed' | 'failed' | 'cancelled'
   sourceHash: string
   error?: string | null
+  recovery?: Recovery | null
   updatedAt: string
 }
 
@@ -133,7 +135,7 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
   async function runJob(draft: Draft, sourceHash: string) {
     const job = (): CopyJob | null => store.get<CopyJob>('copy-job', draft.id)
     /** A newer run, or one that the user stopped, keeps its record. */
-    const end = (change: Pick<CopyJob, 'status' | 'error'>) => {
+    const end = (change: Pick<CopyJob, 'status' | 'error' | 'recovery'>) => {
       const current = job()
       if (current?.sourceHash !== sourceHash || current.status === 'cancelled') return
       store.put('copy-job', { ...current, ...change, updatedAt: now() })
@@ -150,10 +152,11 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
       const result = await makeSocialCopy(draft)
       if (job()?.status === 'cancelled') return null
       const saved = await saveSocialCopy(draft, result)
-      end({ status: 'completed', error: null })
+      end({ status: 'completed', error: null, recovery: null })
       return saved
     } catch (error) {
-      end({ status: 'failed', error: messageOf(error) })
+      const { errorDetail, recovery } = failureFields(error)
+      end({ status: 'failed', error: errorDetail, recovery })
       throw error
     }
   }

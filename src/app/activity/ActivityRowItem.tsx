@@ -1,5 +1,7 @@
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActivityCenterValue } from '../../features/activity/activity-context.ts'
+import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
+import { recoveryWay } from '../../features/ai/recovery-ways.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -22,7 +24,11 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
   const { status, channels = [] } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
-  const canAct = isPausedSearch(status) || activity.canRestart(row) || activity.canOpenBrowser(row)
+  const canAct =
+    recoveryWay(status) !== null ||
+    isPausedSearch(status) ||
+    activity.canRestart(row) ||
+    activity.canOpenBrowser(row)
   return (
     <article className="activity-row" data-state={status.state}>
       <span className="activity-mark">
@@ -71,6 +77,9 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const isStopping = stopping === row.key
   const common = { size: 'compact', disabled: stopping !== '' } as const
   const actions = [
+    status.recovery && recoveryWay(status) && (
+      <RecoveryButton key="recovery" recovery={status.recovery} {...common} />
+    ),
     isPausedSearch(status) && (
       <Button key="resume" {...common} onClick={() => void activity.resume(row)}>
         {t('Suche fortsetzen')}

@@ -12,8 +12,10 @@ import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
+import type { Recovery } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { RecoveryButton } from '../ai/RecoveryButton.tsx'
 import { PhotoInput } from '../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../collections/PinterestPicker.tsx'
 import { uploadPhotos, uploadProblem } from '../collections/upload-photos.ts'
@@ -34,6 +36,7 @@ interface ImageLimitChooserProps {
   jobId: string | undefined
   /** What the provider or this computer objected to. German. */
   reason?: string | null
+  recovery?: Recovery | null
   /** The slideshow with its missing photos. */
   onFilled: (draft: Draft) => void
   onRetry?: () => void
@@ -50,6 +53,7 @@ function Choices({
   draftId,
   jobId,
   reason,
+  recovery,
   onFilled,
   onRetry,
 }: ImageLimitChooserProps & { limit: NonNullable<ImageLimitChooserProps['limit']> }): JSX.Element {
@@ -109,7 +113,11 @@ function Choices({
         {t(imageLimitPrompt(limit))}{' '}
         <InfoTip id={limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'} />
       </h2>
-      {reason && <p className="image-limit-note">{t(reason)}</p>}
+      {reason && (
+        <p className="image-limit-note">
+          {t(reason)} <RecoveryButton recovery={recovery} size="compact" />
+        </p>
+      )}
       <div className="image-limit-options" role="group" aria-label={t('Fehlende Bilder ersetzen')}>
         <OptionButton
           first

@@ -342,6 +342,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               message || (compose.held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
             }
             error={shownError(t(operations.error))}
+            recovery={operations.recovery}
             onSend={() => publishing.prepare()}
             plan={
               canPlan

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import type { TextValues } from './channel-validation.ts'
 import { isPrepareBusy } from './publish-inflight.ts'
@@ -24,6 +25,8 @@ export interface Operation {
 export interface Operations {
   busy: boolean
   error: string
+  /** What helps, where AI work had failed. */
+  recovery: Recovery | null
   progress: Message | null
   /** Refused without a word while something else runs. */
   run(work: (operation: Operation) => Promise<void>): void
@@ -37,6 +40,7 @@ export interface Operations {
 export function useOperations(): Operations {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
+  const [recovery, setRecovery] = useState<Recovery | null>(null)
   const [progress, setProgress] = useState<Message | null>(null)
   const token = useRef<object | null>(null)
   useEffect(
@@ -52,6 +56,7 @@ export function useOperations(): Operations {
     const isCurrent = () => token.current === own
     setBusy(true)
     setError('')
+    setRecovery(null)
     try {
       await work({
         isCurrent,
@@ -67,6 +72,7 @@ export function useOperations(): Operations {
       if (isPrepareBusy(failure)) setProgress(STILL_PREPARING)
       else {
         setProgress(null)
+        setRecovery(recoveryOf(failure))
         setError(setupErrorMessage(failure, 'Anfrage fehlgeschlagen.'))
       }
     } finally {
@@ -80,6 +86,7 @@ export function useOperations(): Operations {
   return {
     busy,
     error,
+    recovery,
     progress,
     setError,
     setProgress,

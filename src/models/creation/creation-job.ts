@@ -1,3 +1,4 @@
+import type { Recovery } from '../ai/recovery.ts'
 import type { AiRequest } from '../ai/structured-task.ts'
 import type { JsonRecord } from '../core/json.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
@@ -141,6 +142,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   error?: string | null
   /** German. */
   errorDetail?: string | null
+  /** What helps against it. */
+  recovery?: Recovery | null
   token?: string | null
   cancelledAt?: string
   events?: CreationEvent[]

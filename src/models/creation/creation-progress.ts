@@ -1,4 +1,5 @@
 import type { PublicImageLimit } from '../ai/image-limit.ts'
+import type { Recovery } from '../ai/recovery.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
 import type { Draft } from '../drafts/draft-types.ts'
 import type { ReferenceFile } from '../references/reference-files.ts'
@@ -47,6 +48,8 @@ export interface PublicCreation {
   partialDraftId: string | null
   /** German; only for `blocked` and `needsReview`. */
   errorDetail: string | null
+  /** What helps against it. */
+  recovery?: Recovery | null
   startedAt: string | null
   draftId: string | null
   createdAt: string

@@ -51,7 +51,10 @@ const refused = [
   },
 ]
 for (const { why, answer, says } of refused) {
-  test(`a plan is refused when ${why}`, () => expect(() => validate(answer)).toThrow(says))
+  test(`a plan is refused when ${why}`, () => {
+    const cause = expect.objectContaining({ message: expect.stringContaining(says) })
+    expect(() => validate(answer)).toThrow(expect.objectContaining({ cause, details: { recovery: 'retry' } }))
+  })
 }
 
 test('the prompt carries the choices of the user, and refuses a format that it does not know', () => {

@@ -55,7 +55,14 @@ export interface CreatorPlan extends JsonRecord {
 export const creatorPlanTask: DescribedAiTask = {
   describe: creatorPlanPrompt,
   schema: ({ slideCount }) => creatorPlanSchema(slideCount),
-  validate: (answer, { slideCount = 6 }) => validateCreatorPlan(answer, slideCount),
+  validate(answer, { slideCount = 6 }) {
+    try {
+      return validateCreatorPlan(answer, slideCount)
+    } catch (cause) {
+      const message = 'Die KI-Antwort enthielt noch keinen vollständigen Entwurf. Setze die Erstellung fort.'
+      throw new AppError(message, { cause, details: { recovery: 'retry' } })
+    }
+  },
 }
 
 /** Overlong texts are refused, never cut: half a sentence would end up on a slide. */

@@ -1,3 +1,5 @@
+import type { Recovery } from '../ai/recovery.ts'
+
 export type StatusState =
   'waiting' | 'running' | 'needs-you' | 'cancelled' | 'failed' | 'uncertain' | 'succeeded'
 
@@ -22,6 +24,8 @@ export interface StatusRecord {
   /** A success that is not final yet. */
   outline: boolean
   action: '' | 'reconnect' | 'link'
+  /** Of AI work that failed: what helps. */
+  recovery?: Recovery
   /** Publications only: channels live and channels not cancelled. */
   summary?: { live: number; total: number } | null
 }

@@ -92,8 +92,8 @@ const cases: Case[] = [
     shows: { state: 'uncertain', next: 'Erstellung öffnen' },
   },
   {
-    name: 'a refused key comes before the browser problem of the same phase',
-    status: creationStatus({ status: 'blocked', phase: 'reference', errorDetail: 'HTTP 401 login' }),
+    name: 'a refused key asks for another one',
+    status: creationStatus({ status: 'blocked', phase: 'reference', recovery: 'key' }),
     shows: { state: 'needs-you', next: 'KI-Key prüfen' },
   },
   {

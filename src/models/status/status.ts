@@ -1,3 +1,4 @@
+import { RECOVERY_LABELS, recoveryIn } from '../ai/recovery.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { clamp } from '../core/numbers.ts'
 import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
@@ -70,6 +71,7 @@ export function makeStatus(state: StatusState, extra: StatusExtra = {}): StatusR
     evidenceUrl: extra.evidenceUrl ?? '',
     outline: Boolean(extra.outline),
     action: extra.action ?? '',
+    ...(extra.recovery && { recovery: extra.recovery }),
   }
 }
 
@@ -88,11 +90,16 @@ export function activitySection(status: StatusRecord | null | undefined): 'runni
 
 const textOf = (value: unknown) => String(value || '')
 
-const authProblem = (text: unknown) =>
-  /401|unauthorized|incorrect api key|invalid.*(?:key|token)|keychain|schlüsselbund/i.test(textOf(text))
-
-const browserProblem = (text: unknown) =>
-  /login|anmeld|captcha|sicherheits|capture|tiktok-tab|browser|original/i.test(textOf(text))
+/** AI work that can only go on once somebody has done something about the AI; null for every other failure. */
+function aiNeedsPerson(job: JobFields | null | undefined, keyRefused: string): StatusRecord | null {
+  const recovery = recoveryIn(job)
+  if (recovery === 'key') {
+    return makeStatus('needs-you', { detail: keyRefused, next: 'KI-Key prüfen', recovery })
+  }
+  if (recovery !== 'signin' && recovery !== 'settings' && recovery !== 'update') return null
+  const detail = textOf(job?.errorDetail || job?.error)
+  return makeStatus('needs-you', { detail, next: RECOVERY_LABELS[recovery], recovery })
+}
 
 /** Counted from 1; 0 for a phase that isn't one of them. */
 const stepOf = (phases: readonly unknown[], phase: unknown) => phases.indexOf(phase) + 1
@@ -192,6 +199,8 @@ export interface CreationJobFields {
   error?: unknown
   errorCode?: unknown
   errorDetail?: unknown
+  /** What helps against it. */
+  recovery?: unknown
   queue?: CreationQueuePlace | null
 }
 
@@ -215,8 +224,7 @@ function runningCreationStatus({ phase, imageCount, imageTotal }: CreationJobFie
 }
 
 function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
-  const { phase, error, errorCode, errorDetail, status } = job
-  const failure = errorDetail || error
+  const { phase, error, errorCode, status } = job
   const code = errorCode || error
   if (status === 'blocked' && code === 'native-process-unknown')
     return makeStatus('uncertain', {
@@ -224,12 +232,9 @@ function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
       detail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
       next: 'Erstellung öffnen',
     })
-  if (authProblem(failure))
-    return makeStatus('needs-you', {
-      detail: 'Der KI-Anbieter hat den Key abgelehnt.',
-      next: 'KI-Key prüfen',
-    })
-  if (code === 'original-capture-failed' || (phase === 'reference' && browserProblem(failure)))
+  const ai = aiNeedsPerson(job, 'Der KI-Anbieter hat den Key abgelehnt.')
+  if (ai) return ai
+  if (code === 'original-capture-failed' || recoveryIn(job) === 'template')
     return makeStatus('needs-you', {
       detail: 'Die Vorlage ist noch nicht vollständig geladen.',
       next: 'Vorlage im Browser öffnen',
@@ -278,12 +283,13 @@ export interface IdeasJobFields {
   ideas?: unknown
   count?: unknown
   error?: unknown
+  recovery?: unknown
 }
 
 const IDEAS_PER_JOB = 6
 
 export function ideasStatus(job: IdeasJobFields | null | undefined): StatusRecord {
-  const { status, ideas, error } = job ?? {}
+  const { status, ideas } = job ?? {}
   const count = Array.isArray(ideas) ? ideas.length : (readCount(job?.count) ?? 0)
   const values = { count }
   switch (status) {
@@ -303,12 +309,10 @@ export function ideasStatus(job: IdeasJobFields | null | undefined): StatusRecor
     case 'cancelled':
       return makeStatus('cancelled')
     default:
-      return status === 'failed' && authProblem(error)
-        ? makeStatus('needs-you', {
-            detail: 'Der KI-Key wurde nicht akzeptiert.',
-            next: 'KI-Key prüfen',
-          })
-        : makeStatus('failed', { reason: 'Ideen konnten nicht erstellt werden.', next: 'Erneut versuchen' })
+      return (
+        (status === 'failed' && aiNeedsPerson(job, 'Der KI-Key wurde nicht akzeptiert.')) ||
+        makeStatus('failed', { reason: 'Ideen konnten nicht erstellt werden.', next: 'Erneut versuchen' })
+      )
   }
 }
 
@@ -317,6 +321,7 @@ export interface JobFields {
   error?: unknown
   errorCode?: unknown
   errorDetail?: unknown
+  recovery?: unknown
 }
 
 export function copyStatus(job: JobFields | null | undefined): StatusRecord {
@@ -328,15 +333,13 @@ export function copyStatus(job: JobFields | null | undefined): StatusRecord {
     case 'completed':
       return makeStatus('succeeded', { label: 'Fertig · Texte bereit' })
     default:
-      return authProblem(job?.error)
-        ? makeStatus('needs-you', {
-            detail: 'Der KI-Key ist nicht verfügbar oder wurde abgelehnt.',
-            next: 'KI-Key prüfen',
-          })
-        : makeStatus('failed', {
-            reason: 'Die Texterstellung wurde unterbrochen.',
-            next: 'Im Beitrag erneut starten',
-          })
+      return (
+        aiNeedsPerson(job, 'Der KI-Key ist nicht verfügbar oder wurde abgelehnt.') ??
+        makeStatus('failed', {
+          reason: 'Die Texterstellung wurde unterbrochen.',
+          next: 'Im Beitrag erneut starten',
+        })
+      )
   }
 }
 
@@ -351,18 +354,16 @@ export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
     case 'cancelled':
       return makeStatus('cancelled')
     default:
-      if (authProblem(job?.errorDetail || job?.error))
-        return makeStatus('needs-you', {
-          detail: 'Der KI-Key wurde nicht akzeptiert.',
-          next: 'KI-Key prüfen',
+      return (
+        aiNeedsPerson(job, 'Der KI-Key wurde nicht akzeptiert.') ??
+        makeStatus('failed', {
+          reason:
+            job?.error === 'invalid-sticker-alpha'
+              ? 'Der Hintergrund ließ sich nicht sauber entfernen.'
+              : 'Der Sticker konnte nicht erstellt werden.',
+          next: 'Erneut versuchen',
         })
-      return makeStatus('failed', {
-        reason:
-          job?.error === 'invalid-sticker-alpha'
-            ? 'Der Hintergrund ließ sich nicht sauber entfernen.'
-            : 'Der Sticker konnte nicht erstellt werden.',
-        next: 'Erneut versuchen',
-      })
+      )
   }
 }
 

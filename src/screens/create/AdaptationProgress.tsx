@@ -1,9 +1,9 @@
 import './AdaptationProgress.css'
-import { Check, CircleX, Clock, Globe, Image, KeyRound, Pencil, Plus, Square } from 'lucide'
+import { Check, CircleX, Clock, Image, Pencil, Plus, Square } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
+import { recoveryWay } from '../../features/ai/recovery-ways.ts'
 import { ImageLimitChooser } from '../../features/creation/ImageLimitChooser.tsx'
 import { StickerProgressLine } from '../../features/creation/remix-pieces.tsx'
 import type { AdaptationProgressProps } from '../../features/frame/screen-props.ts'
@@ -56,6 +56,7 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
           draftId={reply.draft?.id ?? job.draftId}
           jobId={job.id}
           reason={job.errorDetail}
+          recovery={job.recovery}
           onFilled={onOpenDraft}
           onRetry={onRetry}
         />
@@ -199,38 +200,15 @@ function Actions({
   onOpenDraft,
 }: AdaptationProgressProps & { state: ProgressState }): JSX.Element {
   const { t } = useLocale()
-  const { job, reply, hasFailed, isStopped, isKeyRejected, needsBrowser } = state
+  const { job, reply, hasFailed, isStopped, recovery } = state
   const { submitting } = task
-  const bridge = desktopBridge()
-  const address = textForm(state.source?.url)
-  const canBrowse = hasFailed && needsBrowser && Boolean(bridge?.openBrowser) && address !== ''
+  const way = { recovery, address: textForm(state.source?.url) }
+  const hasWay = hasFailed && recoveryWay(way) !== null
   const partial = !reply.draft && (isStopped || hasFailed) ? job.partialDraftId : null
-  const hasOtherMain = canBrowse || (hasFailed && isKeyRejected) || Boolean(partial)
+  const hasOtherMain = hasWay || Boolean(partial)
   return (
     <div className="creation-actions">
-      {hasFailed && isKeyRejected && (
-        <Button
-          look="primary"
-          icon={KeyRound}
-          onClick={() => {
-            location.hash = 'settings?section=ai'
-          }}
-        >
-          {t('Key prüfen')}
-        </Button>
-      )}
-      {canBrowse && (
-        <Button
-          look="primary"
-          icon={Globe}
-          disabled={submitting}
-          onClick={() => {
-            bridge?.openBrowser?.(address, { workspaceId: activeWorkspaceId() }).catch(() => {})
-          }}
-        >
-          {t('Vorlage im Browser öffnen')}
-        </Button>
-      )}
+      {hasWay && <RecoveryButton {...way} look="primary" disabled={submitting} />}
       {partial && (
         <Button look="primary" onClick={() => onOpenDraft({ id: partial })}>
           {t('Zwischenstand öffnen')}

@@ -19,7 +19,7 @@ test.each([
   ['a start that was refused', of(null, { error: 'Kein Platz.', active: false }), 'Erstellung unterbrochen'],
   [
     'a rejected key',
-    of({ status: 'error', phase: 'text', errorDetail: '401 Incorrect API key' }, { active: false }),
+    of({ status: 'error', phase: 'text', recovery: 'key' }, { active: false }),
     'KI-Anmeldung nötig',
   ],
   [

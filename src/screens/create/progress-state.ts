@@ -1,6 +1,7 @@
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { imageLimitTitle } from '../../kit/help-tips.ts'
+import { recoveryIn } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
@@ -16,11 +17,6 @@ const PHASE_TITLES = {
   review: 'Entwurf öffnen',
 }
 const MOST_IMAGES = CHANNEL_CAPABILITIES.tiktok.images.max
-
-const keyWords = /401|unauthorized|incorrect api key|invalid.*(?:key|token)/is
-const browserWords =
-  /login|anmeld|captcha|sicherheits|vorlage\s*fehlt|fehlende?\s*original|original(?:e|bilder)?\s*(?:fehlt|benötigt|sichern)|capture|tiktok-tab|browser/i
-const planWords = /Creator-Plan|visuelle Richtung|Slide-Anzahl/
 
 const line = (text: string, values: TranslatableText['values'] = {}): TranslatableText => ({ text, values })
 
@@ -49,8 +45,9 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   const phaseIndex = PHASES.indexOf(phase)
   const source = reply.source ?? pageSource
   const errorDetail = job.errorDetail || task.error
-  const isKeyRejected = keyWords.test(errorDetail)
-  const needsBrowser = phase === 'reference' && !isKeyRejected && browserWords.test(errorDetail)
+  const recovery = recoveryIn(job)
+  const needsSignIn = recovery === 'signin' || recovery === 'key'
+  const needsBrowser = recovery === 'template'
   const isLimitOpen = status === 'needsReview' && Boolean(job.imageLimit) && !job.imageLimit?.resolved
 
   const imageCount = Math.min(job.imageCount ?? 0, MOST_IMAGES)
@@ -81,7 +78,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     if (isStopped) return 'Erstellung gestoppt'
     if (status === 'needsReview') return 'Dein Entwurf ist bereit'
     if (hasFailed && needsBrowser) return 'Vorlage noch nicht vollständig geladen'
-    if (hasFailed && isKeyRejected) {
+    if (hasFailed && needsSignIn) {
       return phase === 'images' ? 'Bilder konnten nicht erstellt werden' : 'KI-Anmeldung nötig'
     }
     if (hasFailed) return 'Erstellung unterbrochen'
@@ -95,13 +92,10 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   }
 
   function failure(): string {
-    if (isKeyRejected) return 'Dein KI-Anbieter akzeptiert deinen Key gerade nicht.'
-    // It says itself what to do.
-    if (errorDetail.includes('Speicherplatz')) return errorDetail
-    if (planWords.test(errorDetail)) {
-      return 'Die KI-Antwort enthielt noch keinen vollständigen Entwurf. Setze die Erstellung fort.'
-    }
+    if (recovery === 'key') return 'Dein KI-Anbieter akzeptiert deinen Key gerade nicht.'
     if (needsBrowser) return 'Vorlage noch nicht vollständig geladen.'
+    // Whoever knows what helps has also said what happened.
+    if (recovery) return errorDetail
     if (phase === 'images') return 'Die Bilderstellung wurde unterbrochen.'
     return phase === 'review'
       ? 'Die Prüfung konnte nicht abgeschlossen werden.'
@@ -183,7 +177,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     if (task.active || isLimitOpen || isStopped) return ''
     if (hasFailed || isUnreachable) {
       if (needsBrowser) return 'Öffne die Vorlage im Recherche-Browser und prüfe, ob alle Bilder laden.'
-      if (isKeyRejected) return 'KI-Anmeldung erneuern und danach fortsetzen.'
+      if (needsSignIn) return 'KI-Anmeldung erneuern und danach fortsetzen.'
       return hasJob ? 'Status erneut laden oder die Erstellung fortsetzen.' : ''
     }
     if (status === 'needsReview') return 'Als Nächstes: Entwurf öffnen.'
@@ -193,7 +187,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   function continueLabel(): string {
     if (task.submitting) return 'Wird fortgesetzt …'
     if (needsBrowser || !hasJob) return 'Erneut versuchen'
-    if (isKeyRejected) return 'Nach der Anmeldung fortsetzen'
+    if (needsSignIn) return 'Nach der Anmeldung fortsetzen'
     if (phase === 'images') return 'Bilder weiter erstellen'
     return phase === 'review' ? 'Prüfung fortsetzen' : 'Erstellung fortsetzen'
   }
@@ -206,7 +200,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     isFinished,
     isUnreachable,
     hasFailed,
-    isKeyRejected,
+    recovery,
     needsBrowser,
     isLimitOpen,
     phase,

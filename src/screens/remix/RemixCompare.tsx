@@ -108,6 +108,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           draftId={draft?.id ?? job.draftId}
           jobId={job.id}
           reason={job.errorDetail}
+          recovery={job.recovery}
           onFilled={onOpenDraft}
           onRetry={onRetry}
         />

@@ -1,4 +1,7 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { recoveryWay } from '../../features/ai/recovery-ways.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+import { RECOVERY_LABELS, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
@@ -55,8 +58,11 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         )
         notify(action === 'shorter' ? 'Gekürzt · mit ⌘Z rückgängig' : 'Geändert · mit ⌘Z rückgängig')
       } catch (error) {
-        const isTimeout = error instanceof DOMException
-        notify(isTimeout ? NO_ANSWER : messageOf(error) || NO_ANSWER)
+        const message = (!(error instanceof DOMException) && messageOf(error)) || NO_ANSWER
+        const recovery = recoveryOf(error)
+        const onClick = recoveryWay({ recovery })
+        if (!recovery || !onClick) return notify(message)
+        showToast({ message, tone: 'error', action: { label: RECOVERY_LABELS[recovery], onClick } })
       } finally {
         endFollowing()
         host.update({ assistBusy: '' })

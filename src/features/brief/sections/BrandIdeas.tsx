@@ -3,6 +3,7 @@ import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
+import { RecoveryButton } from '../../ai/RecoveryButton.tsx'
 import { type BrandIdea, type IdeasRequest, useBrandIdeas } from './use-brand-ideas.ts'
 
 /** Ideas that fit the brand. Another brand or language needs another one of these: give it a key. */
@@ -11,7 +12,7 @@ export function BrandIdeas({
   ...request
 }: IdeasRequest & { onSelect: (idea: BrandIdea) => void }): JSX.Element {
   const { t } = useLocale()
-  const { ideas, isRunning, error, open, start, toggle } = useBrandIdeas(request)
+  const { ideas, isRunning, error, recovery, open, start, toggle } = useBrandIdeas(request)
   const hasIdeas = ideas.length > 0
   const label = () => {
     if (isRunning && !hasIdeas) return t('Ideen werden erstellt …')
@@ -55,7 +56,7 @@ export function BrandIdeas({
       )}
       {error && (
         <p className="brief-problem" role="alert">
-          {t(error)}{' '}
+          {t(error)} <RecoveryButton recovery={recovery} size="compact" />{' '}
           <button type="button" className="brief-link" onClick={() => void start(true)}>
             {t('Erneut versuchen')}
           </button>

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
+import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 
 export interface BrandIdea {
@@ -15,6 +16,7 @@ interface IdeasAnswer {
   ideas?: BrandIdea[]
   status?: 'idle' | 'running' | 'partial' | 'failed' | 'completed' | 'cancelled'
   error?: string | null
+  recovery?: Recovery | null
 }
 
 export interface IdeasRequest {
@@ -29,7 +31,13 @@ const FIRST_POLL_MS = 700
 
 /** The ideas that the AI has for a brand. They arrive one after another. */
 export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
-  const [state, setState] = useState({ ideas: [] as BrandIdea[], isRunning: false, error: '', open: false })
+  const [state, setState] = useState({
+    ideas: [] as BrandIdea[],
+    isRunning: false,
+    error: '',
+    recovery: null as Recovery | null,
+    open: false,
+  })
   /** Ends whatever was asked before. */
   const latest = useRef<AbortController>(null)
 
@@ -40,12 +48,17 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       return latest.current.signal
     }
 
-    function take({ ideas = [], status, error }: IdeasAnswer, signal: AbortSignal, delayMs: number): void {
+    function take(
+      { ideas = [], status, error, recovery = null }: IdeasAnswer,
+      signal: AbortSignal,
+      delayMs: number,
+    ): void {
       const isRunning = status === 'running'
       setState((last) => ({
         ideas,
         isRunning,
         error: isRunning ? '' : (error ?? ''),
+        recovery,
         open: last.open || ideas.length > 0,
       }))
       if (!isRunning) return
@@ -66,7 +79,12 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       } catch (error) {
         if (signal.aborted) return
         // Nobody waits for ideas that were only looked up.
-        setState((last) => ({ ...last, isRunning: false, error: isAsked ? messageOf(error) : '' }))
+        setState((last) => ({
+          ...last,
+          isRunning: false,
+          error: isAsked ? messageOf(error) : '',
+          recovery: null,
+        }))
       }
     }
 
@@ -74,7 +92,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       load: () => void read(begin(), false),
       async start(regenerate: boolean): Promise<void> {
         const signal = begin()
-        setState({ ideas: [], isRunning: true, error: '', open: true })
+        setState({ ideas: [], isRunning: true, error: '', recovery: null, open: true })
         const body = { brand, benefit, language, regenerate, async: true }
         try {
           const failure = 'Ideen konnten nicht gestartet werden.'
@@ -86,7 +104,13 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
           if (!signal.aborted) take(answer, signal, FIRST_POLL_MS)
         } catch (error) {
           if (signal.aborted) return
-          setState({ ideas: [], isRunning: false, error: messageOf(error), open: true })
+          setState({
+            ideas: [],
+            isRunning: false,
+            error: messageOf(error),
+            recovery: recoveryOf(error),
+            open: true,
+          })
         }
       },
       toggle: () => setState((last) => ({ ...last, open: !last.open })),

@@ -7,6 +7,8 @@ import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { Popover } from '../../../kit/floating/Popover.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
+import type { Recovery } from '../../../models/ai/recovery.ts'
+import { RecoveryButton } from '../../ai/RecoveryButton.tsx'
 import { scheduleWord } from './schedule-word.ts'
 
 interface SendRowProps {
@@ -29,6 +31,8 @@ interface SendRowProps {
   label: string
   status: string
   error: string
+  /** What helps against it. */
+  recovery: Recovery | null
   onSend: () => void
   /** Missing where nothing can be planned. */
   plan?: { open: boolean; onOpen: (open: boolean) => void; picker: ReactNode }
@@ -42,6 +46,7 @@ export function SendRow({
   label,
   status,
   error,
+  recovery,
   onSend,
   plan,
 }: SendRowProps): JSX.Element {
@@ -53,7 +58,8 @@ export function SendRow({
         <Consent {...consent} busy={busy} />
         {error ? (
           <p className="publish-send-error" role="alert">
-            <Icon icon={CircleAlert} size={14} /> {error}
+            <Icon icon={CircleAlert} size={14} /> {error}{' '}
+            <RecoveryButton recovery={recovery} size="compact" />
           </p>
         ) : (
           status && (

@@ -4,9 +4,11 @@ import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
@@ -31,7 +33,9 @@ interface Hook {
   text: string
 }
 type Run =
-  { status: 'idle' | 'running' } | { status: 'done'; hooks: Hook[] } | { status: 'failed'; error: string }
+  | { status: 'idle' | 'running' }
+  | { status: 'done'; hooks: Hook[] }
+  | { status: 'failed'; error: string; recovery: Recovery | null }
 
 /** Other first lines for the first slide. */
 export function HookLab(): JSX.Element {
@@ -73,7 +77,7 @@ export function HookLab(): JSX.Element {
       const message = isLate
         ? 'Die KI hat zu lange gebraucht. Versuche es noch einmal.'
         : messageOf(error) || 'Hook-Varianten konnten nicht erstellt werden.'
-      if (newest.current === own) setRun({ status: 'failed', error: message })
+      if (newest.current === own) setRun({ status: 'failed', error: message, recovery: recoveryOf(error) })
     }
   })
   const [request, setRequest] = useState(0)
@@ -114,7 +118,7 @@ export function HookLab(): JSX.Element {
       />
       {run.status === 'failed' && (
         <p role="alert" className="hook-lab-error">
-          {t(run.error)}
+          {t(run.error)} <RecoveryButton recovery={run.recovery} size="compact" />
         </p>
       )}
       {run.status === 'done' ? (

@@ -3,10 +3,11 @@ import { Check, Sparkles, WandSparkles } from 'lucide'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { requestCriticReview } from '../../../clients/storyboard-client.ts'
+import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
-import { messageOf } from '../../../models/core/app-error.ts'
+import { failureFields } from '../../../models/ai/recovery.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import type { CriticReview } from '../../../models/storyboard/critic-review.ts'
@@ -126,20 +127,20 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
   const { slides, brand, topic } = props
   const fix = useQualityFix()
   const [review, setReview] = useState<CriticReview | null>(null)
-  const [error, setError] = useState('')
+  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const [isAsking, setIsAsking] = useState(false)
   const [isCopied, setIsCopied] = useState(false)
   const todo = [...status.points, ...status.tips]
 
   const ask = async () => {
-    setError('')
+    setProblem(null)
     setIsAsking(true)
     const texts = slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
     try {
       const { brand: name = '', language } = brand
       setReview(await requestCriticReview({ slides: texts, brand: name, language, topic: plainText(topic) }))
     } catch (failure) {
-      setError(messageOf(failure) || 'Das hat nicht geklappt.')
+      setProblem(failureFields(failure))
     }
     setIsAsking(false)
   }
@@ -194,9 +195,10 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
           </Button>
         )}
       </div>
-      {error && (
+      {problem && (
         <p role="alert" className="hook-lab-error">
-          {t(error)}
+          {t(problem.errorDetail || 'Das hat nicht geklappt.')}{' '}
+          <RecoveryButton recovery={problem.recovery} size="compact" />
         </p>
       )}
       {review?.summary && <p className="inspector-note">{review.summary}</p>}

@@ -2,6 +2,7 @@ import { ImageUp, Scissors, Sparkles } from 'lucide'
 import { type DragEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
@@ -130,18 +131,22 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
     ) : null
 
   const wish = (hasFailed && job.prompt) || idea
-  const reason = error || stickerStatus({ ...job }).reason || 'Der Sticker konnte nicht erstellt werden.'
+  const status = stickerStatus({ ...job })
+  const reason = error || status.reason || status.detail || 'Der Sticker konnte nicht erstellt werden.'
   return (
     <ErrorBanner
       title={t('Sticker nicht erstellt')}
       details={job?.errorDetail && t(job.errorDetail)}
       detailsLabel={t('Technische Details')}
       action={
-        wish.trim() && (
-          <Button size="compact" disabled={isBusy || cloud} onClick={() => void jobs.start(wish)}>
-            {t('Erneut versuchen')}
-          </Button>
-        )
+        <>
+          {!error && <RecoveryButton recovery={status.recovery} size="compact" />}
+          {wish.trim() && (
+            <Button size="compact" disabled={isBusy || cloud} onClick={() => void jobs.start(wish)}>
+              {t('Erneut versuchen')}
+            </Button>
+          )}
+        </>
       }
     >
       {t(reason)}

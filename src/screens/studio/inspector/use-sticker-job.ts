@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { workspaceKey } from '../../../clients/workspace-scope.ts'
+import type { Recovery } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 
@@ -19,6 +20,7 @@ export interface StickerJob {
   asset?: StickerAsset | null
   error?: string | null
   errorDetail?: string
+  recovery?: Recovery | null
 }
 
 interface StickersAnswer {

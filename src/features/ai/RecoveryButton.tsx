@@ -1,0 +1,33 @@
+import { Globe, type IconNode, KeyRound, RefreshCw, Settings } from 'lucide'
+import type { ComponentProps, JSX } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { RECOVERY_LABELS, type Recovery } from '../../models/ai/recovery.ts'
+import { type RecoveryWays, recoveryWay } from './recovery-ways.ts'
+
+const ICONS: Record<Recovery, IconNode> = {
+  signin: KeyRound,
+  key: KeyRound,
+  settings: Settings,
+  template: Globe,
+  wait: RefreshCw,
+  retry: RefreshCw,
+  update: RefreshCw,
+}
+
+/** Leads out of a failure of AI work: the same words and the same way wherever one is told. */
+export function RecoveryButton({
+  recovery,
+  address,
+  onRetry,
+  ...button
+}: RecoveryWays & Pick<ComponentProps<typeof Button>, 'look' | 'size' | 'disabled'>): JSX.Element | null {
+  const { t } = useLocale()
+  const go = recoveryWay({ recovery, address, onRetry })
+  if (!recovery || !go) return null
+  return (
+    <Button icon={ICONS[recovery]} onClick={go} {...button}>
+      {t(RECOVERY_LABELS[recovery])}
+    </Button>
+  )
+}

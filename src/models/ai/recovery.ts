@@ -1,0 +1,36 @@
+import { AppError, messageOf } from '../core/app-error.ts'
+import { recordOf } from '../core/json.ts'
+
+const recoveries = ['signin', 'key', 'settings', 'template', 'wait', 'retry', 'update'] as const
+
+/**
+ * What helps after a failure: signing in again, another key, another choice in the AI settings, loading the template
+ * in the browser, waiting, another try, or an update of the app. Errors carry it in their details.
+ */
+export type Recovery = (typeof recoveries)[number]
+
+/** What the way out is called. German. */
+export const RECOVERY_LABELS: Readonly<Record<Recovery, string>> = {
+  signin: 'Mit ChatGPT anmelden',
+  key: 'Key prüfen',
+  settings: 'KI-Einrichtung öffnen',
+  template: 'Vorlage im Browser öffnen',
+  wait: 'Erneut versuchen',
+  retry: 'Erneut versuchen',
+  update: 'Nach Updates suchen',
+}
+
+/** What a stored piece of work, an error's details or a reply says; null for anything that isn't known. */
+export function recoveryIn(source: unknown): Recovery | null {
+  const { recovery } = recordOf(source)
+  return recoveries.find((known) => known === recovery) ?? null
+}
+
+export function recoveryOf(error: unknown): Recovery | null {
+  return error instanceof AppError ? recoveryIn(error.details) : null
+}
+
+/** What is stored of work that failed: why, in German, and what helps. */
+export function failureFields(error: unknown): { errorDetail: string; recovery: Recovery | null } {
+  return { errorDetail: messageOf(error), recovery: recoveryOf(error) }
+}
