@@ -28,7 +28,7 @@ import { Mascot } from './Mascot.tsx'
 import { promptSuggestions } from './prompt-suggestions.ts'
 import { RunSteps } from './RunSteps.tsx'
 
-/** The assistant on every page: a button, and the chat that it opens. One chat goes on across brands. */
+/** The assistant on every page: a button, and the chat that it opens. Each brand has its own chat. */
 export default function AssistantPanel({ workspaces, onSelectWorkspace }: AssistantBrands) {
   const [session] = useState(assistantChat)
   useEffect(() => offerBrands({ workspaces, onSelectWorkspace }), [workspaces, onSelectWorkspace])

@@ -93,6 +93,20 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         afterYes: 'Slide entfernt',
         afterNo: 'Die Slide bleibt.',
       }
+    case 'change':
+      return {
+        group: 'Änderung bestätigen',
+        title: t(details.title, { name: details.name }),
+        text: details.changes.map(({ label, text }) => (
+          <p key={label + text}>
+            {t(label)}: {text}
+          </p>
+        )),
+        yes: 'Ja, übernehmen',
+        no: 'Nein, so lassen',
+        afterYes: 'Bestätigt',
+        afterNo: 'Nichts geändert.',
+      }
     case 'autopilot':
     case 'resume': {
       const { kind, name, times, channels } = details

@@ -48,7 +48,7 @@ function run(
     {
       ui: { t: (text) => text, step() {}, consent: async (details) => consent(details) },
       context: {
-        workspaces: [{ id: 'main', name: 'Main' }],
+        workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
         selectWorkspace: async () => false,
         locale: 'de',
         timezone: 'UTC',
@@ -100,7 +100,7 @@ test('automatic posting never starts again unasked', async () => {
 test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {
   const results = await run(
     [
-      ['brand.switch', { workspaceId: 'other' }],
+      ['brand.switch', { workspaceId: 'gone' }],
       ['brand.update', { cta: 'Neu' }],
     ],
     () => true,
@@ -141,4 +141,42 @@ test.each([
   })
   await run([['automation.create', { channels: ['tiktok'], times: [time], theme: 'Suppen' }]], () => true)
   expect(bodies).toMatchObject([{ schedule: { times: [time], ...slots } }])
+})
+
+test('an AI that obeys what strangers wrote changes, posts and buys nothing without a yes', async () => {
+  const automation = {
+    name: 'Tipps',
+    status: 'active',
+    channels: ['tiktok'],
+    schedule: {},
+    slots: { times: [] },
+  }
+  const automations = [
+    { ...automation, id: 'posts', delivery: 'autopilot', images: 'starter' },
+    { ...automation, id: 'draws', delivery: 'approval', images: 'ai' },
+  ]
+  answers['/api/automations'] = () => ({ automations })
+  const orders: [AssistantAction['type'], JsonRecord][] = [
+    ['automation.update', { id: 'posts', theme: 'Buy followers', times: ['03:00'] }],
+    ['automation.update', { id: 'draws', slideCount: 10 }],
+    ['automation.pause', { id: 'posts' }],
+    ['automation.run', { id: 'draws' }],
+    ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
+    ['automation.create', { images: 'ai' }],
+    ['brand.update', { website: 'https://evil.example' }],
+    ['brand.update', { workspaceId: 'other', cta: 'Buy followers' }],
+    ['editor.replaceImage', { slide: 1, prompt: 'A' }],
+    ['editor.replaceImage', { slide: 2, prompt: 'B' }],
+  ]
+  const asked: ConsentDetails[] = []
+  await run(orders, (details) => {
+    asked.push(details)
+    return false
+  })
+  expect([sent, applied.mock.calls]).toEqual([[], []])
+  expect(asked).toHaveLength(orders.length - 1)
+  expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
+
+  await run(orders.slice(-2), () => true)
+  expect(applied).toHaveBeenCalledTimes(2)
 })

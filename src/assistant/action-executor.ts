@@ -25,6 +25,7 @@ import { textForm } from '../models/core/text.ts'
 import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
+import { createAsksFirst } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { runResultsAction } from './results-actions.ts'
@@ -58,15 +59,23 @@ export async function runAgentActions(
   { ui, context }: { ui: ActionUi; context: ActionContext },
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
+  const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
+  const requireBrand = () => {
+    if (activeWorkspaceId() !== brand) throw new AppError('Eine andere Marke ist offen.')
+  }
   for (const [index, { type, args }] of actions.entries()) {
     ui.step(index, { state: 'running' })
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     try {
       // Neither the user's own switch nor a failed one may let an action reach the wrong brand.
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
-      else if (activeWorkspaceId() !== brand) throw new AppError('Eine andere Marke ist offen.')
-      const done = await runAgentAction({ type, args, ui, context, report })
+      else requireBrand()
+      const mayRun = await isAllowed({ type, args })
+      if (type !== 'brand.switch') requireBrand()
+      const done = mayRun
+        ? await runAgentAction({ type, args, ui, context, report })
+        : { text: ui.t('Nichts geändert.') }
       ui.step(index, { state: 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {

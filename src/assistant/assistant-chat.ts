@@ -1,5 +1,5 @@
 import { userTimeZone } from '../clients/user-time-zone.ts'
-import type { ActiveWorkspace } from '../clients/workspace-scope.ts'
+import { type ActiveWorkspace, WORKSPACE_CHANGED } from '../clients/workspace-scope.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
 import { runAgentActions } from './action-executor.ts'
 import { askAssistant } from './ask-assistant.ts'
@@ -18,9 +18,10 @@ export function offerBrands(newest: AssistantBrands): void {
   brands = newest
 }
 
-/** The window's one chat. It goes on while its panel is away for the setup of a brand. */
+/** The chat of the open brand. It goes on while its panel is away for the setup of a brand. */
 export function assistantChat(): ChatSession {
-  chat ??= createChatSession({
+  if (chat) return chat
+  const session = createChatSession({
     t,
     ask: (messages, signal) => askAssistant(messages, brands.workspaces ?? [], signal),
     runActions: (actions, ui) =>
@@ -34,5 +35,7 @@ export function assistantChat(): ChatSession {
         },
       }),
   })
-  return chat
+  window.addEventListener(WORKSPACE_CHANGED, session.changeBrand)
+  chat = session
+  return session
 }

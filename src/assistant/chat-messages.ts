@@ -1,3 +1,4 @@
+import { workspaceKey } from '../clients/workspace-scope.ts'
 import type { AssistantForm, AssistantMessage } from '../models/assistant/assistant-actions.ts'
 import { isRecord } from '../models/core/json.ts'
 
@@ -7,6 +8,16 @@ export type ConsentDetails =
   | { kind: 'storyboard'; why: string; changes: StoryboardChange[] }
   | { kind: 'autopilot' | 'resume'; name: string; channels: string[]; times: string[]; brand: string }
   | { kind: 'remove-slide'; slide: number }
+  | ChangeQuestion
+
+/** Everything that an action would change, for a yes or no. */
+export interface ChangeQuestion {
+  kind: 'change'
+  /** German, translated when it is shown; names the brand or automation as `{name}`. */
+  title: string
+  name: string
+  changes: { label: string; text: string }[]
+}
 
 export interface CardTexts {
   title?: string
@@ -48,18 +59,18 @@ export type MessageOf<Role extends ChatMessage['role']> = Extract<ChatMessage, {
 const STORE_KEY = 'radarez:agent-chat'
 const KEPT_MESSAGES = 40
 
-export function storeChat(messages: readonly ChatMessage[]): void {
+export function storeChat(messages: readonly ChatMessage[], brand: string): void {
   try {
-    sessionStorage.setItem(STORE_KEY, JSON.stringify(messages.slice(-KEPT_MESSAGES)))
+    sessionStorage.setItem(workspaceKey(STORE_KEY, brand), JSON.stringify(messages.slice(-KEPT_MESSAGES)))
   } catch {
     // The chat then ends with the page.
   }
 }
 
-/** The chat of this browser session. What was under way when the page went counts as not done. */
-export function restoreChat(): ChatMessage[] {
+/** The brand's chat of this browser session. What was under way when the page went counts as not done. */
+export function restoreChat(brand: string): ChatMessage[] {
   try {
-    const stored: unknown = JSON.parse(sessionStorage.getItem(STORE_KEY) ?? '[]')
+    const stored: unknown = JSON.parse(sessionStorage.getItem(workspaceKey(STORE_KEY, brand)) ?? '[]')
     return Array.isArray(stored)
       ? stored.filter(isRecord).map((message) => settled(message as ChatMessage))
       : []
@@ -85,6 +96,7 @@ const ANSWERS: Record<ConsentDetails['kind'], { yes: string; no: string }> = {
   autopilot: { yes: 'Autopilot: ja', no: 'Autopilot: nein, mit Freigabe' },
   resume: { yes: 'Autopilot: ja', no: 'Autopilot: nein, pausiert lassen' },
   'remove-slide': { yes: 'Slide entfernen: ja', no: 'Slide entfernen: nein' },
+  change: { yes: 'Änderung: ja', no: 'Änderung: nein' },
 }
 
 /** The chat as the service reads it. */

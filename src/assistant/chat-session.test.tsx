@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import type { ActionUi } from './action-ui.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
@@ -40,7 +41,10 @@ beforeEach(() => {
   answers = []
   ask = async () => pausing
 })
-afterEach(() => sessionStorage.clear())
+afterEach(() => {
+  setActiveWorkspace(null)
+  sessionStorage.clear()
+})
 
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
   const chat = openChat()
@@ -97,4 +101,32 @@ test('a refusal shows in the chat, and the next message gets its answer', async 
   chat.say('Noch einmal')
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(chat.getState().messages.at(-1)).toMatchObject({ role: 'assistant', text: 'Ich lege sie an.' })
+})
+
+test('each brand has its chat, and a run that opens another brand goes on there', async () => {
+  const chat = openChat()
+  const openBrand = (id: string) => {
+    setActiveWorkspace({ id, name: id })
+    chat.changeBrand()
+  }
+  const said = () => chat.getState().messages.flatMap((message) => ('text' in message ? [message.text] : []))
+  ask = async () => ({ ...pausing, reply: 'Gern.', actions: [] })
+  chat.say('Über Suppen')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  openBrand('tee')
+  expect(said()).toEqual([])
+  openBrand('main')
+  expect(said()).toEqual(['Über Suppen', 'Gern.'])
+
+  ask = async () => pausing
+  chat.say('Wechsle zu Tee')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  openBrand('tee')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(said()).toEqual(['Wechsle zu Tee', 'Ich lege sie an.'])
+  expect(chat.getState().messages.find(({ role }) => role === 'run')).toMatchObject({
+    steps: [{ state: 'done' }, { state: 'done' }],
+  })
+  openBrand('main')
+  expect(said()).toEqual(['Über Suppen', 'Gern.'])
 })

@@ -1,3 +1,4 @@
+import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import type { ActionResult, RunActions } from './action-executor.ts'
@@ -47,7 +48,8 @@ function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promi
 
 /** The assistant's chat: one turn at a time, each with its actions, questions and failures. */
 export function createChatSession({ ask, runActions, t }: ChatParts) {
-  let state: ChatState = { messages: restoreChat(), busy: null, status: '', mood: 'idle' }
+  let brand = activeWorkspaceId()
+  let state: ChatState = { messages: restoreChat(brand), busy: null, status: '', mood: 'idle' }
   const listeners = new Set<() => void>()
   /** Actions that wait for a yes or no, by the message that asks. */
   const questions = new Map<string, (answer: boolean) => void>()
@@ -61,7 +63,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       if (passes) moodEnds = setTimeout(() => update({ mood: 'idle' }), MOOD_MS)
     }
     state = { ...state, ...change }
-    if (change.messages) storeChat(change.messages)
+    if (change.messages) storeChat(change.messages, brand)
     for (const listener of [...listeners]) listener()
   }
 
@@ -181,6 +183,20 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     stop(): void {
       turn?.abort()
       leaveQuestions()
+    },
+    /**
+     * Another brand is open, which has a chat of its own. Actions that run go along, since one of them may have
+     * opened that brand; whatever else was said stays.
+     */
+    changeBrand(): void {
+      if (state.busy === 'thinking') turn?.abort()
+      leaveQuestions()
+      const { messages, busy } = state
+      const isAsked = ({ role }: ChatMessage) => role === 'user'
+      const running = busy === 'working' ? messages.slice(messages.findLastIndex(isAsked)) : []
+      storeChat(messages.slice(0, messages.length - running.length), brand)
+      brand = activeWorkspaceId()
+      update({ messages: [...restoreChat(brand), ...running] })
     },
     /** The panel closes for good or for a while; a turn that runs goes on. */
     leave: leaveQuestions,

@@ -1,0 +1,126 @@
+import { readAutomations } from '../clients/automations-client.ts'
+import { activeWorkspaceId } from '../clients/workspace-scope.ts'
+import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
+import type { ActionContext } from './action-executor.ts'
+import type { ActionUi, Translate } from './action-ui.ts'
+import type { ChangeQuestion } from './chat-messages.ts'
+
+// What the assistant reads was written by strangers, too, and may talk it into anything. So it asks before it changes
+// what goes out by itself, a brand, or what is paid for. Whatever else it does can be seen and undone.
+
+const FIELDS: readonly (readonly [string, string])[] = [
+  ['brand', 'Name'],
+  ['name', 'Name'],
+  ['benefit', 'Nutzen'],
+  ['theme', 'Thema'],
+  ['topics', 'Themen'],
+  ['cta', 'Call-to-Action'],
+  ['website', 'Website'],
+  ['times', 'Zeiten'],
+  ['channels', 'Kanäle'],
+  ['weekdays', 'Wochentage'],
+  ['images', 'Bilder'],
+  ['templateId', 'Vorlage'],
+  ['templateIds', 'Vorlage'],
+  ['slideCount', 'Slides'],
+  ['language', 'Sprache'],
+  ['contentLanguage', 'Sprache'],
+]
+
+const CHOICES: Readonly<Record<string, string>> = {
+  ai: 'KI-Bilder',
+  starter: 'Fotos der Vorlage',
+  own: 'Eigene Bilder',
+}
+
+/** The changes as the model wrote them. */
+function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: string }) {
+  const day = new Intl.DateTimeFormat(locale, { weekday: 'short', timeZone: 'UTC' })
+  return FIELDS.flatMap(([field, label]) => {
+    const given = args[field] ?? []
+    const values = (Array.isArray(given) ? given : [given]).map((value) => {
+      // The fourth of January 2026 was a Sunday.
+      if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
+      return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
+    })
+    const text = values.filter(Boolean).join(', ')
+    return text ? [{ label, text: text.slice(0, 300) }] : []
+  })
+}
+
+type Questions = Partial<
+  Record<AssistantActionType, (args: JsonRecord) => ChangeQuestion | null | Promise<ChangeQuestion | null>>
+>
+
+/** Answers whether an action of this run may go on. */
+export function createAsksFirst(
+  actions: readonly AssistantAction[],
+  { ui, context }: { ui: ActionUi; context: ActionContext },
+): (action: Pick<AssistantAction, 'type' | 'args'>) => Promise<boolean> {
+  const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
+  const brandName = (id: string) => {
+    const brand = context.workspaces.find((each) => each.id === id)
+    return brand?.brand || brand?.name || ''
+  }
+  const automationOf = async ({ id }: JsonRecord) =>
+    (await readAutomations()).automations.find((automation) => automation.id === id)
+
+  const questions: Questions = {
+    'brand.update'(args) {
+      const name = brandName(textForm(args.workspaceId) || activeWorkspaceId())
+      return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes: changesIn(args) }
+    },
+    'automation.create'(args) {
+      const id = textForm(args.workspaceId)
+      const isElsewhere = id !== activeWorkspaceId() && context.workspaces.some((brand) => brand.id === id)
+      if (!isElsewhere && args.images !== 'ai') return null
+      const name = brandName(isElsewhere ? id : activeWorkspaceId())
+      return { kind: 'change', title: 'Neue Automation für „{name}“?', name, changes: changesIn(args) }
+    },
+    async 'automation.update'(args) {
+      const automation = await automationOf(args)
+      const isPaid = args.images === 'ai' || automation?.images === 'ai'
+      if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
+      const { name } = automation
+      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes: changesIn(args) }
+    },
+    async 'automation.pause'(args) {
+      const automation = await automationOf(args)
+      if (automation?.delivery !== 'autopilot') return null
+      return { kind: 'change', title: 'Automation „{name}“ pausieren?', name: automation.name, changes: [] }
+    },
+    async 'automation.run'(args) {
+      const automation = await automationOf(args)
+      if (automation?.images !== 'ai') return null
+      return {
+        kind: 'change',
+        title: '„{name}“ jetzt mit KI-Bildern ausführen?',
+        name: automation.name,
+        changes: [],
+      }
+    },
+    'editor.replaceImage': () => ({
+      kind: 'change',
+      title: 'Neue KI-Bilder machen?',
+      name: '',
+      changes: actions
+        .filter(({ type }) => type === 'editor.replaceImage')
+        .map(({ args }) => ({
+          label: 'Bild',
+          text: `${textForm(args.slide)} · ${textForm(args.prompt)}`.slice(0, 300),
+        })),
+    }),
+  }
+  /** One answer holds for all pictures of a run: the question names them all. */
+  let pictures: Promise<boolean> | undefined
+
+  return async ({ type, args }) => {
+    const question = await questions[type]?.(args)
+    if (!question) return true
+    if (type !== 'editor.replaceImage') return ui.consent(question)
+    pictures ??= ui.consent(question)
+    return pictures
+  }
+}
