@@ -172,7 +172,7 @@ test('killed right after the last click, the program never sends again, and the 
   program = await startProgram({ after: program, switches: platforms.switches })
   await program.opened()
   await eventually(async () => (await stored(publication))?.channels.tiktok?.status).toBe('uncertain')
-  await expect(publish(publication)).rejects.toThrow()
+  expect(await publish(publication)).toMatchObject({ status: 'refused' })
   const { posts } = await call('publicationRecentPosts', {
     publicationId: publication.id,
     workspaceId: 'main',

@@ -51,6 +51,9 @@ export const AUTOPILOT_FINAL_CODES: ReadonlySet<AutopilotPauseCode> = new Set([
  */
 export const AUTOPILOT_FAILURES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['render', 'error'])
 
+/** These pass without anybody. */
+const PASSING_PAUSES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['busy', 'network', 'cancelled'])
+
 export interface AutopilotPauseDetails {
   channel?: string | null
   final?: boolean
@@ -121,7 +124,7 @@ export function autopilotState({
   autopilot?: AutopilotOutcome | null
 }): AutopilotState {
   if (delivery !== 'autopilot') return { needsYou: true, autopilot: false }
-  if (autopilot?.status === 'paused') {
+  if (autopilot?.status === 'paused' && !PASSING_PAUSES.has(autopilot.code ?? '')) {
     return { needsYou: true, autopilot: true, paused: true, reason: autopilotPauseReason(autopilot) }
   }
   return { needsYou: false, autopilot: true, preparing: true }
