@@ -155,6 +155,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
               runId: latest.id,
               code: latest.error?.code || 'error',
               message: clipText(latest.error?.message ?? '', 300),
+              recovery: latest.error?.recovery ?? null,
               at: latest.updatedAt,
             }
           : null,

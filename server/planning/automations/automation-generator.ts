@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { recoveryIn } from '../../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
 import type { ImageCollection } from '../../../src/models/collections/image-collection.ts'
 import { clipText } from '../../../src/models/core/clip-text.ts'
@@ -181,8 +182,8 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     return { draftId: id, hook, ...choice }
   }
 
-  const blocked = (message: string): { error: RunFailure } => ({
-    error: { code: 'creation-blocked', message: message.slice(0, 300) },
+  const blocked = (message: string, job?: CreationJob): { error: RunFailure } => ({
+    error: { code: 'creation-blocked', message: message.slice(0, 300), recovery: recoveryIn(job) },
   })
 
   const tagFor = (run: AutomationRun, job: CreationJob) => ({
@@ -289,15 +290,15 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       const status: string = job.status
       const told = job.errorDetail || job.error || job.events?.at(-1)?.text || 'Erstellung angehalten.'
       if (ENDED.includes(status)) {
-        const { error } = blocked(told)
+        const { error } = blocked(told, job)
         return { error: status === 'cancelled' ? { ...error, code: 'cancelled' } : error }
       }
       if (status !== 'completed' && status !== 'needsReview') return null
       // Nothing will ever come of it, and no other run starts before this one has ended.
-      if (!job.draftId) return blocked(told)
+      if (!job.draftId) return blocked(told, job)
       const draft = store.get<Draft>('draft', job.draftId)
       if (status === 'needsReview') {
-        if (!job.imageLimit) return blocked(told)
+        if (!job.imageLimit) return blocked(told, job)
         return draft ? fillGaps(run, job, draft) : blocked('Der Entwurf zur Erstellung fehlt.')
       }
       if (draft && !draft.automation) store.put('draft', { ...draft, automation: tagFor(run, job) })

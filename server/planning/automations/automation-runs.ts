@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
@@ -44,8 +45,6 @@ const OWN_CODES: Readonly<Record<string, string>> = {
 }
 /** By the status with which an AI's provider refused. */
 const PROVIDER_CODES: Readonly<Record<number, string>> = {
-  401: 'ai-key',
-  403: 'ai-key',
   429: 'rate-limited',
   503: 'provider-busy',
 }
@@ -53,6 +52,7 @@ const PROVIDER_CODES: Readonly<Record<number, string>> = {
 export interface RunFailure {
   code: string
   message: string
+  recovery?: Recovery | null
 }
 
 export function failureOf(error: unknown): RunFailure {
@@ -62,8 +62,9 @@ export function failureOf(error: unknown): RunFailure {
   const refusal = providerCode ? undefined : PROVIDER_CODES[Number(providerStatus)]
   // A request that found no way says why in its cause.
   const given = textForm(code) || textForm((cause as { code?: unknown } | undefined)?.code) || textForm(name)
-  const own = refusal ?? OWN_CODES[given]
-  return { code: own ?? (textForm(code) || 'error'), message }
+  const recovery = recoveryOf(error)
+  const own = recovery === 'key' ? 'ai-key' : (refusal ?? OWN_CODES[given])
+  return { code: own ?? (textForm(code) || 'error'), message, recovery }
 }
 
 interface NewRun {

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -185,10 +186,12 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   }
   expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 3, error: { code: 'network' } }])
   const [run] = runsOf()
-  compose.mockRejectedValue(new Error('generate refused'))
+  compose.mockRejectedValue(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
   expect((await ask('POST', `/runs/${encodeURIComponent(run!.id)}/retry`)).status).toBe(200)
   await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 1, error: { code: 'error' } }])
+  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 1 }])
+  const { automations } = (await ask('GET', '')).body
+  expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })
 
 const endings = [

@@ -1,3 +1,4 @@
+import type { Recovery } from '../ai/recovery.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import type {
   Automation,
@@ -60,7 +61,13 @@ export type ListedAutomation = Omit<Automation, 'history'> & {
   history: { topics: string[]; hooks: string[]; used: number }
   lastAutopilot: (PublicOutcome & { runId: string; slotAt: string; title: string | null }) | null
   recentDrafts: RecentDraft[]
-  lastFailure: { runId: string; code: string; message: string; at: string } | null
+  lastFailure: {
+    runId: string
+    code: string
+    message: string
+    recovery?: Recovery | null
+    at: string
+  } | null
   nextRunAt: string | null
   nextTopic: string | null
   /** The times that hold now, its own or those of its channels. */

@@ -1,3 +1,4 @@
+import type { Recovery } from '../ai/recovery.ts'
 import type { CreatorOptions } from '../creator/creator-looks.ts'
 import type { ContentLanguage } from '../language/content-language.ts'
 
@@ -140,7 +141,7 @@ export type AutomationRun = {
   isWanted?: boolean
   retryAt?: string | null
   startedAt?: string
-  error?: { code: string; message: string; at: string } | null
+  error?: { code: string; message: string; recovery?: Recovery | null; at: string } | null
   topic?: string
   /** The creation that makes its draft. */
   pendingJobId?: string | null

@@ -3,6 +3,7 @@ import { type JSX, useState } from 'react'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
 import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
@@ -196,7 +197,8 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
           {failure}{' '}
           <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
             <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
-          </LinkButton>
+          </LinkButton>{' '}
+          <RecoveryButton recovery={lastFailure.recovery ?? null} size="compact" />
         </span>
       </p>
     )
