@@ -220,11 +220,10 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     const targets = accountTargets ?? accountProfiles
     const body = { workspaceId, reviewToken, confirm, ...(targets ? { accountTargets: targets } : {}) }
     const answer = await ask('desktop-start', String(publicationId), body).catch((error) => {
+      if (error instanceof RefusedRequest) throw error
       // The claim may stand although its answer was lost, and nobody would ever end it.
-      if (!(error instanceof RefusedRequest)) {
-        ask('desktop-abandon', String(publicationId), { workspaceId }).catch(() => {})
-      }
-      throw error
+      ask('desktop-abandon', String(publicationId), { workspaceId }).catch(() => {})
+      throw new AppError(messageOf(error), { code: 'service-unavailable', cause: error })
     })
     return { ...answer, workspaceId: textForm(answer.workspaceId) || workspaceId } as DesktopClaim
   }

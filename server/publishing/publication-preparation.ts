@@ -274,7 +274,9 @@ function assertReviewedCopy(input: JsonRecord, current: string): void {
   const { reviewedCopySourceHash, copySourceHash: writtenFor, contentReviewed } = input
   if (reviewedCopySourceHash) {
     if (contentReviewed !== true || reviewedCopySourceHash !== current) {
-      throw new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.')
+      throw new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.', {
+        code: 'draft-changed',
+      })
     }
   } else if (writtenFor && writtenFor !== current) {
     throw new AppError('Die Plattform-Texte gehören zu einem älteren Entwurf. Bitte neu prüfen.')

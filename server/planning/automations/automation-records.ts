@@ -101,7 +101,10 @@ export function createAutomationRecords({
       if (run.state === 'queued') runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
       else if (slotOf(run) > now() && isMovable(run)) {
         const slot = free.shift()
-        if (slot !== undefined) runs.note(run, { slotAt: new Date(slot).toISOString() })
+        // What stood in the way of its old time may not stand in that of the new one.
+        if (slot !== undefined) {
+          runs.note(run, { slotAt: new Date(slot).toISOString(), autopilot: undefined })
+        }
       }
     }
   }

@@ -93,7 +93,8 @@ export function createAutopilotReports({
           const isOwnWork = status === 'preparing' || status === 'prepared' || Boolean(publicationId)
           // Published or planned by hand meanwhile.
           if (handled && !isOwnWork) return []
-          if (!handled) writePostTexts(draft)
+          const lacksTexts = !draft.publishCopy || run.autopilot?.code === 'copy-stale'
+          if (!handled && lacksTexts) writePostTexts(draft)
           const workspace = workspaceFor(workspaceId)
           return [
             {

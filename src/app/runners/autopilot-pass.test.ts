@@ -53,6 +53,7 @@ const errors: { error: Error; code: string; final: boolean }[] = [
   { error: new AppError('x', { status: 0, code: 'network' }), code: 'network', final: false },
   { error: new AppError('x', { status: 409 }), code: 'busy', final: false },
   { error: new AppError('Running.', { status: 400, code: 'publisher-busy' }), code: 'busy', final: false },
+  { error: new AppError('x', { status: 400, code: 'draft-changed' }), code: 'copy-stale', final: false },
   { error: new AppError('x', { status: 422 }), code: 'rejected', final: true },
   { error: new AppError('x', { status: 409, code: 'daily-cap' }), code: 'daily-cap', final: true },
   { error: new Error('boom'), code: 'error', final: false },

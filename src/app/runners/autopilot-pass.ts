@@ -68,6 +68,8 @@ export function classifyAutopilotError(error: unknown): AutopilotPause {
     new AutopilotPause(kind, { detail, retryInMs: minutes === undefined ? null : minutes * MINUTE_MS })
   if (code === 'daily-cap') return pause('daily-cap')
   if (code === 'network' || status === 0) return pause('network', 5)
+  // Edited while it was being prepared: its texts follow.
+  if (code === 'draft-changed') return pause('copy-stale', 3)
   if (status === 503 || status === 409 || PASSING_CODES.includes(code)) return pause('busy', 3)
   if (status !== undefined && status >= 400 && status < 500) return pause('rejected')
   return pause('error', 15)
