@@ -63,8 +63,10 @@ export interface MusicAdvice {
 }
 
 export const autopilotRunnerApi = {
-  async readQueue(runnerId: string): Promise<AutopilotItem[]> {
-    const { items } = await ask(`automations/autopilot?runner=${encodeURIComponent(runnerId)}`)
+  /** With `askedAt`, also those that were paused before it: their owner may have ended the reason. */
+  async readQueue(runnerId: string, askedAt?: string): Promise<AutopilotItem[]> {
+    const query = new URLSearchParams({ runner: runnerId, ...(askedAt && { askedAt }) })
+    const { items } = await ask(`automations/autopilot?${query}`)
     return recordsOf(items) as unknown as AutopilotItem[]
   },
   report: ({ runId, workspaceId }: AutopilotItem, body: JsonRecord): Promise<JsonRecord> =>

@@ -54,7 +54,7 @@ export function createAutomationRoutes({
   knownIds,
   log = console.error,
 }: AutomationRoutesOptions): RouteHandler {
-  function read(path: string, workspaceId: () => string, runner: string): unknown {
+  function read(path: string, workspaceId: () => string, query: URLSearchParams): unknown {
     switch (path) {
       case '':
         return approvals.state(workspaceId())
@@ -67,7 +67,12 @@ export function createAutomationRoutes({
       }
       // For every brand: whoever prepares the drafts doesn't ask for one.
       case '/autopilot':
-        return { items: reports.queue(runner) }
+        return {
+          items: reports.queue({
+            runnerId: (query.get('runner') ?? '').slice(0, 80),
+            askedAt: query.get('askedAt') ?? '',
+          }),
+        }
       default:
         return undefined
     }
@@ -101,8 +106,8 @@ export function createAutomationRoutes({
     if (path !== BASE && !path.startsWith(`${BASE}/`)) return false
     const rest = path.slice(BASE.length)
     if (request.method === 'GET') {
-      const runner = (url.searchParams.get('runner') ?? '').slice(0, 80)
-      const answer = read(rest, () => workspaceFor(workspaceFromRequest(request, {})).id, runner)
+      const brand = () => workspaceFor(workspaceFromRequest(request, {})).id
+      const answer = read(rest, brand, url.searchParams)
       if (answer === undefined) return false
       json(response, 200, answer)
       return true

@@ -361,8 +361,8 @@ test.for(waits)(
     saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['05:00'] } })
     server.schedulePass()
     await server.processPass()
-    const queue = async () =>
-      ((await ask('GET', '/autopilot?runner=a')).body as { items: JsonRecord[] }).items
+    const queue = async (askedAt = '') =>
+      ((await ask('GET', `/autopilot?runner=a&askedAt=${askedAt}`)).body as { items: JsonRecord[] }).items
     const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
     for (let looks = 0; looks < 10; looks++) {
       await ask('POST', path, { status: 'preparing', runnerId: 'a' })
@@ -371,6 +371,10 @@ test.for(waits)(
       clock += 15 * 60_000
     }
     expect(await queue()).toHaveLength(isOffered ? 1 : 0)
+    clock -= 14 * 60_000
+    expect(await queue()).toEqual([])
+    const signedInAt = new Date(clock).toISOString()
+    expect(await queue(signedInAt), 'as soon as its owner is back').toHaveLength(isOffered ? 1 : 0)
     clock += 1000
     await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
     expect(await queue(), 'with a new consent').toHaveLength(1)

@@ -37,6 +37,12 @@ interface AutopilotReportsOptions {
   now: () => number
 }
 
+interface QueueRequest {
+  runnerId: string
+  /** Empty, or since when somebody waits: what was paused before is offered at once. */
+  askedAt: string
+}
+
 /** Whoever consents anew has put right what held it up. */
 const isReleased = (outcome: AutopilotRecord, { autopilot }: Automation) =>
   outcome.status === 'paused' && (autopilot?.consentAt ?? '') > outcome.at
@@ -66,25 +72,26 @@ export function createAutopilotReports({
   function isOffered(
     { trigger, autopilot }: AutomationRun,
     automation: Automation,
-    runnerId: string,
+    { runnerId, askedAt }: QueueRequest,
   ): boolean {
     const waits =
       autopilot?.status === 'paused' &&
       Date.parse(autopilot.retryAt ?? '') > now() &&
+      autopilot.at >= askedAt &&
       !isReleased(autopilot, automation)
     return (
       trigger !== 'manual' && !isClosed(autopilot, automation) && !waits && !isLeased(autopilot, runnerId)
     )
   }
 
-  function queue(runnerId: string): JsonRecord[] {
+  function queue(request: QueueRequest): JsonRecord[] {
     const items = records
       .all()
       .filter(approvals.isAutopilot)
       .flatMap((automation) => {
         const { id, name, workspaceId, channels, autopilot: consent } = automation
         return runs.ofAutomation(id).flatMap((run) => {
-          if (!isReviewable(run, now()) || !isOffered(run, automation, runnerId)) return []
+          if (!isReviewable(run, now()) || !isOffered(run, automation, request)) return []
           const draft = approvals.draftOf(run)
           if (!draft) return []
           const handled = isHandled(run.draftId, workspaceId)

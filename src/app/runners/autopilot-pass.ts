@@ -81,6 +81,8 @@ export interface AutopilotPassOptions {
   api: AutopilotApi
   desktop: PageBridge | undefined
   runnerId?: string
+  /** ISO-8601: drafts paused before it are looked at now. */
+  askedAt?: string
   now?: () => number
   prepare?: typeof prepareAutopilotPublication
   onEvent?: (event: AutopilotEvent) => void
@@ -102,7 +104,7 @@ export async function runAutopilotPass(options: AutopilotPassOptions): Promise<A
   const { api, desktop, runnerId = 'autopilot', now = Date.now } = options
   if (!desktop?.publishPublication || desktop.__mobileAccessShim) return { ran: false, reason: 'no-desktop' }
   if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
-  const items = await api.readQueue(runnerId)
+  const items = await api.readQueue(runnerId, options.askedAt)
   for (const item of items.slice(0, MOST_ITEMS)) {
     const decision = decideAutopilotItem(item, { now: now(), runnerId })
     if (decision.action === 'skip') continue

@@ -25,6 +25,8 @@ export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions)
     const runnerId = `ap-${randomUuid()}`
     let live = true
     let running = false
+    /** Somebody waits for an answer since then. */
+    let askedAt: string | undefined
     let timer: ReturnType<typeof setTimeout> | undefined
     const announce = (event: AutopilotEvent) => {
       tell(event)
@@ -35,13 +37,17 @@ export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions)
       try {
         // Drawing slides is a part of it, which a page without automations never needs.
         const { runAutopilotPass } = await import('./autopilot-pass.ts')
-        await runAutopilotPass({
+        const { ran } = await runAutopilotPass({
           api: autopilotRunnerApi,
           desktop: desktopBridge(),
           runnerId,
+          askedAt,
           onEvent: announce,
           isCancelled: () => !live,
         })
+        running = false
+        // One draft at a time, but all of them.
+        if (ran && askedAt) return plan(SOON_MS)
       } catch {
         // The work list stays with the service: the next pass reads it again.
       }
@@ -55,14 +61,18 @@ export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions)
     const soon = () => {
       if (!running && !document.hidden) plan(SOON_MS)
     }
+    const soonAll = () => {
+      askedAt = new Date().toISOString()
+      soon()
+    }
     plan(FIRST_PASS_MS)
     document.addEventListener('visibilitychange', soon)
-    window.addEventListener(AUTOPILOT_CHECK_EVENT, soon)
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, soonAll)
     return () => {
       live = false
       clearTimeout(timer)
       document.removeEventListener('visibilitychange', soon)
-      window.removeEventListener(AUTOPILOT_CHECK_EVENT, soon)
+      window.removeEventListener(AUTOPILOT_CHECK_EVENT, soonAll)
     }
   }, [enabled])
 }

@@ -7,6 +7,7 @@ import {
   type PreflightNews,
   selectedPreflightProfiles,
 } from '../../clients/account-preflight-client.ts'
+import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 
@@ -104,6 +105,8 @@ export function useAccountProfiles({
       // An account that signs in for the first time gives its profile its name.
       await reload()
       if (found) takeOver({ profile: found })
+      // Posts may have waited for this account.
+      if (found?.status === 'connected') requestAutopilotCheck()
     },
     [workspaceId, reload, takeOver],
   )
