@@ -21,14 +21,16 @@ import { readableDocument } from '../core/parse-document.ts'
 import { projectStatePost } from '../core/post-card.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import type { ContinueCreation } from './continue-creation.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
 import { creationDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
-import { type createStarts, requestOf } from './start-creation.ts'
+import type { createStarts } from './start-creation.ts'
 
 export interface CreationRoutesOptions {
   store: DocumentStore
   records: CreationRecords
   starts: ReturnType<typeof createStarts>
+  continueCreation: ContinueCreation
   /** Ends the work on a creation that is stopped. */
   cancel: (id: string) => void
   brands: {
@@ -46,7 +48,7 @@ const stoppedText = 'Erstellung gestoppt. Gesicherte Teilergebnisse bleiben erha
 
 /** Starts creations, stops them, and tells how far they are. */
 export function createCreationRoutes(options: CreationRoutesOptions): RouteHandler {
-  const { store, records, starts, cancel, brands } = options
+  const { store, records, starts, continueCreation, cancel, brands } = options
 
   function findJob(id: unknown, workspaceId: string): CreationJob | null {
     const job = typeof id === 'string' && /^[\w-]{1,80}$/.test(id) ? records.find(id) : null
@@ -86,9 +88,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return stopped
   }
 
-  function start(given: JsonRecord, request: IncomingMessage, workspace: Workspace) {
-    const tried = findJob(given.jobId, workspace.id)
-    const input = tried ? { ...given, ...requestOf(tried) } : given
+  function start(input: JsonRecord, request: IncomingMessage, workspace: Workspace) {
+    const known = findJob(input.jobId, workspace.id)
+    if (known) return { job: continueCreation(known), isNew: !isOpenCreation(known) }
     const isRemix = input.intent === 'remix'
     if (isRemix && !/^\d{8,30}$/.test(textForm(input.sourceId))) {
       throw new AppError('Ein Remix benötigt eine gültige Vorlage.')

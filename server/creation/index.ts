@@ -4,6 +4,7 @@ import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
+import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
 import { type CreationRoutesOptions, createCreationRoutes } from './creation-routes.ts'
 import type { CreationServices } from './creation-services.ts'
@@ -63,21 +64,23 @@ export function createCreation(options: CreationOptions) {
     prepareTemplate: (job) =>
       prepareTemplate(job, { services, remix, records, originals, aiRoute, ...imageStep }),
   })
-  const starts = createStarts({
+  const begins = {
     store,
     records,
-    remix,
     storyboards,
-    enqueue({ id, status }) {
+    enqueue({ id, status }: CreationJob) {
       preparation.enqueue(id)
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
     },
-  })
+  }
+  const continueCreation = createContinueCreation(begins)
+  const starts = createStarts({ ...begins, remix, continueCreation })
   const ideas = createIdeaJobs({ store, generate: others.generate, now })
   const creationRoutes = createCreationRoutes({
     store,
     records,
     starts,
+    continueCreation,
     brands,
     estimate,
     cancel(id) {
