@@ -1,14 +1,17 @@
 import { listOf } from '../../src/models/core/json.ts'
-import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { creationSteps } from '../../src/models/creation/creation-steps.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
+import type { CreationAndDraft } from './public-creation.ts'
 import type { StoryboardGate } from './start-creation.ts'
 
 interface ContinueOptions {
   store: DocumentStore
   records: CreationRecords
   storyboards: Pick<StoryboardGate, 'markBuilding'>
+  readWithDraft: (job: CreationJob) => CreationAndDraft
   enqueue: (job: CreationJob) => void
 }
 
@@ -20,7 +23,7 @@ export type ContinueCreation = (job: CreationJob) => CreationJob
  * So nothing is asked for or compared, and nothing is paid for twice.
  */
 export function createContinueCreation(options: ContinueOptions): ContinueCreation {
-  const { store, records, storyboards, enqueue } = options
+  const { store, records, storyboards, readWithDraft, enqueue } = options
 
   /** It was free for another try since the creation has stopped. */
   function holdStoryboard({ id, storyboardId, updatedAt }: CreationJob): void {
@@ -30,7 +33,8 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
   }
 
   return (job) => {
-    if (isOpenCreation(job) || job.status === 'completed') return job
+    const { job: current, gaps } = readWithDraft(job)
+    if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
     const now = records.now()
     const isPrepared = job.preparation?.status === 'pending-native-images'
     const continued = store.transaction(() => {

@@ -6,7 +6,6 @@ import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
-import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { RemixDetails } from '../../src/models/remix/remix-details.ts'
@@ -17,13 +16,12 @@ import {
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { readableDocument } from '../core/parse-document.ts'
 import { projectStatePost } from '../core/post-card.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ContinueCreation } from './continue-creation.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
-import { creationDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
+import { type CreationAndDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
 import type { createStarts } from './start-creation.ts'
 
 export interface CreationRoutesOptions {
@@ -37,6 +35,7 @@ export interface CreationRoutesOptions {
     workspaceFor(id: unknown): Workspace
     contentLanguageFor(workspace: Workspace, requested?: unknown, request?: IncomingMessage): ContentLanguage
   }
+  readWithDraft: (job: CreationJob) => CreationAndDraft
   titleOf: (job: CreationJob) => string
   queueOf: (job: CreationJob) => CreationQueuePlace | null
   estimate: () => { estimate: number | null; samples: number }
@@ -101,19 +100,24 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return !isRemix && hasIdea ? starts.fromIdea(input, context) : starts.fromPost(input, context)
   }
 
-  function progressOf(job: CreationJob): CreationProgress {
+  function progressOf(stored: CreationJob): CreationProgress {
+    const { job, draft, gaps } = options.readWithDraft(stored)
+    const limit = job.imageLimit ?? (job.status === 'needsReview' ? { reason: 'failed' } : null)
     const post = job.sourceId ? store.get('post', job.sourceId) : null
     const originals = referenceFiles(post)
     const { estimate, samples } = options.estimate()
-    const saved = creationDraft(job, (id) => readableDocument<Draft>(store, 'draft', id))
-    // From the trash it can't be edited.
-    const draft = saved?.trashedAt ? null : saved
     return {
       job: {
         ...publicAdaptation(job),
         title: clipText(options.titleOf(job), 110),
         queue: options.queueOf(job),
-        ...(job.imageLimit && { imageLimit: publicImageLimit(job.imageLimit) }),
+        missingPhotos: gaps?.length ?? null,
+        ...(limit && {
+          imageLimit: publicImageLimit({
+            ...limit,
+            ...(gaps && { missing: gaps, total: draft?.slides.length }),
+          }),
+        }),
       },
       slides: draft ? [] : slidesInTheMaking(job),
       originals,

@@ -1,7 +1,9 @@
 import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { readableDocument } from '../core/parse-document.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
 import { createContinueCreation } from './continue-creation.ts'
@@ -15,6 +17,7 @@ import { createLegacyWorkerRoutes } from './legacy-worker-routes.ts'
 import { createOriginals, type OriginalsOptions } from './originals-capture.ts'
 import { partialRemixDraft } from './partial-draft.ts'
 import { createPreparationQueue } from './preparation-queue.ts'
+import { withItsDraft } from './public-creation.ts'
 import { recoverCreations } from './recover-creations.ts'
 import type { RemixServices } from './remix-services.ts'
 import { createStarts, type StoryboardGate } from './start-creation.ts'
@@ -64,10 +67,13 @@ export function createCreation(options: CreationOptions) {
     prepareTemplate: (job) =>
       prepareTemplate(job, { services, remix, records, originals, aiRoute, ...imageStep }),
   })
+  const readWithDraft = (job: CreationJob) =>
+    withItsDraft(job, (id) => readableDocument<Draft>(store, 'draft', id))
   const begins = {
     store,
     records,
     storyboards,
+    readWithDraft,
     enqueue({ id, status }: CreationJob) {
       preparation.enqueue(id)
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
@@ -87,6 +93,7 @@ export function createCreation(options: CreationOptions) {
       preparation.cancel(id)
       imageStep.cancel(id)
     },
+    readWithDraft,
     titleOf: priority.creationTitle,
     queueOf: priority.creationQueueFor,
     publicRemix: remix.publicRemix,
@@ -97,6 +104,12 @@ export function createCreation(options: CreationOptions) {
   return {
     /** Settles a search for ideas that ended with the service. */
     readIdeas: (job: JsonRecord): JsonRecord => ({ ...ideas.settle(job as unknown as IdeasRecord) }),
+    /** A creation as the activity list shows it. */
+    readCreation(stored: JsonRecord): JsonRecord {
+      const { job, gaps } = readWithDraft(stored as CreationJob)
+      const queue = priority.creationQueueFor(job)
+      return { ...job, title: priority.creationTitle(job), queue, missingPhotos: gaps?.length ?? null }
+    },
     /** True while ideas or post texts are being written. */
     preparesTexts: ideas.busy,
     cancelIdeas(id: string): JsonRecord | null {

@@ -14,7 +14,13 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
   const store = openDocumentStore({ file: ':memory:' })
   const now = () => new Date().toISOString()
   const storyboards = { approvedFor: () => null as never, markBuilding: () => null }
-  const begins = { store, records: createCreationRecords({ store, now }), storyboards, enqueue: () => {} }
+  const begins = {
+    store,
+    records: createCreationRecords({ store, now }),
+    storyboards,
+    readWithDraft: (job: CreationJob) => ({ job, draft: null, gaps: null }),
+    enqueue: () => {},
+  }
   const starts = createStarts({
     ...begins,
     continueCreation: createContinueCreation(begins),

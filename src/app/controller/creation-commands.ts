@@ -4,6 +4,8 @@ import type { ReferencePost, RemixChoice } from '../../features/frame/screen-pro
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
+import type { CreationProgress } from '../../models/creation/creation-progress.ts'
+import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
@@ -129,16 +131,22 @@ export function createCreationCommands(app: AppController): CreationCommands {
       await openBrief(() => idea || takeKeptIdea())
     },
 
-    async retryCreation() {
+    async retryCreation(jobId) {
       const { job } = creationJob.getState()
-      if (!job) {
+      const id = jobId ?? job?.id
+      if (!id) {
         if (lastStart) await start(lastStart)
         return
       }
       if (!aiIsReady({ images: true })) return
-      showStudio(app, { studioView: 'progress', creating: true })
+      const isOther = id !== job?.id
+      showStudio(app, {
+        studioView: 'progress',
+        creating: true,
+        ...(isOther && { remix: false, source: null }),
+      })
       // The service knows the rest.
-      if (!(await creationJob.start({ jobId: job.id }))) {
+      if (!(await creationJob.start({ jobId: id }))) {
         commands.fail(new AppError(creationJob.getState().error))
       }
     },
@@ -147,15 +155,17 @@ export function createCreationCommands(app: AppController): CreationCommands {
       if (creationJob.getState().job?.id !== jobId) {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
-          const { job, draft } = answer
-          const isFinished = job?.status === 'completed' || job?.status === 'needsReview'
-          if (isFinished && draft) return await commands.openDraftById(draft.id)
+          const { job, draft, source, remix } = answer as Partial<CreationProgress>
+          const steps = job ? creationSteps(job, job.missingPhotos) : []
+          // Nothing is left to decide but what becomes of the slideshow.
+          if (draft && steps.every((step) => step === 'open-draft'))
+            return await commands.openDraftById(draft.id)
           creationJob.adopt(answer)
           app.update(({ creation }) => ({
             creation: {
               ...creation,
-              remix: Boolean(answer.remix ?? job?.remix),
-              source: (answer.source as ReferencePost | undefined) ?? null,
+              remix: Boolean(remix),
+              source: (source as ReferencePost | null | undefined) ?? null,
               creating: isOpenCreation(job),
             },
           }))

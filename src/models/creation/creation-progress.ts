@@ -51,6 +51,7 @@ export interface PublicCreation {
   /** What helps against it. */
   recovery?: Recovery | null
   startedAt: string | null
+  /** Its slideshow, from the first save on; it may be in the trash by now. */
   draftId: string | null
   createdAt: string
   updatedAt: string
@@ -64,6 +65,8 @@ export interface CreationProgress {
     /** Null for the one that is worked on. */
     queue: CreationQueuePlace | null
     imageLimit?: PublicImageLimit | null
+    /** Slides of its draft without a photo; null while there is no draft that can be opened. */
+    missingPhotos: number | null
   }
   /**
    * The slides as far as they are made, in their final order: first without words or without a picture, later with
