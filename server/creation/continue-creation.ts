@@ -7,12 +7,14 @@ import { type CreationRecords, withEvent } from './creation-records.ts'
 import type { CreationAndDraft } from './public-creation.ts'
 import type { StoryboardGate } from './start-creation.ts'
 
-interface ContinueOptions {
+export interface ContinueOptions {
   store: DocumentStore
   records: CreationRecords
   storyboards: Pick<StoryboardGate, 'markBuilding'>
   readWithDraft: (job: CreationJob) => CreationAndDraft
   enqueue: (job: CreationJob) => void
+  /** Tells the automation's run that had given up on a creation. */
+  awaitRunAgain: (runId: string) => void
 }
 
 /** Lets a creation that has stopped wait for its turn again. */
@@ -23,7 +25,7 @@ export type ContinueCreation = (job: CreationJob) => CreationJob
  * So nothing is asked for or compared, and nothing is paid for twice.
  */
 export function createContinueCreation(options: ContinueOptions): ContinueCreation {
-  const { store, records, storyboards, readWithDraft, enqueue } = options
+  const { store, records, storyboards, readWithDraft, enqueue, awaitRunAgain } = options
 
   /** It was free for another try since the creation has stopped. */
   function holdStoryboard({ id, storyboardId, updatedAt }: CreationJob): void {
@@ -58,6 +60,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       })
     })
     enqueue(continued)
+    if (job.automation) awaitRunAgain(job.automation.runId)
     return continued
   }
 }

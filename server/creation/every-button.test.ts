@@ -3,6 +3,7 @@ import type { CreationProgress } from '../../src/models/creation/creation-progre
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { type CreationWorld, type Question, startCreationWorld } from '../../tests/support/creation-world.ts'
+import type { Behaviour } from '../../tests/support/fake-providers.ts'
 
 /** One saves a slideshow with its first picture, the other once all are there. */
 let eager: CreationWorld

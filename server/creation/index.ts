@@ -6,7 +6,7 @@ import { writeFileAtomically } from '../core/atomic-file.ts'
 import { readableDocument } from '../core/parse-document.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
-import { createContinueCreation } from './continue-creation.ts'
+import { type ContinueOptions, createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
 import { type CreationRoutesOptions, createCreationRoutes } from './creation-routes.ts'
 import type { CreationServices } from './creation-services.ts'
@@ -34,6 +34,7 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   /** Saves what stopped versions can still give. */
   savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
+  awaitRunAgain: ContinueOptions['awaitRunAgain']
   wakeResearch: OriginalsOptions['wakeResearch']
 }
 
@@ -42,7 +43,7 @@ const partialDraftsMs = 4000
 
 /** From an idea or a captured post to a draft. */
 export function createCreation(options: CreationOptions) {
-  const { brands, priority, remix, storyboards, estimate, aiRoute, ...others } = options
+  const { brands, priority, remix, storyboards, estimate, aiRoute, awaitRunAgain, ...others } = options
   const { savePostImages, savePartialDrafts, wakeResearch } = options
   const { store, now } = others.core
   const { workspaceFor } = brands
@@ -79,7 +80,7 @@ export function createCreation(options: CreationOptions) {
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
     },
   }
-  const continueCreation = createContinueCreation(begins)
+  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain })
   const starts = createStarts({ ...begins, remix, continueCreation })
   const ideas = createIdeaJobs({ store, generate: others.generate, now })
   const creationRoutes = createCreationRoutes({

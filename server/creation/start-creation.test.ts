@@ -21,9 +21,10 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
     readWithDraft: (job: CreationJob) => ({ job, draft: null, gaps: null }),
     enqueue: () => {},
   }
+  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain: () => {} })
   const starts = createStarts({
     ...begins,
-    continueCreation: createContinueCreation(begins),
+    continueCreation,
     remix: {
       hasRemixOptions: () => true,
       normalizeRemixOptions: (input) => input as never,

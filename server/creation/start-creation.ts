@@ -250,7 +250,7 @@ export function createStarts(options: StartOptions) {
       return begin(earlier, order, storyboard)
     },
 
-    /** For an automation, which makes one slideshow per run. */
+    /** For an automation, which makes one slideshow per run, in as many tries as it takes. */
     forAutomation({
       workspace,
       idea,
@@ -259,6 +259,8 @@ export function createStarts(options: StartOptions) {
       creatorOptions,
       automation,
     }: AutomationCreation): CreationJob {
+      const earlier = newestOf((job) => job.automation?.runId === automation.runId)
+      if (earlier) return continueCreation(earlier)
       const inputs = {
         workspaceId: workspace.id,
         idea: idea.trim().slice(0, 500),
