@@ -143,6 +143,10 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return newest ?? null
   }
 
+  /** Most slideshows were made by hand. */
+  const makerOf = (draftId: string, workspaceId: string) =>
+    records.list().find((job) => job.draftId === draftId && belongsToWorkspace(job, workspaceId)) ?? null
+
   return async (request, response, { path, url }) => {
     if (path !== '/api/public-adapt') return false
     if (request.method === 'GET') {
@@ -150,9 +154,16 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
       const workspaceId = workspaceFromRequest(request)
       const isActive = searchParams.get('active') === '1'
       const named = searchParams.get('jobId')
-      const job = named ? findJob(named, workspaceId) : isActive ? newestOpen(workspaceId) : null
+      const draftId = searchParams.get('draftId')
+      const job = named
+        ? findJob(named, workspaceId)
+        : draftId
+          ? makerOf(draftId, workspaceId)
+          : isActive
+            ? newestOpen(workspaceId)
+            : null
       if (job) json(response, 200, progressOf(job))
-      else if (isActive) json(response, 200, { job: null })
+      else if (isActive || draftId) json(response, 200, { job: null })
       else json(response, 404, { job: null, error: 'Entwurfsauftrag nicht gefunden.' })
       return true
     }

@@ -256,7 +256,7 @@ export interface StudioEditorProps extends CreateBriefProps {
   vault: JsonRecord[]
   planAt: string | null
   openPublication: boolean
-  languageNotice: React.ReactNode
+  notices: React.ReactNode
 
   generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>
   onCreateImages: (input?: JsonRecord) => Promise<void>

@@ -314,7 +314,7 @@ function isSuperseded(row: ActivityRow, all: readonly ActivityRow[]): boolean {
   )
 }
 
-/** What a draft's card says: its running work, else its latest publication. */
+/** What a draft's card says: its running work or the photos that it needs, else its latest publication. */
 export function draftActivityStatus(
   draftId: string | null | undefined,
   {
@@ -326,7 +326,9 @@ export function draftActivityStatus(
   },
 ): StatusRecord | null {
   if (!draftId) return null
-  const active = rows.find((row) => row.draftId === draftId && isActiveState(row.status))
+  const active = rows.find(
+    (row) => row.draftId === draftId && (isActiveState(row.status) || row.steps?.includes('choose-photos')),
+  )
   if (active) return active.status
   const [latest] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
