@@ -142,7 +142,13 @@ async function reach(row: State): Promise<Made> {
       : job.status === 'needsReview' || job.status === 'blocked',
   )
   await meanwhile?.({ world, id, storyboardId, progress })
+  // Whoever begins another slideshow looks for storyboards that nobody has built.
+  if (storyboardId) await storyboardOf({ world, storyboardId })
   return { world, id, storyboardId, progress: await world.progressOf(id) }
+}
+
+async function storyboardOf({ world, storyboardId }: Pick<Made, 'world' | 'storyboardId'>): Promise<string> {
+  return (await world.service.request(`/api/storyboards/${storyboardId}`)).body.storyboard.status
 }
 
 const offeredIn = ({ job }: CreationProgress) => creationSteps(job, job.missingPhotos)
@@ -155,11 +161,12 @@ const press: Record<CreationStep, (made: Made) => Promise<CreationProgress>> = {
     expect(progress.job.status).toBe('cancelled')
     return progress
   },
-  async continue({ world, id, progress: { draft } }) {
+  async continue({ world, id, storyboardId, progress: { draft } }) {
     world.behave = () => 'good'
     const { job } = await ask(world, '/api/public-adapt', { jobId: id })
     expect(job.id).toBe(id)
     const progress = await world.reaches(id, ({ job: { status } }) => status === 'completed')
+    if (storyboardId) expect(await storyboardOf({ world, storyboardId })).toMatch(/^(built|discarded)$/)
     if (draft) {
       expect(progress.draft?.id).toBe(draft.id)
       // What a person wrote, moved or was given stays.
