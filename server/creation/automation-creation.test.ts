@@ -36,6 +36,7 @@ test.each(['a person goes on with the slideshow', 'the run is tried again'])(
       legible: async (slides) => [...slides],
       startIdeaCreation: starts.forAutomation,
       collection: () => ({ items: [] }),
+      writePostTexts: async () => {},
     })
     const history = { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 }
     const automation = {

@@ -50,6 +50,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
         ...(isPrepared ? { nativeImageStatus: 'pending' } : { preparationStage: null }),
         error: null,
         errorDetail: null,
+        recovery: null,
         token: null,
         updatedAt: now,
         events: withEvent(
