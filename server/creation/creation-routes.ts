@@ -132,15 +132,18 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
 
   function newestOpen(workspaceId: string): CreationJob | null {
     const since = Date.parse(records.now()) - dayMs
-    const isShown = (job: CreationJob) =>
-      isOpenCreation(job) || job.status === 'needsReview' || job.status === 'blocked'
-    const [newest] = records
-      .list()
-      .filter(
-        (job) => isShown(job) && belongsToWorkspace(job, workspaceId) && Date.parse(job.updatedAt) >= since,
-      )
-      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-    return newest ?? null
+    const isEnded = ({ status }: CreationJob) => status === 'completed' || status === 'cancelled'
+    return (
+      records
+        .list()
+        .filter(
+          (job) =>
+            !isEnded(job) && belongsToWorkspace(job, workspaceId) && Date.parse(job.updatedAt) >= since,
+        )
+        .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+        // Photos that came another way have ended it, too.
+        .find((job) => !isEnded(options.readWithDraft(job).job)) ?? null
+    )
   }
 
   /** Most slideshows were made by hand. */

@@ -104,6 +104,13 @@ const states: State[] = [
     offers: ['choose-photos', 'continue', 'open-draft'],
   },
   {
+    state: 'whose missing photo came another way',
+    refuses: [3],
+    how: noKey,
+    meanwhile: edit(({ slides }) => ({ slides: slides.with(2, { ...slides[2]!, image: slides[0]!.image }) })),
+    offers: ['open-draft'],
+  },
+  {
     state: 'whose slides were moved',
     refuses: [3],
     how: noKey,
@@ -202,10 +209,26 @@ describe('a slideshow in the making,', () => {
       expect(after.job).toMatchObject({ status: 'completed', missingPhotos: 0 })
       expect(new Set(after.draft?.slides.map(({ image }) => image)).size).toBe(4)
     }
-    const { answered, id, world } = { ...made, ...made.world }
-    expect(answered.toSorted(), 'paid for once').toEqual([...new Set(answered)].toSorted())
+    const { id, world } = made
+    // The post's description follows in its own time.
+    const paid = world.answered.filter((question) => question !== 'copy').toSorted()
+    expect(paid, 'paid for once').toEqual([...new Set(paid)])
     if (offeredIn(after).includes('stop')) await world.stop(id)
   })
+})
+
+test('a new window takes up what waits for somebody, and nothing else', async () => {
+  const takenUp = async () =>
+    (
+      await patient.service.request('/api/public-adapt?active=1', {
+        headers: { Origin: patient.service.url },
+      })
+    ).body.job?.id
+  const row = states.find(({ state }) => state === 'without one picture')!
+  const made = await reach(row)
+  expect(await takenUp()).toBe(made.id)
+  await edit(({ slides }) => ({ slides: slides.with(2, { ...slides[2]!, image: slides[0]!.image }) }))(made)
+  expect(await takenUp()).not.toBe(made.id)
 })
 
 test('a slideshow that waits for another one can be stopped', async () => {

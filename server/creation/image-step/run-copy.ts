@@ -31,7 +31,8 @@ export function startPostCopy(
     // After a restart, or once the slideshow was thrown away, it need not be paid for again.
     if (madeCopy && madeCopy.sourceHash === copySourceHash(post)) return madeCopy
     const copy = await postCopy.make(post)
-    records.touch(held, { madeCopy: copy })
+    // The pictures may have come first.
+    records.note(held.id, { madeCopy: copy })
     return copy
   }
 

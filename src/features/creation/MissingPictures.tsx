@@ -1,8 +1,10 @@
 import { type JSX, useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { listOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { photoGaps } from '../../models/drafts/pending-images.ts'
@@ -23,20 +25,30 @@ export function MissingPictures({
   const { t } = useLocale()
   const [job, setJob] = useState<CreationProgress['job'] | null>(null)
   const count = photoGaps(slides).length
+  const hasGaps = count > 0
   useEffect(() => {
-    if (count === 0) return
+    if (!hasGaps) return
     const ended = new AbortController()
     const path = `public-adapt?draftId=${encodeURIComponent(draftId)}`
-    apiRequest<Partial<CreationProgress>>(path, undefined, { signal: ended.signal }).then(
-      (answer) => setJob(answer.job ?? null),
-      () => {
-        // The slideshow can be edited without it.
-      },
-    )
-    return () => ended.abort()
-  }, [draftId, count])
+    const read = () =>
+      apiRequest<Partial<CreationProgress>>(path, undefined, { signal: ended.signal }).then(
+        (answer) => setJob(answer.job ?? null),
+        () => {
+          // The slideshow can be edited without it.
+        },
+      )
+    void read()
+    // It may end while one edits.
+    const endChanges = subscribeChanges((_frame, { kinds }) => {
+      if (listOf(kinds).includes('adaptation-job')) void read()
+    })
+    return () => {
+      endChanges()
+      ended.abort()
+    }
+  }, [draftId, hasGaps])
 
-  const steps = job && count > 0 ? creationSteps(job, count) : []
+  const steps = job && hasGaps ? creationSteps(job, count) : []
   if (!job || !steps.includes('continue')) return null
   return (
     <ErrorBanner
