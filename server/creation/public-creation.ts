@@ -101,13 +101,14 @@ export interface CreationAndDraft {
   gaps: readonly number[] | null
 }
 
-/** A creation with its slideshow as both are now. Whoever gave the last missing photo has settled it. */
+/** A creation with its slideshow as both are now. Who gave the last missing photo, or threw it away, has decided. */
 export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft | null): CreationAndDraft {
   const saved = job.draftId ? findDraft(job.draftId) : null
   const draft = saved?.trashedAt ? null : saved
   const gaps = draft && photoGaps(draft.slides)
-  const isSettled = gaps?.length === 0 && (job.status === 'needsReview' || job.status === 'blocked')
-  return { job: isSettled ? { ...job, status: 'completed' } : job, draft, gaps }
+  const isOpen = job.status === 'needsReview' || job.status === 'blocked'
+  const decided = saved?.trashedAt ? 'cancelled' : gaps?.length === 0 ? 'completed' : null
+  return { job: isOpen && decided ? { ...job, status: decided } : job, draft, gaps }
 }
 
 const emptySlide = { title: '', body: '', image: '', imagePrompt: '', design: null, layers: [] }

@@ -52,7 +52,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   const missingPhotos = job.missingPhotos ?? null
   const steps = creationSteps(job, missingPhotos)
   const isLimitOpen = steps.includes('choose-photos')
-  const isTrashed = isFinished && job.missingPhotos === null
+  const isTrashed = (isFinished || isStopped) && Boolean(job.draftId) && job.missingPhotos === null
 
   const imageCount = Math.min(job.imageCount ?? 0, MOST_IMAGES)
   const imagesRunning = job.imagesRunning ?? 0
@@ -128,13 +128,13 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
       // Without a job there is no status: what the service said is all there is to know.
       return line(hasJob ? 'Der Status ist gerade nicht abrufbar.' : task.error)
     }
+    if (isTrashed) return line('Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.')
     if (isStopped) {
       return job.partialDraftId ? line('Dein Zwischenstand ist unter Beiträge gespeichert.') : savedLine
     }
     const waiting = creationQueueStatus(job.queue)
     if (waiting) return waiting
     if (hasFailed) return line(failure())
-    if (isTrashed) return line('Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.')
     if (status === 'needsReview') return isLimitOpen ? null : line('Dein Entwurf ist bereit zum Ansehen.')
     if (status === 'completed') return line('Dein Entwurf ist fertig.')
     return task.submitting ? line('Auftrag wird gespeichert …') : progress()
