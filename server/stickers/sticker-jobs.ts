@@ -233,7 +233,19 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       const { status, name, prompt, asset, createdAt, updatedAt, cancelledAt } = job
       const { error, errorDetail, recovery } = job
       const failure = { error, errorDetail, recovery }
-      return { id, status, name, prompt, asset, ...failure, createdAt, updatedAt, cancelledAt }
+      const waitsForCreation = status === 'pending' && mustWait()
+      return {
+        id,
+        status,
+        name,
+        prompt,
+        asset,
+        ...failure,
+        createdAt,
+        updatedAt,
+        cancelledAt,
+        ...(waitsForCreation && { waitsForCreation }),
+      }
     },
 
     recover() {

@@ -101,7 +101,10 @@ test('a sticker waits for a running creation, and is made after it', async () =>
   const [waiting, unwanted] = [await ordered('Mond'), await ordered('Sonne')]
   const statusOf = async (id: string) => (await ask(`?jobId=${id}`)).body.job.status
   expect(await ask('', { action: 'cancel', jobId: unwanted })).toMatchObject({ status: 200 })
-  expect(await statusOf(waiting)).toBe('pending')
+  expect((await ask(`?jobId=${waiting}`)).body.job).toMatchObject({
+    status: 'pending',
+    waitsForCreation: true,
+  })
   database.exec("DELETE FROM docs WHERE kind = 'adaptation-job'")
   database.close()
   await expect.poll(() => statusOf(waiting), { timeout: 15_000 }).toBe('completed')
