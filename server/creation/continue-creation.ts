@@ -52,6 +52,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
         errorDetail: null,
         recovery: null,
         token: null,
+        startedAt: now,
         updatedAt: now,
         events: withEvent(
           job.events,

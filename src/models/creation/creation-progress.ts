@@ -50,6 +50,7 @@ export interface PublicCreation {
   errorDetail: string | null
   /** What helps against it. */
   recovery?: Recovery | null
+  /** Of its last try; null during the first. */
   startedAt: string | null
   /** Its slideshow, from the first save on; it may be in the trash by now. */
   draftId: string | null

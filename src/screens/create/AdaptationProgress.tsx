@@ -262,7 +262,8 @@ function Foot({ state, active }: { state: ProgressState; active: boolean }): JSX
   }, [active])
 
   const { job, reply } = state
-  const elapsed = secondsBetween(job.createdAt ?? job.startedAt, active ? now : (job.updatedAt ?? now))
+  // A creation that goes on has started anew.
+  const elapsed = secondsBetween(job.startedAt ?? job.createdAt, active ? now : (job.updatedAt ?? now))
   const savedAge = secondsBetween(job.updatedAt, now)
   const estimate = reply.estimateSeconds ? Math.max(1, Math.round(reply.estimateSeconds / 60)) : 0
   const timing = [
