@@ -213,6 +213,7 @@ export function compose(core: ServiceCore) {
     savePostImages: media.savePostImages,
     savePartialDrafts: drafts.savePartial,
     wakeResearch: research.wakeResearch,
+    awaitRunAgain: planning.awaitRunAgain,
     remix: { ...remix, ...references },
   })
   const video = createVideo({ core, workspaceFor: brands.workspaceFor })

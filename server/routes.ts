@@ -31,7 +31,6 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
     mobile,
     planning,
     postCopy,
-    priority,
     projection,
     publishing,
     references,
@@ -82,11 +81,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       readers: {
         ideas: creation.readIdeas,
         isWritingCopy: postCopy.isWritingCopy,
-        creation: (job) => ({
-          ...job,
-          title: priority.creationTitle(job),
-          queue: priority.creationQueueFor(job),
-        }),
+        creation: creation.readCreation,
       },
       cancelIdeas: creation.cancelIdeas,
       dropCopyRequests: postCopy.dropCopyRequests,

@@ -1,5 +1,7 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
 import {
   copyStatus,
   creationStatus,
@@ -23,6 +25,8 @@ export interface ActivityItem {
   kind: string
   objectId: unknown
   creationId?: unknown
+  /** What can be done with a creation. */
+  steps?: readonly CreationStep[]
   draftId?: unknown
   sourceId?: unknown
   route: 'studio' | 'discover' | 'published-library' | 'plan'
@@ -148,7 +152,10 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     id: `${kind}:${record.id}`,
     kind,
     objectId: record.id,
-    creationId: kind === 'adaptation-job' ? record.id : undefined,
+    ...(kind === 'adaptation-job' && {
+      creationId: record.id,
+      steps: creationSteps(record as unknown as CreationJob, (record.missingPhotos ?? null) as number | null),
+    }),
     draftId: kind === 'copy-job' ? record.id : record.draftId,
     sourceId: record.sourceId,
     route,

@@ -159,7 +159,7 @@ export function createWorkPriority(store: DocumentStore): WorkPriority {
       return adaptation
         ? {
             error:
-              'Die Slideshow-Erstellung hat Vorrang. Dieser neue Auftrag wartet, bis sie abgeschlossen ist.',
+              'Gerade entsteht eine Slideshow, und sie hat Vorrang. Versuch es noch einmal, sobald sie fertig ist.',
             code: 'slideshow-adaptation-busy',
             adaptationId: String(adaptation.id),
           }

@@ -6,7 +6,6 @@ import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
-import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { RemixDetails } from '../../src/models/remix/remix-details.ts'
@@ -17,24 +16,26 @@ import {
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { readableDocument } from '../core/parse-document.ts'
 import { projectStatePost } from '../core/post-card.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import type { ContinueCreation } from './continue-creation.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
-import { creationDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
-import { type createStarts, requestOf } from './start-creation.ts'
+import { type CreationAndDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
+import type { createStarts } from './start-creation.ts'
 
 export interface CreationRoutesOptions {
   store: DocumentStore
   records: CreationRecords
   starts: ReturnType<typeof createStarts>
+  continueCreation: ContinueCreation
   /** Ends the work on a creation that is stopped. */
   cancel: (id: string) => void
   brands: {
     workspaceFor(id: unknown): Workspace
     contentLanguageFor(workspace: Workspace, requested?: unknown, request?: IncomingMessage): ContentLanguage
   }
+  readWithDraft: (job: CreationJob) => CreationAndDraft
   titleOf: (job: CreationJob) => string
   queueOf: (job: CreationJob) => CreationQueuePlace | null
   estimate: () => { estimate: number | null; samples: number }
@@ -46,7 +47,7 @@ const stoppedText = 'Erstellung gestoppt. Gesicherte Teilergebnisse bleiben erha
 
 /** Starts creations, stops them, and tells how far they are. */
 export function createCreationRoutes(options: CreationRoutesOptions): RouteHandler {
-  const { store, records, starts, cancel, brands } = options
+  const { store, records, starts, continueCreation, cancel, brands } = options
 
   function findJob(id: unknown, workspaceId: string): CreationJob | null {
     const job = typeof id === 'string' && /^[\w-]{1,80}$/.test(id) ? records.find(id) : null
@@ -86,9 +87,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return stopped
   }
 
-  function start(given: JsonRecord, request: IncomingMessage, workspace: Workspace) {
-    const tried = findJob(given.jobId, workspace.id)
-    const input = tried ? { ...given, ...requestOf(tried) } : given
+  function start(input: JsonRecord, request: IncomingMessage, workspace: Workspace) {
+    const known = findJob(input.jobId, workspace.id)
+    if (known) return { job: continueCreation(known), isNew: !isOpenCreation(known) }
     const isRemix = input.intent === 'remix'
     if (isRemix && !/^\d{8,30}$/.test(textForm(input.sourceId))) {
       throw new AppError('Ein Remix benötigt eine gültige Vorlage.')
@@ -99,19 +100,24 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return !isRemix && hasIdea ? starts.fromIdea(input, context) : starts.fromPost(input, context)
   }
 
-  function progressOf(job: CreationJob): CreationProgress {
+  function progressOf(stored: CreationJob): CreationProgress {
+    const { job, draft, gaps } = options.readWithDraft(stored)
+    const limit = job.imageLimit ?? (job.status === 'needsReview' ? { reason: 'failed' } : null)
     const post = job.sourceId ? store.get('post', job.sourceId) : null
     const originals = referenceFiles(post)
     const { estimate, samples } = options.estimate()
-    const saved = creationDraft(job, (id) => readableDocument<Draft>(store, 'draft', id))
-    // From the trash it can't be edited.
-    const draft = saved?.trashedAt ? null : saved
     return {
       job: {
         ...publicAdaptation(job),
         title: clipText(options.titleOf(job), 110),
         queue: options.queueOf(job),
-        ...(job.imageLimit && { imageLimit: publicImageLimit(job.imageLimit) }),
+        missingPhotos: gaps?.length ?? null,
+        ...(limit && {
+          imageLimit: publicImageLimit({
+            ...limit,
+            ...(gaps && { missing: gaps, total: draft?.slides.length }),
+          }),
+        }),
       },
       slides: draft ? [] : slidesInTheMaking(job),
       originals,
@@ -126,16 +132,23 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
 
   function newestOpen(workspaceId: string): CreationJob | null {
     const since = Date.parse(records.now()) - dayMs
-    const isShown = (job: CreationJob) =>
-      isOpenCreation(job) || job.status === 'needsReview' || job.status === 'blocked'
-    const [newest] = records
-      .list()
-      .filter(
-        (job) => isShown(job) && belongsToWorkspace(job, workspaceId) && Date.parse(job.updatedAt) >= since,
-      )
-      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-    return newest ?? null
+    const isEnded = ({ status }: CreationJob) => status === 'completed' || status === 'cancelled'
+    return (
+      records
+        .list()
+        .filter(
+          (job) =>
+            !isEnded(job) && belongsToWorkspace(job, workspaceId) && Date.parse(job.updatedAt) >= since,
+        )
+        .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+        // Photos that came another way have ended it, too.
+        .find((job) => !isEnded(options.readWithDraft(job).job)) ?? null
+    )
   }
+
+  /** Most slideshows were made by hand. */
+  const makerOf = (draftId: string, workspaceId: string) =>
+    records.list().find((job) => job.draftId === draftId && belongsToWorkspace(job, workspaceId)) ?? null
 
   return async (request, response, { path, url }) => {
     if (path !== '/api/public-adapt') return false
@@ -144,9 +157,16 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
       const workspaceId = workspaceFromRequest(request)
       const isActive = searchParams.get('active') === '1'
       const named = searchParams.get('jobId')
-      const job = named ? findJob(named, workspaceId) : isActive ? newestOpen(workspaceId) : null
+      const draftId = searchParams.get('draftId')
+      const job = named
+        ? findJob(named, workspaceId)
+        : draftId
+          ? makerOf(draftId, workspaceId)
+          : isActive
+            ? newestOpen(workspaceId)
+            : null
       if (job) json(response, 200, progressOf(job))
-      else if (isActive) json(response, 200, { job: null })
+      else if (isActive || draftId) json(response, 200, { job: null })
       else json(response, 404, { job: null, error: 'Entwurfsauftrag nicht gefunden.' })
       return true
     }

@@ -1,9 +1,12 @@
 import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { readableDocument } from '../core/parse-document.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { WorkPriority } from '../core/work-priority.ts'
+import { type ContinueOptions, createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
 import { type CreationRoutesOptions, createCreationRoutes } from './creation-routes.ts'
 import type { CreationServices } from './creation-services.ts'
@@ -14,6 +17,7 @@ import { createLegacyWorkerRoutes } from './legacy-worker-routes.ts'
 import { createOriginals, type OriginalsOptions } from './originals-capture.ts'
 import { partialRemixDraft } from './partial-draft.ts'
 import { createPreparationQueue } from './preparation-queue.ts'
+import { withItsDraft } from './public-creation.ts'
 import { recoverCreations } from './recover-creations.ts'
 import type { RemixServices } from './remix-services.ts'
 import { createStarts, type StoryboardGate } from './start-creation.ts'
@@ -30,6 +34,7 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   /** Saves what stopped versions can still give. */
   savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
+  awaitRunAgain: ContinueOptions['awaitRunAgain']
   wakeResearch: OriginalsOptions['wakeResearch']
 }
 
@@ -38,7 +43,7 @@ const partialDraftsMs = 4000
 
 /** From an idea or a captured post to a draft. */
 export function createCreation(options: CreationOptions) {
-  const { brands, priority, remix, storyboards, estimate, aiRoute, ...others } = options
+  const { brands, priority, remix, storyboards, estimate, aiRoute, awaitRunAgain, ...others } = options
   const { savePostImages, savePartialDrafts, wakeResearch } = options
   const { store, now } = others.core
   const { workspaceFor } = brands
@@ -63,27 +68,33 @@ export function createCreation(options: CreationOptions) {
     prepareTemplate: (job) =>
       prepareTemplate(job, { services, remix, records, originals, aiRoute, ...imageStep }),
   })
-  const starts = createStarts({
+  const readWithDraft = (job: CreationJob) =>
+    withItsDraft(job, (id) => readableDocument<Draft>(store, 'draft', id))
+  const begins = {
     store,
     records,
-    remix,
     storyboards,
-    enqueue({ id, status }) {
+    readWithDraft,
+    enqueue({ id, status }: CreationJob) {
       preparation.enqueue(id)
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
     },
-  })
+  }
+  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain })
+  const starts = createStarts({ ...begins, remix, continueCreation })
   const ideas = createIdeaJobs({ store, generate: others.generate, now })
   const creationRoutes = createCreationRoutes({
     store,
     records,
     starts,
+    continueCreation,
     brands,
     estimate,
     cancel(id) {
       preparation.cancel(id)
       imageStep.cancel(id)
     },
+    readWithDraft,
     titleOf: priority.creationTitle,
     queueOf: priority.creationQueueFor,
     publicRemix: remix.publicRemix,
@@ -94,6 +105,12 @@ export function createCreation(options: CreationOptions) {
   return {
     /** Settles a search for ideas that ended with the service. */
     readIdeas: (job: JsonRecord): JsonRecord => ({ ...ideas.settle(job as unknown as IdeasRecord) }),
+    /** A creation as the activity list shows it. */
+    readCreation(stored: JsonRecord): JsonRecord {
+      const { job, gaps } = readWithDraft(stored as CreationJob)
+      const queue = priority.creationQueueFor(job)
+      return { ...job, title: priority.creationTitle(job), queue, missingPhotos: gaps?.length ?? null }
+    },
     /** True while ideas or post texts are being written. */
     preparesTexts: ideas.busy,
     cancelIdeas(id: string): JsonRecord | null {

@@ -7,6 +7,7 @@ import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { PublicCreation } from '../../src/models/creation/creation-progress.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { photoGaps } from '../../src/models/drafts/pending-images.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
@@ -54,7 +55,7 @@ export function publicAdaptation(job: CreationJob): PublicCreation {
         : null,
     ...(status === 'blocked' || status === 'needsReview' ? { recovery: recoveryIn(job) } : {}),
     startedAt: textForm(job.startedAt) || null,
-    draftId: hasEndedWithDraft(job) ? (job.draftId ?? null) : null,
+    draftId: job.draftId ?? null,
     createdAt,
     updatedAt: job.updatedAt ?? createdAt,
     events: (job.events ?? []).slice(-8).map(({ at, text }) => ({ at, text: clipText(text, 500) })),
@@ -92,17 +93,22 @@ function isDraftId(id: unknown): id is string {
   return typeof id === 'string' && /^[\w-]{8,80}$/.test(id)
 }
 
-/** A creation that stopped early has something to edit from two pictures on. */
-function hasEndedWithDraft({ status, imageCount = 0, imageLimit }: CreationJob): boolean {
-  if (status === 'completed') return true
-  if (status === 'needsReview' && imageLimit) return true
-  return (status === 'needsReview' || status === 'blocked') && imageCount >= MIN_SLIDES
+export interface CreationAndDraft {
+  job: CreationJob
+  /** Null also for one in the trash, where it can't be edited. */
+  draft: Draft | null
+  /** Slides of the draft that still need a photo. */
+  gaps: readonly number[] | null
 }
 
-/** The slideshow that can be edited by now. */
-export function creationDraft(job: CreationJob, findDraft: (id: string) => Draft | null): Draft | null {
-  const isEarly = job.status === 'running' && Boolean(job.earlyDraftAt)
-  return job.draftId && (isEarly || hasEndedWithDraft(job)) ? findDraft(job.draftId) : null
+/** A creation with its slideshow as both are now. Who gave the last missing photo, or threw it away, has decided. */
+export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft | null): CreationAndDraft {
+  const saved = job.draftId ? findDraft(job.draftId) : null
+  const draft = saved?.trashedAt ? null : saved
+  const gaps = draft && photoGaps(draft.slides)
+  const isOpen = job.status === 'needsReview' || job.status === 'blocked'
+  const decided = saved?.trashedAt ? 'cancelled' : gaps?.length === 0 ? 'completed' : null
+  return { job: isOpen && decided ? { ...job, status: decided } : job, draft, gaps }
 }
 
 const emptySlide = { title: '', body: '', image: '', imagePrompt: '', design: null, layers: [] }

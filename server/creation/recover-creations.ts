@@ -13,6 +13,12 @@ export function recoverCreations(records: CreationRecords): void {
     } else if (status === 'pendingNative' && preparationRequested && !preparation) {
       const text = 'Gespeicherter Auftrag wird jetzt direkt fortgesetzt.'
       records.write(id, text, { ...waiting, status: 'pending', execution: 'native-direct' })
+    } else if (status === 'pendingNative' && preparation?.status !== 'pending-native-images') {
+      // Nobody works on it, and everyone else would wait for it.
+      const errorDetail =
+        'Diese Slideshow wurde mit einer früheren Version begonnen. Setze die Erstellung fort, um sie zu bekommen.'
+      const ended: CreationFields = { ...waiting, status: 'blocked', error: 'earlier-version', errorDetail }
+      records.write(id, errorDetail, ended)
     } else if (status === 'running' && execution === 'native-direct') {
       const text = 'Bilder werden nach Dienstneustart fortgesetzt. Fertige Bilder bleiben erhalten.'
       const isPrepared = preparation?.status === 'pending-native-images'

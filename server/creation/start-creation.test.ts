@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
+import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
-import { createStarts, requestOf } from './start-creation.ts'
+import { createStarts } from './start-creation.ts'
 
 const sourceId = '7301234567890123456'
 
@@ -12,16 +13,23 @@ const finished = { status: 'completed', draftId: 'draft', language: 'en', langua
 function aVersion(remix: object, since: Partial<CreationJob> = finished) {
   const store = openDocumentStore({ file: ':memory:' })
   const now = () => new Date().toISOString()
-  const starts = createStarts({
+  const storyboards = { approvedFor: () => null as never, markBuilding: () => null }
+  const begins = {
     store,
     records: createCreationRecords({ store, now }),
+    storyboards,
+    readWithDraft: (job: CreationJob) => ({ job, draft: null, gaps: null }),
+    enqueue: () => {},
+  }
+  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain: () => {} })
+  const starts = createStarts({
+    ...begins,
+    continueCreation,
     remix: {
       hasRemixOptions: () => true,
       normalizeRemixOptions: (input) => input as never,
       sameRemixOptions: () => true,
     },
-    storyboards: { approvedFor: () => null as never, markBuilding: () => null },
-    enqueue: () => {},
   })
   const url = `https://www.tiktok.com/@maker/photo/${sourceId}`
   store.put('post', { id: sourceId, workspaceId: 'main', type: 'photo', url })
@@ -49,13 +57,4 @@ test('a version that was thrown away is made anew', () => {
   const { ask, store } = aVersion(inItsLanguage)
   store.put('draft', { id: 'draft', trashedAt: new Date().toISOString() })
   expect(ask(inItsLanguage).isNew).toBe(true)
-})
-
-test('another try goes on with the creation that stopped, whatever was chosen for it', () => {
-  const wishes = { photos: 'mood', instructions: 'Alles blau', imageDirection: 'Weich' }
-  // The wishes were understood before it stopped.
-  const { ask, version } = aVersion(wishes, { status: 'blocked', imageDirection: 'Weich blue tones' })
-  const { job } = ask(requestOf(version))
-  expect(job.id).toBe(version.id)
-  expect(job.remix).toMatchObject({ photos: 'mood', instructions: 'Alles blau' })
 })

@@ -24,6 +24,7 @@ import type { StoryboardKind } from '../../src/models/storyboard/storyboard-brie
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { ContinueCreation } from './continue-creation.ts'
 import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
 import { joinDirections, normalizeImageDirection } from './image-prompts.ts'
 import type { RemixServices } from './remix-services.ts'
@@ -39,8 +40,8 @@ interface StartOptions {
   records: CreationRecords
   remix: Pick<RemixServices, 'hasRemixOptions' | 'normalizeRemixOptions' | 'sameRemixOptions'>
   storyboards: StoryboardGate
-  /** Begins or goes on with a stored creation. */
   enqueue: (job: CreationJob) => void
+  continueCreation: ContinueCreation
 }
 
 interface StartContext {
@@ -54,7 +55,6 @@ interface Started {
 }
 
 const finishedRecentlyMs = 30 * 60 * 1000
-const continued = 'Auftrag wird fortgesetzt. Gesicherte Ergebnisse bleiben erhalten.'
 
 interface CreationOrder {
   inputs: CreationFields & Pick<CreationJob, 'workspaceId' | 'sourceId'>
@@ -64,8 +64,9 @@ interface CreationOrder {
   waiting: 'pending' | 'preparing'
 }
 
-/** Stores what was asked for once, and goes on with what an earlier try has left. */
-export function createStarts({ store, records, remix, storyboards, enqueue }: StartOptions) {
+/** Stores what was asked for once. Who asks for the same again goes on with what an earlier try has left. */
+export function createStarts(options: StartOptions) {
+  const { store, records, remix, storyboards, enqueue, continueCreation } = options
   const newestOf = (fits: (job: CreationJob) => boolean) =>
     records
       .list()
@@ -73,41 +74,41 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))[0]
   const hasStopped = ({ status }: CreationJob) => status === 'blocked' || status === 'needsReview'
 
-  /** What was prepared serves again, unless something else was approved meanwhile. */
-  function keptOf(earlier: CreationJob, { approvedPlan }: CreationFields): CreationFields {
-    if (JSON.stringify(earlier.approvedPlan) === JSON.stringify(approvedPlan)) return earlier
-    const { id, createdAt, events, timings } = earlier
-    return { id, createdAt, events, timings }
-  }
-
-  function save(earlier: CreationJob | undefined, order: CreationOrder): CreationJob {
-    const { inputs, initial, text, waiting } = order
+  function save(
+    earlier: CreationJob | undefined,
+    { inputs, initial, text, waiting }: CreationOrder,
+  ): CreationJob {
     const now = records.now()
-    const kept = earlier ? keptOf(earlier, inputs) : {}
-    const isPrepared = kept.preparation?.status === 'pending-native-images'
     return store.put<CreationJob>('adaptation-job', {
       ...initial,
-      ...kept,
       ...inputs,
-      id: kept.id ?? randomUUID(),
+      id: earlier?.id ?? randomUUID(),
       stylePolicyVersion: 2,
       execution: 'native-direct',
       preparationRequested: true,
-      status: isPrepared ? 'pendingNative' : waiting,
-      ...(!isPrepared && { preparationStage: null }),
+      status: waiting,
       error: null,
       errorDetail: null,
       recovery: null,
       token: null,
-      createdAt: kept.createdAt ?? now,
+      createdAt: earlier?.createdAt ?? now,
       updatedAt: now,
-      events: withEvent(kept.events, now, earlier ? continued : text),
+      events: withEvent(earlier?.events, now, text),
+      ...(earlier?.timings && { timings: earlier.timings }),
     })
   }
 
-  function begin(job: CreationJob, storyboard: Storyboard | null): Started {
+  function begin(
+    earlier: CreationJob | undefined,
+    order: CreationOrder,
+    storyboard: Storyboard | null,
+  ): Started {
+    const { approvedPlan } = order.inputs
+    // What was prepared serves again, unless something else was approved meanwhile.
+    const isSame = earlier && JSON.stringify(earlier.approvedPlan) === JSON.stringify(approvedPlan)
+    const job = isSame ? continueCreation(earlier) : save(earlier, order)
     if (storyboard) storyboards.markBuilding(storyboard, job.id)
-    enqueue(job)
+    if (!isSame) enqueue(job)
     return { job, isNew: true }
   }
 
@@ -161,7 +162,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         : hookStyle
           ? variantTitle(idea, hookStyle, language)
           : ''
-      const job = save(
+      return begin(
         newestOf((job) => isSame(job) && hasStopped(job)),
         {
           inputs: {
@@ -175,8 +176,8 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
           text: 'Idee gespeichert. Texte und Bilder werden jetzt als Entwurf vorbereitet.',
           waiting: 'pending',
         },
+        storyboard,
       )
-      return begin(job, storyboard)
     },
 
     fromPost(input: JsonRecord, { workspace, language: wishedLanguage }: StartContext): Started {
@@ -232,9 +233,8 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       if (answering) return { job: answering, isNew: false }
 
       const earlier = newestOf((job) => fits(job) && hasStopped(job) && job.execution === 'native-direct')
-      if (earlier) resumeCaptures(store, earlier.id)
       const approvedPlan = storyboard && approvedRemixFields(storyboard)
-      const job = save(earlier, {
+      const order: CreationOrder = {
         inputs: {
           workspaceId,
           sourceId,
@@ -246,11 +246,11 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         initial: { language, imageDirection, ...(approvedPlan && { languageFixed: true, ...approvedPlan }) },
         text: 'Auftrag gespeichert. Originale, Texte und Bilder werden jetzt nacheinander vorbereitet.',
         waiting: 'preparing',
-      })
-      return begin(job, storyboard)
+      }
+      return begin(earlier, order, storyboard)
     },
 
-    /** For an automation, which makes one slideshow per run. */
+    /** For an automation, which makes one slideshow per run, in as many tries as it takes. */
     forAutomation({
       workspace,
       idea,
@@ -259,6 +259,8 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
       creatorOptions,
       automation,
     }: AutomationCreation): CreationJob {
+      const earlier = newestOf((job) => job.automation?.runId === automation.runId)
+      if (earlier) return continueCreation(earlier)
       const inputs = {
         workspaceId: workspace.id,
         idea: idea.trim().slice(0, 500),
@@ -269,7 +271,7 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         slideCount,
         creatorOptions: normalizeCreatorOptions(creatorOptions ?? automation.creatorOptions),
       }
-      const job = save(undefined, {
+      const order: CreationOrder = {
         inputs: {
           ...inputs,
           slideCount: clamp(slideCount, MIN_SLIDES, MAX_SLIDES),
@@ -280,21 +282,10 @@ export function createStarts({ store, records, remix, storyboards, enqueue }: St
         },
         text: 'Automation: Texte und Bilder werden als Entwurf vorbereitet.',
         waiting: 'pending',
-      })
-      return begin(job, null).job
+      }
+      return begin(undefined, order, null).job
     },
   }
-}
-
-/** What was asked for when a creation began, for another try. A screen doesn't know all of it. */
-export function requestOf(job: CreationJob): JsonRecord {
-  const { remix, sourceId, storyboardId, language, imageDirection, wishedImageDirection } = job
-  if (sourceId) {
-    const direction = wishedImageDirection ?? imageDirection
-    return { ...remix, sourceId, storyboardId, language, imageDirection: direction }
-  }
-  const { idea, brand, benefit, format, slideCount, creatorOptions, hookStyle } = job
-  return { idea, brand, benefit, format, language, slideCount, creatorOptions, hookStyle, storyboardId }
 }
 
 const isKept = (draft: JsonRecord | null) => draft !== null && !draft.trashedAt
@@ -323,21 +314,4 @@ function findPost(store: DocumentStore, id: string, workspaceId: string): JsonRe
   }
   if (belongsToWorkspace(post, workspaceId)) return post
   throw new AppError('Diese Vorlage gehört zu einer anderen Marke.', { status: 404 })
-}
-
-/** Whoever starts again has seen to what the capture of the originals waited for. */
-function resumeCaptures(store: DocumentStore, adaptationId: string): void {
-  store.transaction(() => {
-    for (const job of store.list<JsonRecord & { id: string }>('job')) {
-      if (job.adaptationId !== adaptationId || job.status !== 'paused') continue
-      const text = 'Nach ausdrücklichem Wiederholen wird die Original-Erfassung fortgesetzt.'
-      store.put('job', {
-        ...job,
-        status: 'running',
-        // The oldest of all, so that it is given to a worker at once.
-        updatedAt: new Date(0).toISOString(),
-        events: [...listOf(job.events), { at: new Date().toISOString(), text }],
-      })
-    }
-  })
 }

@@ -73,7 +73,7 @@ test('wishes can add a slide of its own', async () => {
   expect(draft?.slides).toHaveLength(4)
 })
 
-test('a version without choices is written while its pictures are made', async () => {
+test('a version without choices is written while its pictures are made, in a second try if need be', async () => {
   await savePost()
   const slides = [1, 2, 3].map((place) => ({ title: `Eigener Titel ${place}`, body: 'Eigene Worte.' }))
   world = await startCreationWorld({
@@ -81,7 +81,12 @@ test('a version without choices is written while its pictures are made', async (
     env: { RADAREZ_REMIX_STUB: '1' },
     answer: JSON.stringify({ slides }),
   })
+  world.behave = () => ({ status: 401 })
   const id = await world.start({ idea: '', sourceId: TEMPLATE_ID })
+  await world.reaches(id, ({ job }) => job.status === 'blocked')
+  world.behave = () => 'good'
+  const headers = { Origin: world.service.url }
+  await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
   const { draft } = await world.reaches(id, ({ job }) => job.status === 'completed')
   expect(draft?.slides.map(({ title }) => title)).toEqual(slides.map(({ title }) => title))
   expect(draft?.slides.every(({ image }) => image)).toBe(true)

@@ -7,7 +7,9 @@ import { createStudioGeneration } from './studio-generation.ts'
 import { createStudioRoutes } from './studio-routes.ts'
 
 const store = openDocumentStore({ file: ':memory:' })
-const busy = vi.fn(() => null)
+const busy = vi.fn(
+  (): { error: string; code: 'slideshow-adaptation-busy'; adaptationId: string } | null => null,
+)
 const generate = vi.fn(
   async (request: JsonRecord): Promise<JsonRecord> => ({
     engine: 'test',
@@ -121,4 +123,10 @@ test('a post is prepared once while somebody chooses what to make of it', async 
   analysis.resolve({ blueprint: {} })
   expect((await service.ask('/api/posts/7/analyze', {})).body).toEqual({ blueprint: {} })
   expect((await warm('7')).body).toEqual({ started: true })
+})
+
+test('beside a running creation only the AI has no time', async () => {
+  busy.mockReturnValue({ error: 'Später.', code: 'slideshow-adaptation-busy', adaptationId: 'a' })
+  expect([(await write({ ai: true })).status, (await write({ ai: false })).status]).toEqual([409, 200])
+  busy.mockReturnValue(null)
 })

@@ -52,6 +52,9 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
   ): Promise<void> {
     const signal = whenClientLeaves(response)
     const input = await body(request, bodyLimit)
+    // Without the AI nothing is in the way.
+    const busy = write === options.writeSlides && input.ai === true ? creationBusy() : null
+    if (busy) return json(response, 409, busy)
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     const language = brands.contentLanguageFor(workspace, input.language, request)
     const written = await write({ input, workspace, language, signal })
@@ -84,12 +87,11 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
       await answerWith(options.draftFromTemplate, request, response, 8192)
       return true
     }
-    const busy = creationBusy()
     if (path === '/api/studio/generate') {
-      if (busy) json(response, 409, busy)
-      else await answerWith(options.writeSlides, request, response)
+      await answerWith(options.writeSlides, request, response)
       return true
     }
+    const busy = creationBusy()
     const [, id, action] = postPath.exec(path) ?? []
     if (!id) return false
     const workspaceId = workspaceFromRequest(request)

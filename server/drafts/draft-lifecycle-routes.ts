@@ -49,6 +49,14 @@ export function createDraftLifecycleRoutes({
     throw new AppError(message, { status: 409, code, details: { message } })
   }
 
+  /** Plans of an earlier version kept drafts for an hour, and no screen shows them any more. */
+  function clearReservations({ id }: Draft): void {
+    for (const slot of store.list<JsonRecord & { id: string }>('posting-slot')) {
+      if (slot.draftId !== id || slot.status !== 'planned') continue
+      store.put('posting-slot', { ...slot, draftId: null, status: 'cleared', updatedAt: now() })
+    }
+  }
+
   async function refuseWhileOnYoutube(draft: Draft, workspaceId: string): Promise<void> {
     const history = await youtubeHistory()
     const uploads = history.filter(
@@ -76,7 +84,10 @@ export function createDraftLifecycleRoutes({
     const current = ownDraft(draft.id, workspaceId)
     if (current.trashedAt) return current
     refuseWhileInUse(current, workspaceId)
-    return store.put('draft', { ...current, trashedAt: now() })
+    return store.transaction(() => {
+      clearReservations(current)
+      return store.put('draft', { ...current, trashedAt: now() })
+    })
   }
 
   async function archive(request: IncomingMessage): Promise<Draft> {

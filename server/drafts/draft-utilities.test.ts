@@ -29,7 +29,6 @@ describe('a draft stays out of the trash', () => {
   const cases = [
     { kind: 'adaptation-job', status: 'running', code: 'draft-active-job' },
     { kind: 'publication', status: 'uploading', code: 'draft-active-publication' },
-    { kind: 'posting-slot', status: 'planned', code: 'draft-planned-slot' },
     { kind: 'publication', status: 'published', code: undefined },
     { kind: 'publication', status: 'uploading', workspaceId: 'acme', code: undefined },
     { kind: 'publication', status: 'uploading', draftId: 'other', code: undefined },

@@ -24,13 +24,6 @@ const blockers = [
     message:
       'Dieser Entwurf gehört noch zu einem offenen Veröffentlichungsversuch. Prüfe oder schließe ihn zuerst.',
   },
-  {
-    kind: 'posting-slot',
-    statuses: ['planned'],
-    code: 'draft-planned-slot',
-    message:
-      'Dieser Entwurf ist noch für einen automatischen Zeitpunkt vorgemerkt. Entferne die Vormerkung zuerst.',
-  },
 ]
 
 export function draftTrashBlocker(

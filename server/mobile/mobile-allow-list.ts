@@ -24,7 +24,7 @@ const writes = `
   /api/posts/:id /api/posts/:id/download /api/posts/:id/analyze /api/discover/concept-labels
   /api/studio/generate /api/studio/social-copy /api/studio/ideas /api/studio/text-assist /api/studio/hooks
   /api/agent/turn /api/agent/rewrite /api/agent/slide-image
-  /api/remix/image /api/remix/rewrite /api/remix/variant
+  /api/remix/image /api/remix/rewrite /api/remix/variant /api/image-limit/fill
   /api/stickers /api/stickers/cutout /api/starter-templates/use
   /api/publications /api/publications/trash /api/publish-preferences
   /api/publications/:id/republish /api/publications/:id/desktop-resume /api/publications/:id/youtube-start

@@ -14,6 +14,7 @@ interface StickersOptions {
   core: ServiceCore
   media: { read(name: string): Promise<Buffer | null>; write(name: string, bytes: Buffer): Promise<unknown> }
   workspaceFor: (id: unknown) => Workspace
+  /** Not null while a creation goes first. */
   creationBusy: () => CreationBusy | null
   /** The brand's image provider. */
   generateImage: (request: {
@@ -34,7 +35,13 @@ export interface Stickers extends PictureStickers {
 const stickerPrompt =
   'Create a single isolated sticker with a transparent background, crisp alpha edges, no text, logo or watermark. '
 
-export function createStickers({ core, media, generateImage, ...others }: StickersOptions): Stickers {
+export function createStickers({
+  core,
+  media,
+  generateImage,
+  creationBusy,
+  ...others
+}: StickersOptions): Stickers {
   const { data, now, root, store } = core
   const cutout = createCutoutProgram({ root, data })
   const importAsset = createStickerImport({ data, store, media, now })
@@ -44,6 +51,7 @@ export function createStickers({ core, media, generateImage, ...others }: Sticke
     now,
     cutout,
     importAsset,
+    mustWait: () => creationBusy() !== null,
     generateImage: isOffline
       ? createStubStickers(data)
       : ({ prompt, ...request }) =>

@@ -29,6 +29,7 @@ function setUp(cutout: CutoutSticker = async () => Promise.reject(new Error('kei
     store,
     now: () => new Date(time++).toISOString(),
     cutout,
+    mustWait: () => false,
     generateImage: ({ prompt, signal }) =>
       new Promise<GeneratedSticker>((resolve, reject) => {
         const give = (name: string) =>

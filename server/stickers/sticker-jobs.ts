@@ -10,6 +10,8 @@ import { type StickerPng, validateStickerPNG } from './sticker-png.ts'
 
 export const MAX_PROMPT_LENGTH = 800
 const maxWaiting = 8
+/** How soon a sticker that waits for a creation looks again. */
+const waitMs = 2000
 
 type StickerStatus = 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
 
@@ -55,6 +57,8 @@ interface StickerJobsOptions {
   generateImage: GenerateSticker
   cutout: CutoutSticker
   importAsset: ImportStickerAsset
+  /** While something else needs the AI first. */
+  mustWait: () => boolean
 }
 
 export interface StickerJobs {
@@ -68,9 +72,10 @@ export interface StickerJobs {
 }
 
 export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
-  const { store, now, generateImage, cutout, importAsset } = options
+  const { store, now, generateImage, cutout, importAsset, mustWait } = options
   const running = new Map<string, AbortController>()
   const importing = new Set<string>()
+  let isLookingLater = false
 
   const find = (id: string) => store.get<StickerJob>('sticker-job', id)
   const save = (job: StickerJob, changes: Partial<StickerJob>) =>
@@ -81,6 +86,15 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     setImmediate(() => pump().catch((error) => console.error('Sticker jobs stopped:', messageOf(error))))
   }
 
+  function pumpLater(): void {
+    if (isLookingLater) return
+    isLookingLater = true
+    setTimeout(() => {
+      isLookingLater = false
+      pumpSoon()
+    }, waitMs).unref()
+  }
+
   /** Works on one job at a time, the oldest first. */
   async function pump(): Promise<void> {
     if (running.size > 0) return
@@ -89,6 +103,7 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       .filter(({ status }) => status === 'pending')
       .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
     if (!next) return
+    if (mustWait()) return pumpLater()
     const job = save(next, { status: 'running', token: randomUUID() })
     const controller = new AbortController()
     running.set(job.id, controller)
@@ -218,7 +233,19 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       const { status, name, prompt, asset, createdAt, updatedAt, cancelledAt } = job
       const { error, errorDetail, recovery } = job
       const failure = { error, errorDetail, recovery }
-      return { id, status, name, prompt, asset, ...failure, createdAt, updatedAt, cancelledAt }
+      const waitsForCreation = status === 'pending' && mustWait()
+      return {
+        id,
+        status,
+        name,
+        prompt,
+        asset,
+        ...failure,
+        createdAt,
+        updatedAt,
+        cancelledAt,
+        ...(waitsForCreation && { waitsForCreation }),
+      }
     },
 
     recover() {

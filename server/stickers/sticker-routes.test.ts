@@ -92,14 +92,21 @@ test('what can not become a sticker is refused in plain words', async () => {
   }
 }, 30_000)
 
-test('a running creation goes first', async () => {
+test('a sticker waits for a running creation, and is made after it', async () => {
   const { DatabaseSync } = await import('node:sqlite')
   const database = new DatabaseSync(`${service.data}/library.sqlite`)
   const job = { id: 'creation', status: 'pending', createdAt: new Date().toISOString() }
   database.prepare("INSERT INTO docs VALUES ('adaptation-job', 'creation', ?)").run(JSON.stringify(job))
-  database.close()
-  expect(await ask('', { prompt: 'Stern' })).toMatchObject({
-    status: 409,
-    body: { code: 'slideshow-adaptation-busy', adaptationId: 'creation' },
+  const ordered = async (prompt: string) => (await ask('', { prompt })).body.job.id
+  const [waiting, unwanted] = [await ordered('Mond'), await ordered('Sonne')]
+  const statusOf = async (id: string) => (await ask(`?jobId=${id}`)).body.job.status
+  expect(await ask('', { action: 'cancel', jobId: unwanted })).toMatchObject({ status: 200 })
+  expect((await ask(`?jobId=${waiting}`)).body.job).toMatchObject({
+    status: 'pending',
+    waitsForCreation: true,
   })
+  database.exec("DELETE FROM docs WHERE kind = 'adaptation-job'")
+  database.close()
+  await expect.poll(() => statusOf(waiting), { timeout: 15_000 }).toBe('completed')
+  expect(await statusOf(unwanted)).toBe('cancelled')
 })

@@ -14,7 +14,6 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { readSentPicture } from '../core/sent-picture.ts'
-import type { CreationBusy } from '../core/work-priority.ts'
 import type { CutOutPhoto } from './sticker-cutout.ts'
 import { MAX_PROMPT_LENGTH, type StickerJobs } from './sticker-jobs.ts'
 
@@ -23,14 +22,12 @@ interface StickerRoutesOptions {
   store: Pick<DocumentStore, 'get' | 'cachedList'>
   media: { read(name: string): Promise<Buffer | null> }
   workspaceFor: (id: unknown) => Workspace
-  /** What a running creation answers to everyone else who wants pictures. */
-  creationBusy: () => CreationBusy | null
   jobs: StickerJobs
   cutOutPhoto: CutOutPhoto
 }
 
 export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler {
-  const { data, store, media, workspaceFor, creationBusy, jobs, cutOutPhoto } = options
+  const { data, store, media, workspaceFor, jobs, cutOutPhoto } = options
 
   function ownJob(id: string, workspaceId: string): JsonRecord | null {
     const job = store.get('sticker-job', id)
@@ -117,11 +114,6 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
       const jobId = context.url.searchParams.get('jobId')
       const job = jobId ? ownJob(jobId, workspaceId) : null
       json(response, 200, { job, assets: stickersOf(workspaceId) })
-      return true
-    }
-    const busy = creationBusy()
-    if (busy) {
-      json(response, 409, busy)
       return true
     }
     const input = await body(request, 4096)

@@ -45,8 +45,9 @@ export function terminal(status: unknown): boolean {
   return FINAL_STATUSES.has(String(status))
 }
 
+/** Something may still become of it, also in another window. */
 function isUnfinished({ status }: LocalJob): boolean {
-  return status === 'cancelled' || status === 'blocked' || status === 'error'
+  return terminal(status) && status !== 'completed' && status !== 'done'
 }
 
 export function pollDelay(kind: LocalJobKind, job?: LocalJob | null): number {
@@ -250,6 +251,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     try {
       const { answer } = await requestJob(kind, { body })
       if (version !== ownVersion) return undefined
+      // It may end anew.
+      if (answer.job && !terminal(answer.job.status)) delivered.delete(answer.job.id)
       accept(answer)
       poll()
       if (kind === 'public-research' && body?.action !== 'cancel') wakeResearch()

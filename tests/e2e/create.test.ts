@@ -75,6 +75,9 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
     return draft.slides.map(({ image }: { image?: string }) => image || '')
   }
   const [own] = (await pictures()).filter(Boolean)
+  // Whoever turned to the slideshow finds back to the missing pictures.
+  await page.getByRole('button', { name: 'Entwurf ansehen' }).click()
+  await page.getByRole('button', { name: 'Fehlende Bilder ersetzen' }).click()
   await page.getByRole('button', { name: 'Fotos der Vorlage' }).click()
   await expect.poll(async () => (await pictures()).every(Boolean), { timeout: 60_000 }).toBe(true)
   expect(own).toBeTruthy()

@@ -28,10 +28,11 @@ export function startPostCopy(
     const title = clipText(String(fields.title), longestTitle)
     const post = { ...fields, title, source, slides: withTexts(job) } as unknown as Draft
     const { madeCopy } = job
-    // After a restart it need not be paid for again.
+    // After a restart, or once the slideshow was thrown away, it need not be paid for again.
     if (madeCopy && madeCopy.sourceHash === copySourceHash(post)) return madeCopy
     const copy = await postCopy.make(post)
-    records.touch(held, { madeCopy: copy })
+    // The pictures may have come first.
+    records.note(held.id, { madeCopy: copy })
     return copy
   }
 
@@ -41,7 +42,7 @@ export function startPostCopy(
       const draft = core.store.get<Draft>('draft', draftId)
       if (!copy || !draft) return
       await postCopy.save(draft, copy)
-      records.note(held.id, { copyStatus: 'completed', copyError: null, madeCopy: null })
+      records.note(held.id, { copyStatus: 'completed', copyError: null })
     } catch (error) {
       const copyError = messageOf(storageProblem(error) ?? error)
       await untilStored(() => records.note(held.id, { copyStatus: 'failed', copyError }))

@@ -35,6 +35,8 @@ export interface Automations {
   processPass(): Promise<unknown>
   recover(): void
   cancelRun(id: string, workspaceId: string): JsonRecord
+  /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
+  awaitRunAgain(id: string): void
   routes: RouteHandler
 }
 
@@ -89,6 +91,10 @@ export function createAutomations({
     processPass: worker.processPass,
     recover: () => runs.recover(),
     cancelRun: runs.cancel,
+    awaitRunAgain(id) {
+      const run = runs.get(id)
+      if (run?.state === 'failed') runs.retry(id, run.workspaceId)
+    },
     routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
   }
 }

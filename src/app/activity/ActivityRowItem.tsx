@@ -90,14 +90,15 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         {t('Recherche-Browser öffnen')}
       </Button>
     ),
-    !isOver && activity.canRestart(row) && (
+    // What a person stopped is over, and can go on all the same.
+    (!isOver || row.steps) && activity.canRestart(row) && (
       <Button
         key="restart"
         {...common}
         look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
         onClick={() => void activity.restart(row)}
       >
-        {t(isRestarting ? 'Wird neu gestartet …' : 'Neu starten')}
+        {t(isRestarting ? 'Wird neu gestartet …' : row.steps ? 'Erstellung fortsetzen' : 'Neu starten')}
       </Button>
     ),
     !isOver && activity.canStop(row) && (

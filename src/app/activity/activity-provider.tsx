@@ -107,7 +107,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         if (row.kind === 'publication') invalidatePublicationHistory(workspace.id)
       }),
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
-    restart: (row) => act(`${row.key}:restart`, () => steerSearch(row, 'restart')),
+    restart: (row) =>
+      act(`${row.key}:restart`, () =>
+        row.creationId ? app.commands.retryCreation(row.creationId) : steerSearch(row, 'restart'),
+      ),
     openResearchBrowser: () =>
       act(
         'browser',

@@ -14,6 +14,8 @@ export function canStop(row: ActivityRow): boolean {
   const isRunning = status.state === 'running'
   const isWaiting = status.state === 'waiting'
   switch (kind) {
+    case 'adaptation-job':
+      return row.steps?.includes('stop') ?? false
     case 'creator-ideas':
     case 'copy-job':
     case 'automation-run':
@@ -32,7 +34,8 @@ export function canStop(row: ActivityRow): boolean {
   }
 }
 
-export function canRestart({ kind, status }: ActivityRow): boolean {
+export function canRestart({ kind, status, steps }: ActivityRow): boolean {
+  if (steps) return steps.includes('continue')
   const isOpen = ['running', 'waiting', 'needs-you', 'failed'].includes(status.state)
   return kind === 'job' && isOpen && status.reason !== 'legacy-manual-resume'
 }

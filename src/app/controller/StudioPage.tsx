@@ -3,6 +3,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
+import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import {
@@ -132,15 +133,24 @@ function OpenEditor({ app }: { app: AppController }) {
           </Suspense>
         )
       }
-      languageNotice={
-        draft.draftId &&
-        draft.pendingTranslation && (
-          <TranslationNotice
-            {...draft.pendingTranslation}
-            state={draft.translation}
-            disabled={cloud}
-            onTranslate={() => void commands.translateDraft()}
-          />
+      notices={
+        draft.draftId && (
+          <>
+            {draft.pendingTranslation && (
+              <TranslationNotice
+                {...draft.pendingTranslation}
+                state={draft.translation}
+                disabled={cloud}
+                onTranslate={() => void commands.translateDraft()}
+              />
+            )}
+            <MissingPictures
+              key={draft.draftId}
+              draftId={draft.draftId}
+              slides={draft.slides}
+              onOpenCreation={(jobId) => void commands.openCreation(jobId)}
+            />
+          </>
         )
       }
       notify={commands.notify}

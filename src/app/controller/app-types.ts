@@ -268,7 +268,8 @@ export interface CreationCommands {
   createPost(idea?: string): Promise<void>
   startAdaptation: StartAdaptation
   startCreation(input?: JsonRecord): Promise<void>
-  retryCreation(): Promise<void>
+  /** Goes on with a creation that has stopped: with the one that is followed, unless another is named. */
+  retryCreation(jobId?: string): Promise<void>
   openCreation(jobId: string): Promise<void>
 }
 

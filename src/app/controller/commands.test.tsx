@@ -323,6 +323,15 @@ test('a slideshow with images is planned first; three variants are made at once'
   ])
 })
 
+test('another try names the slideshow and nothing else, and a refusal is said', async () => {
+  service['public-adapt?jobId=c1'] = () => ({ job: { id: 'c1', status: 'blocked', missingPhotos: null } })
+  await app.commands.openCreation('c1')
+  service['public-adapt'] = () => Response.json({ error: 'Gerade nicht.' }, { status: 503 })
+  await app.commands.retryCreation()
+  expect(bodiesOf('public-adapt')).toEqual([{ jobId: 'c1' }])
+  expect(app.get().error).toBe('Gerade nicht.')
+})
+
 const arrivals = [
   { name: 'opens where it was started', opens: '', shows: ['Made'] },
   { name: 'leaves a draft alone that was opened since', opens: 'other', shows: ['Other'] },

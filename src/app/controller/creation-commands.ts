@@ -1,9 +1,11 @@
 import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
-import { getCurrentLocale } from '../../locales/translate.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
+import type { CreationProgress } from '../../models/creation/creation-progress.ts'
+import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
@@ -12,7 +14,7 @@ import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
-import { buildBody, creationBody, retryBody } from './creation-requests.ts'
+import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
 import { planStoryboard } from './storyboard-commands.ts'
 import { showStudio } from './studio-view.ts'
@@ -78,10 +80,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
   ): Promise<void> {
     if (!source) return openBrief(() => idea)
     try {
-      const request = {
-        ...remixRequest(source, options?.imageDirection, options?.remix),
-        ...(options?.jobId && { jobId: options.jobId }),
-      }
+      const request = remixRequest(source, options?.imageDirection, options?.remix)
       if (options) await startRemix(source, request, Boolean(options.remix))
       else commands.openDialog({ kind: 'remix-brief', source })
     } catch (error) {
@@ -132,41 +131,41 @@ export function createCreationCommands(app: AppController): CreationCommands {
       await openBrief(() => idea || takeKeptIdea())
     },
 
-    async retryCreation() {
-      const { job, result } = creationJob.getState()
-      if (!job) {
+    async retryCreation(jobId) {
+      const { job } = creationJob.getState()
+      const id = jobId ?? job?.id
+      if (!id) {
         if (lastStart) await start(lastStart)
         return
       }
-      if (job.creationKind === 'idea' || (!job.sourceId && job.idea)) {
-        showStudio(app, { studioView: 'progress', creating: true, source: null })
-        await creationJob.start(retryBody(app.get(), job))
-        return
-      }
-      const source = app.get().creation.source ?? (isRecord(result?.source) ? result.source : null)
-      if (!source?.id) return
-      const remix = remixAgain(result?.remix, job.storyboardId)
-      const imageDirection = String(job.imageDirection ?? '')
-      await startAdaptation(source as ReferencePost, '', {
-        imageDirection,
-        ...(remix && { remix }),
-        jobId: job.id,
+      if (!aiIsReady({ images: true })) return
+      const isOther = id !== job?.id
+      showStudio(app, {
+        studioView: 'progress',
+        creating: true,
+        ...(isOther && { remix: false, source: null }),
       })
+      // The service knows the rest.
+      if (!(await creationJob.start({ jobId: id }))) {
+        commands.fail(new AppError(creationJob.getState().error))
+      }
     },
 
     async openCreation(jobId) {
       if (creationJob.getState().job?.id !== jobId) {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
-          const { job, draft } = answer
-          const isFinished = job?.status === 'completed' || job?.status === 'needsReview'
-          if (isFinished && draft) return await commands.openDraftById(draft.id)
+          const { job, draft, source, remix } = answer as Partial<CreationProgress>
+          const steps = job ? creationSteps(job, job.missingPhotos) : []
+          // Nothing is left to decide but what becomes of the slideshow.
+          if (draft && steps.every((step) => step === 'open-draft'))
+            return await commands.openDraftById(draft.id)
           creationJob.adopt(answer)
           app.update(({ creation }) => ({
             creation: {
               ...creation,
-              remix: Boolean(answer.remix ?? job?.remix),
-              source: (answer.source as ReferencePost | undefined) ?? null,
+              remix: Boolean(remix),
+              source: (source as ReferencePost | null | undefined) ?? null,
               creating: isOpenCreation(job),
             },
           }))
@@ -182,13 +181,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
 function isFollowing(app: AppController): boolean {
   const { job, submitting } = app.creationJob.getState()
   return submitting || isOpenCreation(job)
-}
-
-/** The options of a remix that was made, for another try. */
-function remixAgain(made: unknown, storyboardId: unknown): JsonRecord | null {
-  if (!isRecord(made) || !made.mode) return null
-  const { mode, variantCount: variants, keepHook, highlight } = made
-  return { mode, variants, keepHook, highlight, uiLanguage: getCurrentLocale(), storyboardId }
 }
 
 /** Further variants wait in the service's queue; nobody follows them here. */

@@ -1,4 +1,3 @@
-import type { LocalJob } from '../../clients/local-jobs.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
@@ -37,26 +36,5 @@ export function buildBody(state: AppState, input: JsonRecord, idea: string): Jso
     generateImages: true,
     ai: true,
     storyboardId: input.storyboardId,
-  }
-}
-
-/** The service takes up the job that was made from the same facts. */
-export function retryBody(state: AppState, job: LocalJob): JsonRecord {
-  const { creatorOptions, format, language, brand, benefit, slideCount, hookStyle, idea, storyboardId } = job
-  const fresh = creationBody(state, String(idea ?? ''))
-  return {
-    ...fresh,
-    creatorOptions,
-    format: format || fresh.format,
-    language: language || fresh.language,
-    brand: brand || fresh.brand,
-    benefit: benefit || fresh.benefit,
-    slideCount: wishedSlideCount(slideCount ?? fresh.slideCount),
-    generateImages: true,
-    ai: true,
-    hookStyle: hookStyle || undefined,
-    // Its approved texts stand, and pictures that were made are not paid for again.
-    storyboardId: storyboardId || undefined,
-    jobId: job.id,
   }
 }

@@ -10,8 +10,8 @@ import type { AppController } from './app-types.ts'
 export function followCreation(app: AppController): () => void {
   const { creationJob, commands } = app
   const known = creationJob.getState().job
-  // Told when it ended; the window may have been reloaded since.
-  const toldBefore = known && terminal(known.status) ? known.id : null
+  // Told when it ended, though the window may have been reloaded since; or waiting for photos, which a person gave.
+  let told = known?.status === 'completed' || known?.status === 'needsReview' ? known.id : null
   let wasRunning = false
 
   function follow(): void {
@@ -25,6 +25,8 @@ export function followCreation(app: AppController): () => void {
       app.update((state) => ({ creation: { ...state.creation, creating: false } }))
     }
     wasRunning = isRunning
+    if (isRunning) told = null
+    else if (job?.status === 'needsReview') told = job.id
     if (result?.draft?.id === draft.draftId) {
       changeDraft(app, draft.editor, ({ slides, joins }) => {
         const merged = mergeLateImages(slides, result?.draft)
@@ -36,7 +38,7 @@ export function followCreation(app: AppController): () => void {
 
   creationJob.setOnComplete((draft) => {
     commands.placeDrafts([draft])
-    if (creationJob.getState().job?.id !== toldBefore) finishCreation(app, draft)
+    if (creationJob.getState().job?.id !== told) finishCreation(app, draft)
   })
   const unsubscribe = creationJob.subscribe(follow)
   const endJob = creationJob.open()

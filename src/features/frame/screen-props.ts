@@ -46,8 +46,6 @@ export type ReferencePost = JsonRecord & { id: string }
 export interface RemixChoice {
   remix?: JsonRecord
   imageDirection?: string
-  /** The creation that is tried again, with everything that was chosen for it. */
-  jobId?: string
 }
 /** Without a post it starts a new slideshow, with one a remix of it. */
 export type StartAdaptation = (
@@ -258,7 +256,7 @@ export interface StudioEditorProps extends CreateBriefProps {
   vault: JsonRecord[]
   planAt: string | null
   openPublication: boolean
-  languageNotice: React.ReactNode
+  notices: React.ReactNode
 
   generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>
   onCreateImages: (input?: JsonRecord) => Promise<void>

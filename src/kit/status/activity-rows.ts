@@ -1,3 +1,5 @@
+import type { CreationStatus } from '../../models/creation/creation-job.ts'
+import { type CreationStep, creationSteps } from '../../models/creation/creation-steps.ts'
 import type { ChannelRecord, PublicationRecord } from '../../models/publishing/publication-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { type ChannelStatusRecord, publicationStatus } from '../../models/status/publication-status.ts'
@@ -17,6 +19,7 @@ export interface ActivityFeedItem {
   kind?: string
   objectId?: string
   creationId?: string
+  steps?: readonly CreationStep[]
   draftId?: string
   sourceId?: string
   route?: string
@@ -38,6 +41,8 @@ export interface FollowedCreation extends CreationJobFields {
   title?: string
   brand?: string
   draftId?: string
+  /** Of its draft; null while there is none to open. */
+  missingPhotos?: number | null
   sourceId?: string
   updatedAt?: string | number
   createdAt?: string | number
@@ -52,6 +57,8 @@ export interface ActivityRow {
   status: ActivityStatus
   objectId?: string
   creationId?: string
+  /** What can be done with a creation. */
+  steps?: readonly CreationStep[]
   draftId?: string
   sourceId?: string
   publicationId?: string
@@ -115,6 +122,7 @@ export function feedActivityRow(item: ActivityFeedItem): ActivityRow | null {
     status,
     objectId: item.objectId,
     creationId: item.creationId,
+    steps: item.steps,
     draftId: item.draftId,
     sourceId: item.sourceId,
     route: item.route,
@@ -139,6 +147,7 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
     title: plainText(job.idea || job.title || job.brand || 'Deine Slideshow').slice(0, 110),
     status,
     creationId: job.id,
+    steps: creationSteps({ status: job.status as CreationStatus }, job.missingPhotos ?? null),
     draftId: job.draftId,
     sourceId: job.sourceId,
     route: 'studio',
@@ -305,7 +314,7 @@ function isSuperseded(row: ActivityRow, all: readonly ActivityRow[]): boolean {
   )
 }
 
-/** What a draft's card says: its running work, else its latest publication. */
+/** What a draft's card says: its running work or the photos that it needs, else its latest publication. */
 export function draftActivityStatus(
   draftId: string | null | undefined,
   {
@@ -317,7 +326,9 @@ export function draftActivityStatus(
   },
 ): StatusRecord | null {
   if (!draftId) return null
-  const active = rows.find((row) => row.draftId === draftId && isActiveState(row.status))
+  const active = rows.find(
+    (row) => row.draftId === draftId && (isActiveState(row.status) || row.steps?.includes('choose-photos')),
+  )
   if (active) return active.status
   const [latest] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)

@@ -58,6 +58,7 @@ export default {
   'Ich habe die Rechte, diese Originalbilder für meine Beiträge zu verwenden.': 'I have the rights to use these original images in my posts.',
   'Ohne diese Freigabe bleiben die Originale nur eine visuelle Referenz. Geplante Beiträge verwenden eigene, neu erzeugte Motive.': 'Without this approval, the originals are only a visual reference. Planned posts use your own newly generated images.',
   'Neu erstellen': 'Create new',
+  'Bild erstellen': 'Create image',
   'Der Stil gilt für das nächste neue Bild, nicht für das aktuelle.': 'The style applies to the next new image, not the current one.',
   '„Meine Version erstellen“ übernimmt diese Bildanalyse automatisch. Es entstehen neue Bilder im passenden Look, die Texte bearbeitest du weiter separat.': '“Create my version” uses this image analysis automatically. You get new images in a matching look and keep editing the text separately.',
   'Markiere den Bildtext und kopiere ihn.': 'Select the text in the image and copy it.',

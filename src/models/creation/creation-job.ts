@@ -160,7 +160,7 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   /** Of the post's title, description and hashtags. */
   copyStatus?: 'completed' | 'failed'
   copyError?: string | null
-  /** While its slideshow isn't saved yet. */
+  /** What was written for its post, should the slideshow be saved once more. */
   madeCopy?: JsonRecord | null
   /** Since then the draft can be edited while its pictures are made. */
   earlyDraftAt?: string | null

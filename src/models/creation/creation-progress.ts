@@ -50,7 +50,9 @@ export interface PublicCreation {
   errorDetail: string | null
   /** What helps against it. */
   recovery?: Recovery | null
+  /** Of its last try; null during the first. */
   startedAt: string | null
+  /** Its slideshow, from the first save on; it may be in the trash by now. */
   draftId: string | null
   createdAt: string
   updatedAt: string
@@ -64,6 +66,8 @@ export interface CreationProgress {
     /** Null for the one that is worked on. */
     queue: CreationQueuePlace | null
     imageLimit?: PublicImageLimit | null
+    /** Slides of its draft without a photo; null while there is no draft that can be opened. */
+    missingPhotos: number | null
   }
   /**
    * The slides as far as they are made, in their final order: first without words or without a picture, later with

@@ -93,3 +93,10 @@ export function fillMissingImages<Slide extends { image?: unknown; design?: unkn
     }),
   }
 }
+
+/** The positions of slides that show no photo though they have room for one. */
+export function photoGaps(slides: readonly { image?: unknown; design?: unknown }[]): number[] {
+  return missingImageIndexes(slides).filter(
+    (index) => recordOf(slides[index]?.design).imagePlacement !== 'none',
+  )
+}

@@ -90,7 +90,7 @@ function Steps({ state }: { state: ProgressState }): JSX.Element {
   const { t } = useLocale()
   return (
     <ol className="creation-steps" aria-label={t('Erstellungsfortschritt')}>
-      {state.steps.map((step) => {
+      {state.stages.map((step) => {
         const part = step.state === 'done' ? 1 : step.state === 'idle' ? 0 : (step.part ?? 0.08)
         const isRunning = step.state === 'running'
         return (
@@ -200,12 +200,15 @@ function Actions({
   onOpenDraft,
 }: AdaptationProgressProps & { state: ProgressState }): JSX.Element {
   const { t } = useLocale()
-  const { job, reply, hasFailed, isStopped, recovery } = state
+  const { job, reply, hasJob, hasFailed, isStopped, recovery, can } = state
   const { submitting } = task
   const way = { recovery, address: textForm(state.source?.url) }
   const hasWay = hasFailed && recoveryWay(way) !== null
-  const partial = !reply.draft && (isStopped || hasFailed) ? job.partialDraftId : null
-  const hasOtherMain = hasWay || Boolean(partial)
+  const draft = can('open-draft') ? reply.draft : null
+  const partial = !draft && can('continue') ? job.partialDraftId : null
+  const hasOtherMain = hasWay || Boolean(partial ?? draft)
+  // The panel for missing photos goes on by itself.
+  const canGoOn = hasJob ? can('continue') && !can('choose-photos') : hasFailed
   return (
     <div className="creation-actions">
       {hasWay && <RecoveryButton {...way} look="primary" disabled={submitting} />}
@@ -214,7 +217,12 @@ function Actions({
           {t('Zwischenstand öffnen')}
         </Button>
       )}
-      {hasFailed && (
+      {draft && !task.active && (
+        <Button look={state.isLimitOpen ? 'neutral' : 'primary'} onClick={() => onOpenDraft(draft)}>
+          {t('Entwurf ansehen')}
+        </Button>
+      )}
+      {canGoOn && (
         <Button look={hasOtherMain ? 'neutral' : 'primary'} disabled={submitting} onClick={onRetry}>
           {t(state.continueLabel)}
         </Button>
@@ -222,17 +230,7 @@ function Actions({
       {state.isUnreachable && (
         <Button onClick={state.hasJob ? task.retry : onRetry}>{t('Status erneut laden')}</Button>
       )}
-      {isStopped && (
-        <Button look={partial ? 'neutral' : 'primary'} disabled={submitting} onClick={onRetry}>
-          {t('Neu starten')}
-        </Button>
-      )}
-      {reply.draft && state.isFinished && (
-        <Button look={state.isLimitOpen ? 'neutral' : 'primary'} onClick={() => onOpenDraft(reply.draft!)}>
-          {t('Entwurf ansehen')}
-        </Button>
-      )}
-      {task.active && (
+      {can('stop') && (
         <Button icon={Square} disabled={submitting} onClick={() => void task.cancel()}>
           {t(submitting ? 'Wird gestoppt …' : 'Stoppen')}
         </Button>
@@ -242,8 +240,8 @@ function Actions({
           {t('Neue Slideshow')}
         </Button>
       )}
-      {reply.draft && !state.isFinished && (
-        <Button look="plain" icon={Pencil} onClick={() => onOpenDraft(reply.draft!)}>
+      {draft && task.active && (
+        <Button look="plain" icon={Pencil} onClick={() => onOpenDraft(draft)}>
           {t('Text jetzt bearbeiten')}
         </Button>
       )}
@@ -264,7 +262,8 @@ function Foot({ state, active }: { state: ProgressState; active: boolean }): JSX
   }, [active])
 
   const { job, reply } = state
-  const elapsed = secondsBetween(job.createdAt ?? job.startedAt, active ? now : (job.updatedAt ?? now))
+  // A creation that goes on has started anew.
+  const elapsed = secondsBetween(job.startedAt ?? job.createdAt, active ? now : (job.updatedAt ?? now))
   const savedAge = secondsBetween(job.updatedAt, now)
   const estimate = reply.estimateSeconds ? Math.max(1, Math.round(reply.estimateSeconds / 60)) : 0
   const timing = [

@@ -24,20 +24,28 @@ test.each([
   ],
   [
     'an open image limit',
-    of({ status: 'needsReview', phase: 'images', imageLimit: { missing: [2] } }, { active: false }),
+    of(
+      { status: 'needsReview', phase: 'images', missingPhotos: 1, imageLimit: { missing: [2] } },
+      { active: false },
+    ),
     'Bild-Limit erreicht',
   ],
   [
     'a picture that failed',
     of(
-      { status: 'needsReview', phase: 'images', imageLimit: { missing: [2], reason: 'failed' } },
+      {
+        status: 'needsReview',
+        phase: 'images',
+        missingPhotos: 1,
+        imageLimit: { missing: [2], reason: 'failed' },
+      },
       { active: false },
     ),
     'Bilder fehlen',
   ],
   [
     'a limit that was answered',
-    of({ status: 'needsReview', imageLimit: { missing: [], resolved: true } }, { active: false }),
+    of({ status: 'needsReview', missingPhotos: 0, imageLimit: { missing: [] } }, { active: false }),
     'Dein Entwurf ist bereit',
   ],
 ])('%s has its own heading', (_case, state, title) => {

@@ -4,6 +4,7 @@ import { imageLimitTitle } from '../../kit/help-tips.ts'
 import { recoveryIn } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
+import { type CreationStep, creationSteps } from '../../models/creation/creation-steps.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { previewFiles } from '../../models/references/reference-media.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -48,7 +49,10 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   const recovery = recoveryIn(job)
   const needsSignIn = recovery === 'signin' || recovery === 'key'
   const needsBrowser = recovery === 'template'
-  const isLimitOpen = status === 'needsReview' && Boolean(job.imageLimit) && !job.imageLimit?.resolved
+  const missingPhotos = job.missingPhotos ?? null
+  const steps = creationSteps(job, missingPhotos)
+  const isLimitOpen = steps.includes('choose-photos')
+  const isTrashed = (isFinished || isStopped) && Boolean(job.draftId) && job.missingPhotos === null
 
   const imageCount = Math.min(job.imageCount ?? 0, MOST_IMAGES)
   const imagesRunning = job.imagesRunning ?? 0
@@ -124,6 +128,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
       // Without a job there is no status: what the service said is all there is to know.
       return line(hasJob ? 'Der Status ist gerade nicht abrufbar.' : task.error)
     }
+    if (isTrashed) return line('Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.')
     if (isStopped) {
       return job.partialDraftId ? line('Dein Zwischenstand ist unter Beiträge gespeichert.') : savedLine
     }
@@ -159,7 +164,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     imageTotal > 0 ? Math.min(1, imageCount / imageTotal) : null,
     null,
   ]
-  const steps = [
+  const stages = [
     source ? 'Vorlage verstehen' : 'Deine Idee lesen',
     'Slide-Texte schreiben',
     'Bilder erstellen',
@@ -174,7 +179,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   )
 
   function nextStep(): string {
-    if (task.active || isLimitOpen || isStopped) return ''
+    if (task.active || isLimitOpen || isStopped || isTrashed) return ''
     if (hasFailed || isUnreachable) {
       if (needsBrowser) return 'Öffne die Vorlage im Recherche-Browser und prüfe, ob alle Bilder laden.'
       if (needsSignIn) return 'KI-Anmeldung erneuern und danach fortsetzen.'
@@ -186,6 +191,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
 
   function continueLabel(): string {
     if (task.submitting) return 'Wird fortgesetzt …'
+    if (isStopped || isTrashed) return 'Neu starten'
     if (needsBrowser || !hasJob) return 'Erneut versuchen'
     if (needsSignIn) return 'Nach der Anmeldung fortsetzen'
     if (phase === 'images') return 'Bilder weiter erstellen'
@@ -217,7 +223,9 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
       hasJob && (hasFailed || isUnreachable) ? savedLine : null,
       task.active && !isUnreachable ? line('Läuft weiter, auch wenn du die Seite verlässt.') : null,
     ].filter((sentence) => sentence !== null),
-    steps,
+    /** What can be done now. */
+    can: (step: CreationStep) => steps.includes(step),
+    stages,
     nextStep: nextStep(),
     continueLabel: continueLabel(),
   }

@@ -20,6 +20,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { textForm } from '../../models/core/text.ts'
+import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { RemixStage } from '../../models/remix/remix-details.ts'
 import { REMIX_MODE_COPY, ROLE_LABELS, slideList } from '../../models/remix/remix-labels.ts'
@@ -44,7 +45,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
   const { busy, canEdit, unlocked, positions } = comparison
   const mode = remix?.mode ?? 'format'
   const stage = isFinished ? 'done' : (remix?.stage ?? 'read')
-  const isLimitOpen = job.status === 'needsReview' && job.imageLimit && !job.imageLimit.resolved
+  const isLimitOpen = creationSteps(job, job.missingPhotos ?? null).includes('choose-photos')
   const handle = textForm((reply.source ?? props.source)?.handle).replace(/^@/, '')
   const waiting = creationQueueStatus(job.queue)
   const hasTwo = remix?.variantCount === 2

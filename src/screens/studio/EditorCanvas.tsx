@@ -40,7 +40,7 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
   const { cropDraft } = state
   return (
     <div ref={area} className="editor-canvas" data-edited="" {...drop.handlers}>
-      {props.languageNotice}
+      {props.notices}
       <SelectionToolbar area={area} />
       <ApplyToAllChip />
       <div

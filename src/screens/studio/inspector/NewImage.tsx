@@ -1,9 +1,12 @@
-import { Copy } from 'lucide'
+import { Copy, Sparkles } from 'lucide'
 import { type JSX, useState } from 'react'
+import { agentSurface } from '../../../clients/agent-surfaces.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
+import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
+import { messageOf } from '../../../models/core/app-error.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 
@@ -17,12 +20,14 @@ const IMAGE_STYLE_CHOICES = [
 
 type ImageStyleChoice = (typeof IMAGE_STYLE_CHOICES)[number]['value']
 
-/** What the next generated picture of this slide shows. */
+/** Makes a new picture for the slide, in a style and after an idea that can be changed first. */
 export function NewImage(): JSX.Element {
   const { t } = useLocale()
   const { props, slide, commands } = useEditor()
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
+  const [making, setMaking] = useState(false)
+  const [problem, setProblem] = useState('')
   const briefFor = (choice: ImageStyleChoice) =>
     imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
   const idea = slide.imagePrompt || briefFor(style)
@@ -31,6 +36,18 @@ export function NewImage(): JSX.Element {
     setStyle(choice)
     commands.seal()
     commands.updateSlide({ imagePrompt: briefFor(choice) })
+  }
+  const make = async () => {
+    setMaking(true)
+    setProblem('')
+    try {
+      // As the assistant does it: the picture finds its slide, wherever that goes meanwhile.
+      const order = { slide: props.slideIndex + 1, prompt: idea }
+      await agentSurface('editor')?.apply('editor.replaceImage', order)
+    } catch (error) {
+      setProblem(messageOf(error))
+    }
+    setMaking(false)
   }
   const copy = () =>
     navigator.clipboard.writeText(idea).then(
@@ -49,6 +66,10 @@ export function NewImage(): JSX.Element {
       <p className="inspector-note">
         {t('Der Stil gilt für das nächste neue Bild, nicht für das aktuelle.')}
       </p>
+      <Button look="primary" icon={Sparkles} disabled={making || props.cloud} onClick={() => void make()}>
+        {t(making ? 'Wird erstellt' : 'Bild erstellen')}
+      </Button>
+      {problem && <ErrorBanner title={t(problem)} />}
       <details>
         <summary>{t('Details zur Bildidee')}</summary>
         <p className="inspector-note">

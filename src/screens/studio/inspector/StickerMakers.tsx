@@ -116,8 +116,14 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
   if (isWorking)
     return (
       <div className="sticker-job" role="status">
-        <b>{t('Sticker wird erstellt')}</b>
-        <small>{t('Hintergrund wird freigestellt')}</small>
+        <b>{t(job?.waitsForCreation ? 'Wartet' : 'Sticker wird erstellt')}</b>
+        <small>
+          {t(
+            job?.waitsForCreation
+              ? 'Wartet, bis die Erstellung fertig ist.'
+              : 'Hintergrund wird freigestellt',
+          )}
+        </small>
         <StatusProgress compact status={stickerStatus({ ...job })} />
         <Button size="compact" disabled={isBusy} onClick={() => void jobs.stop()}>
           {t('Stoppen')}

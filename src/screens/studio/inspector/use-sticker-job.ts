@@ -21,6 +21,8 @@ export interface StickerJob {
   error?: string | null
   errorDetail?: string
   recovery?: Recovery | null
+  /** A slideshow is being made first. */
+  waitsForCreation?: boolean
 }
 
 interface StickersAnswer {

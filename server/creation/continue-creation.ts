@@ -1,0 +1,84 @@
+import { listOf } from '../../src/models/core/json.ts'
+import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { creationSteps } from '../../src/models/creation/creation-steps.ts'
+import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { type CreationRecords, withEvent } from './creation-records.ts'
+import type { CreationAndDraft } from './public-creation.ts'
+import type { StoryboardGate } from './start-creation.ts'
+
+export interface ContinueOptions {
+  store: DocumentStore
+  records: CreationRecords
+  storyboards: Pick<StoryboardGate, 'markBuilding'>
+  readWithDraft: (job: CreationJob) => CreationAndDraft
+  enqueue: (job: CreationJob) => void
+  /** Tells the automation's run that had given up on a creation. */
+  awaitRunAgain: (runId: string) => void
+}
+
+/** Lets a creation that has stopped wait for its turn again. */
+export type ContinueCreation = (job: CreationJob) => CreationJob
+
+/**
+ * A creation knows all that it is made of: texts that were approved, what was prepared, pictures that are finished.
+ * So nothing is asked for or compared, and nothing is paid for twice.
+ */
+export function createContinueCreation(options: ContinueOptions): ContinueCreation {
+  const { store, records, storyboards, readWithDraft, enqueue, awaitRunAgain } = options
+
+  /** It was free for another try since the creation has stopped. */
+  function holdStoryboard({ id, storyboardId, updatedAt }: CreationJob): void {
+    const storyboard = storyboardId ? store.get<Storyboard>('storyboard', storyboardId) : null
+    const isAsItWas = storyboard?.status === 'approved' && (storyboard.approvedAt ?? '') <= updatedAt
+    if (storyboard && isAsItWas) storyboards.markBuilding(storyboard, id)
+  }
+
+  return (job) => {
+    const { job: current, gaps } = readWithDraft(job)
+    if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
+    const now = records.now()
+    const isPrepared = job.preparation?.status === 'pending-native-images'
+    const continued = store.transaction(() => {
+      resumeCaptures(store, job.id, now)
+      holdStoryboard(job)
+      return store.put<CreationJob>('adaptation-job', {
+        ...job,
+        execution: 'native-direct',
+        preparationRequested: true,
+        status: isPrepared ? 'pendingNative' : 'pending',
+        ...(isPrepared ? { nativeImageStatus: 'pending' } : { preparationStage: null }),
+        error: null,
+        errorDetail: null,
+        recovery: null,
+        token: null,
+        startedAt: now,
+        updatedAt: now,
+        events: withEvent(
+          job.events,
+          now,
+          'Auftrag wird fortgesetzt. Gesicherte Ergebnisse bleiben erhalten.',
+        ),
+      })
+    })
+    enqueue(continued)
+    if (job.automation) awaitRunAgain(job.automation.runId)
+    return continued
+  }
+}
+
+/** Whoever goes on has seen to what the capture of the originals waited for. */
+function resumeCaptures(store: DocumentStore, adaptationId: string, now: string): void {
+  for (const job of store.list('job')) {
+    if (job.adaptationId !== adaptationId || job.status !== 'paused') continue
+    const text = 'Nach ausdrücklichem Wiederholen wird die Original-Erfassung fortgesetzt.'
+    store.put('job', {
+      ...job,
+      id: String(job.id),
+      status: 'running',
+      // The oldest of all, so that it is given to a worker at once.
+      updatedAt: new Date(0).toISOString(),
+      events: [...listOf(job.events), { at: now, text }],
+    })
+  }
+}

@@ -1,0 +1,241 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
+import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { type CreationWorld, type Question, startCreationWorld } from '../../tests/support/creation-world.ts'
+import type { Behaviour } from '../../tests/support/fake-providers.ts'
+
+/** One saves a slideshow with its first picture, the other once all are there. */
+let eager: CreationWorld
+let patient: CreationWorld
+beforeAll(async () => {
+  eager = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: '1' } })
+  patient = await startCreationWorld()
+})
+afterAll(() => Promise.all([eager.end(), patient.end()]))
+
+interface Made {
+  world: CreationWorld
+  id: string
+  storyboardId: string
+  progress: CreationProgress
+}
+
+interface State {
+  state: string
+  /** Slides whose pictures never come, or are refused. */
+  hangs?: readonly Question[]
+  refuses?: readonly Question[]
+  how?: Behaviour
+  /** Whether its slideshow is saved with the first picture. */
+  early?: boolean
+  /** Not planned first. */
+  plain?: boolean
+  /** What happens to it before somebody looks. */
+  meanwhile?: (made: Made) => Promise<unknown>
+  offers: readonly CreationStep[]
+}
+
+const ask = async (world: CreationWorld, path: string, body: object) => {
+  const reply = await world.service.request(path, { body, headers: { Origin: world.service.url } })
+  expect(reply.status, JSON.stringify(reply.body)).toBeLessThan(300)
+  return reply.body
+}
+const stop = ({ world, id }: Made) => world.stop(id)
+const edit = (change: (draft: Draft) => Partial<Draft>) => (made: Made) => {
+  const { draft } = made.progress
+  return ask(made.world, '/api/drafts', { ...draft, ...change(draft!) })
+}
+
+const noMoney = { status: 429, code: 'insufficient_quota' } as const
+const noKey = { status: 401 } as const
+const own = (title: string) => (draft: Draft) => ({
+  slides: draft.slides.with(0, { ...draft.slides[0]!, title }),
+})
+
+const states: State[] = [
+  { state: 'running', hangs: [3, 4], offers: ['stop'] },
+  { state: 'running with an early draft', hangs: [4], early: true, offers: ['stop', 'open-draft'] },
+  { state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: ['continue'] },
+  {
+    state: 'stopped with an early draft',
+    hangs: [4],
+    early: true,
+    meanwhile: stop,
+    offers: ['open-draft', 'continue'],
+  },
+  { state: 'without texts', plain: true, refuses: ['words'], how: 'garbage', offers: ['continue'] },
+  {
+    state: 'without one picture',
+    refuses: [3],
+    how: 'garbage',
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'at the end of the allowance',
+    refuses: [3],
+    how: noMoney,
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'signed out',
+    refuses: [1, 2, 3, 4],
+    how: noKey,
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'taken up after the service was killed',
+    hangs: [4],
+    meanwhile: ({ world }) => world.restart(),
+    offers: ['stop'],
+  },
+  {
+    state: 'whose storyboard was discarded',
+    refuses: [3],
+    how: noKey,
+    meanwhile: ({ world, storyboardId }) => ask(world, `/api/storyboards/${storyboardId}/discard`, {}),
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'whose draft was edited',
+    refuses: [3],
+    how: noKey,
+    meanwhile: edit(own('Von mir')),
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'whose missing photo came another way',
+    refuses: [3],
+    how: noKey,
+    meanwhile: edit(({ slides }) => ({ slides: slides.with(2, { ...slides[2]!, image: slides[0]!.image }) })),
+    offers: ['open-draft'],
+  },
+  {
+    state: 'whose slides were moved',
+    refuses: [3],
+    how: noKey,
+    meanwhile: edit(({ slides }) => ({ slides: slides.toReversed() })),
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
+    state: 'whose draft lies in the trash',
+    refuses: [3],
+    how: noKey,
+    meanwhile: ({ world, progress }) =>
+      ask(world, '/api/drafts/trash', { id: progress.draft?.id, trashed: true }),
+    offers: ['continue'],
+  },
+]
+
+async function reach(row: State): Promise<Made> {
+  const { hangs = [], refuses = [], how = 'good', early, plain, meanwhile } = row
+  const world = early ? eager : patient
+  world.asked.length = 0
+  world.answered.length = 0
+  world.behave = (question) => (hangs.includes(question) ? 'hang' : refuses.includes(question) ? how : 'good')
+  const idea = `Ruhige Morgenroutine ${crypto.randomUUID()}`
+  let storyboardId = ''
+  if (!plain) {
+    const brief = { topic: idea, slideCount: 4, language: 'de' }
+    const { storyboard } = await ask(world, '/api/storyboards', { kind: 'create', brief })
+    storyboardId = storyboard.id
+    await ask(world, `/api/storyboards/${storyboardId}/approve`, {})
+  }
+  const id = await world.start({ idea, ...(storyboardId && { storyboardId }) })
+  const made = 4 - hangs.length
+  const progress = await world.reaches(id, ({ job, draft }) =>
+    hangs.length > 0
+      ? job.imageCount === made && (!early || draft?.slides.filter(({ image }) => image).length === made)
+      : job.status === 'needsReview' || job.status === 'blocked',
+  )
+  await meanwhile?.({ world, id, storyboardId, progress })
+  // Whoever begins another slideshow looks for storyboards that nobody has built.
+  if (storyboardId) await storyboardOf({ world, storyboardId })
+  return { world, id, storyboardId, progress: await world.progressOf(id) }
+}
+
+async function storyboardOf({ world, storyboardId }: Pick<Made, 'world' | 'storyboardId'>): Promise<string> {
+  return (await world.service.request(`/api/storyboards/${storyboardId}`)).body.storyboard.status
+}
+
+const offeredIn = ({ job }: CreationProgress) => creationSteps(job, job.missingPhotos)
+
+/** Presses a button, and tells how the creation is once it has done what it says. */
+const press: Record<CreationStep, (made: Made) => Promise<CreationProgress>> = {
+  async stop(made) {
+    await stop(made)
+    const progress = await made.world.progressOf(made.id)
+    expect(progress.job.status).toBe('cancelled')
+    return progress
+  },
+  async continue({ world, id, storyboardId, progress: { draft } }) {
+    world.behave = () => 'good'
+    const { job } = await ask(world, '/api/public-adapt', { jobId: id })
+    expect(job.id).toBe(id)
+    const progress = await world.reaches(id, ({ job: { status } }) => status === 'completed')
+    if (storyboardId) expect(await storyboardOf({ world, storyboardId })).toMatch(/^(built|discarded)$/)
+    if (draft) {
+      expect(progress.draft?.id).toBe(draft.id)
+      // What a person wrote, moved or was given stays.
+      const titles = (slides: Draft['slides'] = []) => slides.map(({ title }) => title)
+      expect(titles(progress.draft?.slides)).toEqual(titles(draft.slides))
+      const kept = draft.slides.map(({ image }, index) => image || progress.draft?.slides[index]?.image)
+      expect(progress.draft?.slides.map(({ image }) => image)).toEqual(kept)
+    }
+    return progress
+  },
+  async 'choose-photos'({ world, id, progress: { draft } }) {
+    await ask(world, '/api/image-limit/fill', { draftId: draft?.id, jobId: id, source: 'template' })
+    return world.progressOf(id)
+  },
+  async 'open-draft'(made) {
+    await edit(own('Später geschrieben'))(made)
+    const progress = await made.world.progressOf(made.id)
+    expect(progress.draft?.slides[0]?.title).toBe('Später geschrieben')
+    return progress
+  },
+}
+
+describe('a slideshow in the making,', () => {
+  const rows = states.flatMap((row) => row.offers.map((button) => ({ ...row, button })))
+  test.each(rows)('$state: $button', async ({ button, ...row }) => {
+    const made = await reach(row)
+    expect(offeredIn(made.progress)).toEqual(row.offers)
+
+    const after = await press[button](made)
+
+    expect(offeredIn(after), 'a way on').not.toEqual([])
+    if (button === 'continue' || button === 'choose-photos') {
+      expect(after.job).toMatchObject({ status: 'completed', missingPhotos: 0 })
+      expect(new Set(after.draft?.slides.map(({ image }) => image)).size).toBe(4)
+    }
+    const { id, world } = made
+    // The post's description follows in its own time.
+    const paid = world.answered.filter((question) => question !== 'copy').toSorted()
+    expect(paid, 'paid for once').toEqual([...new Set(paid)])
+    if (offeredIn(after).includes('stop')) await world.stop(id)
+  })
+})
+
+test('a new window takes up what waits for somebody, and nothing else', async () => {
+  const takenUp = async () =>
+    (
+      await patient.service.request('/api/public-adapt?active=1', {
+        headers: { Origin: patient.service.url },
+      })
+    ).body.job?.id
+  const row = states.find(({ state }) => state === 'without one picture')!
+  const made = await reach(row)
+  expect(await takenUp()).toBe(made.id)
+  await edit(({ slides }) => ({ slides: slides.with(2, { ...slides[2]!, image: slides[0]!.image }) }))(made)
+  expect(await takenUp()).not.toBe(made.id)
+})
+
+test('a slideshow that waits for another one can be stopped', async () => {
+  const first = await reach({ state: 'running', hangs: [3, 4], offers: [] })
+  const second = await patient.start({ idea: 'Die nächste' })
+  const progress = await patient.progressOf(second)
+  expect([progress.job.queue?.position, offeredIn(progress)]).toEqual([2, ['stop']])
+  await patient.stop(second)
+  await patient.stop(first.id)
+})
