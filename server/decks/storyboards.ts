@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
 import {
   normalizeBrief,
   type StoryboardBrief,
@@ -192,7 +193,15 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
         },
         { signal },
       )
-      const rewritten = validateStoryboardCard(answer)
+      const written = validateStoryboardCard(answer)
+      // About as long as what it replaces: a person may have wanted a long slide.
+      const base = faithfulTextBudget(countWords(card.title) + countWords(card.body))
+      const { title, body } = budgetSlideText(written, {
+        hook: position === 0,
+        language: brief.language,
+        base,
+      })
+      const rewritten = { ...written, title, body }
 
       // People go on working while the AI writes, so the plan is read again and only this card is replaced.
       const current = findEditable(id, workspaceId)
