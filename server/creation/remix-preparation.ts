@@ -117,7 +117,16 @@ async function writeTexts(
   })
   const areWhole =
     textVariants.length > 0 && textVariants.every(({ slides }) => slides.length === indices.length)
-  if (areWhole && (textGenerationStatus === 'complete' || textGuard?.status === 'pending')) return request
+  if (areWhole && (textGenerationStatus === 'complete' || textGuard?.status === 'pending')) {
+    if (job.approvedPlan && !job.similarity) {
+      // Approved as they read, and still named where they say what the template says.
+      const similarity = remix.checkRemixText(request.sourceTexts, textVariants)
+      const { length: close } = similarity.flagged
+      const news = `Texte sind gespeichert. ${close} Slide(s) bleiben nah am Original und sind markiert.`
+      write(close > 0 ? news : '', { similarity })
+    }
+    return request
+  }
 
   write('Deine Texte werden geschrieben.', {
     status: 'preparing',

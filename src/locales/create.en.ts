@@ -12,5 +12,7 @@ const texts: Readonly<Record<string, string>> = {
   Passt: 'Match',
   'Wie das Original': 'Like the original',
   Freigabe: 'Approval',
+  'Dieses Storyboard wurde verworfen. Plane es neu.': 'This storyboard was discarded. Plan it again.',
+  'Schreib sie neu oder ändere den Text.': 'Rewrite them or change the text.',
 }
 export default texts
