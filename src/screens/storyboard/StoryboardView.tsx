@@ -82,7 +82,9 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     cards.findIndex(({ id }) => id === selectedId),
   )
   const shown = cards[selected]
-  const language = shownLanguageName(brief.language, locale)
+  // Until the original was read, nobody knows its language.
+  const isOpenLanguage = !record && options.sourceLanguage === true && !options.language
+  const language = isOpenLanguage ? '' : shownLanguageName(brief.language, locale)
   const facts = [
     kind === 'create' &&
       t(
@@ -90,7 +92,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
           .label,
       ),
     t('{count} Slides', { count: record ? cards.length : brief.slideCount }),
-    language,
+    language || t('Wie das Original'),
   ]
   const hint = (() => {
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
