@@ -51,6 +51,40 @@ export function deckTexts(job: PreparedJob, variant: TextVariant): (SlideCopy | 
 interface ShownSlide {
   title?: unknown
   body?: unknown
+  sourceIndex?: unknown
+}
+
+/** Where a slideshow shows a prepared slide by now, wherever it was moved; -1 when it was deleted. */
+export function placeInDraft(
+  slides: readonly ShownSlide[],
+  { preparation }: PreparedJob,
+  position: number,
+): number {
+  const original = preparation?.slides[position]?.sourceIndex
+  const knowsOriginals = slides.some(({ sourceIndex }) => Number.isInteger(sourceIndex))
+  if (Number.isInteger(original) && knowsOriginals) {
+    return slides.findIndex(({ sourceIndex }) => sourceIndex === original)
+  }
+  return position < slides.length ? position : -1
+}
+
+/** The places in a slideshow that still show these texts of a variant word for word, each with its text. */
+export function placesOfTexts(
+  slides: readonly ShownSlide[],
+  job: PreparedJob,
+  { variant, indices }: { variant: TextVariant; indices: readonly number[] },
+): Map<number, number> {
+  const texts = deckTexts(job, variant)
+  return new Map(
+    indices.flatMap((textIndex) => {
+      const position = positionOfText(job, textIndex)
+      const place = placeInDraft(slides, job, position)
+      const text = texts[position]
+      const { title, body } = slides[place] ?? {}
+      const isSame = text && textForm(title) === text.title && textForm(body) === text.body
+      return isSame ? [[place, textIndex] as const] : []
+    }),
+  )
 }
 
 /** Whether nobody has changed a word since the draft took its texts from this variant. */

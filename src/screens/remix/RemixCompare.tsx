@@ -187,9 +187,9 @@ function Pair({
   comparison: ReturnType<typeof useComparison>
 }): JSX.Element {
   const { t } = useLocale()
-  const { originals, roles, written, draft, locked, flags, canEdit, isFinished } = comparison
+  const { originalOf, roles, written, draft, locked, flags, canEdit, isFinished } = comparison
   const n = index + 1
-  const original = originals[index]
+  const original = originalOf(index)
   const role = roles[index]
   const isLocked = locked.has(index)
   return (
@@ -198,8 +198,12 @@ function Pair({
         <small>{t('Original')}</small>
         <small>{t('Deine Version')}</small>
         <div className="compare-original">
-          {original && (
-            <ThumbnailImage src={original.url} sizes="240px" alt={t('Original-Slide {n}', { n })} />
+          {original.file && (
+            <ThumbnailImage
+              src={original.file.url}
+              sizes="240px"
+              alt={t('Original-Slide {n}', { n: original.n })}
+            />
           )}
         </div>
         <RemixCard
