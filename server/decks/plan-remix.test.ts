@@ -25,14 +25,15 @@ function setUp(services: object = {}) {
     changesDeck: (plan: object) => 'deck' in plan,
     remixDeck: ({ deck }: JsonRecord) => deck,
     insertedRemixSlide: () => ({ title: 'Marke', body: 'Jetzt testen' }),
-    buildRemixTextRequest: vi.fn(({ indices }) => ({
+    buildRemixTextRequest: vi.fn(({ indices, job }) => ({
+      variants: job.remix.variants,
       structure: indices.map((sourceIndex: number) => ({
         sourceIndex,
         role: sourceIndex === 0 ? 'hook' : 'payoff',
       })),
     })),
     generateRemixText: async ({ request }: { request: JsonRecord }) => ({
-      variants: ['Neu', 'Anders'].map((title) => ({
+      variants: (request.variants === 2 ? ['Neu', 'Anders'] : ['Neu']).map((title) => ({
         slides: (request.structure as JsonRecord[]).map(({ sourceIndex }) => ({
           title: `${title} ${sourceIndex}`,
           body: '',

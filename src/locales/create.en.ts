@@ -14,5 +14,7 @@ const texts: Readonly<Record<string, string>> = {
   Freigabe: 'Approval',
   'Dieses Storyboard wurde verworfen. Plane es neu.': 'This storyboard was discarded. Plan it again.',
   'Schreib sie neu oder ändere den Text.': 'Rewrite them or change the text.',
+  '{list} sind nah am Original.': '{list} are close to the original.',
+  '{list} bleiben auch nach einem zweiten Versuch nah am Original.': '{list} stay close to the original even after a second attempt.',
 }
 export default texts

@@ -150,8 +150,8 @@ export function cardsFromRemix(
       const origin = { title: title || text, body, imageIdea: imageDirection, insert: place }
       return createCard(origin, index, places.length)
     }
-    const slide = rewritten[written]
-    const other = second?.slides[written++]
+    const [slide, other] = [rewritten[written], second?.slides[written]]
+    written++
     const position = Number(place.sourceIndex)
     const imageIdeas = [slide, other].flatMap((text) => (text ? [cardTexts(textsOf(text)).imageIdea] : []))
     return createCard(

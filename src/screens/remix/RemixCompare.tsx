@@ -22,7 +22,7 @@ import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { textForm } from '../../models/core/text.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { RemixStage } from '../../models/remix/remix-details.ts'
-import { REMIX_MODE_COPY, ROLE_LABELS, slideList } from '../../models/remix/remix-labels.ts'
+import { closeTexts, REMIX_MODE_COPY, ROLE_LABELS } from '../../models/remix/remix-labels.ts'
 import { creationQueueStatus } from '../../models/status/creation-queue.ts'
 import { useComparison } from './compare-state.ts'
 
@@ -129,12 +129,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           {flags.size > 0 && (
             <p className="compare-notice" role="status">
               <Icon icon={TriangleAlert} />
-              {t(
-                comparison.hasRetried
-                  ? '{list} bleibt auch nach einem zweiten Versuch nah am Original.'
-                  : '{list} ist nah am Original.',
-                { list: slideList([...flags.keys()], t) },
-              )}{' '}
+              {closeTexts([...flags.keys()], t, comparison.hasRetried)}{' '}
               {t('Schreib sie neu oder ändere den Text im Editor.')}
             </p>
           )}

@@ -28,7 +28,7 @@ import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/c
 import { matchStylePreset } from '../../models/creator/style-presets.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
-import { slideList } from '../../models/remix/remix-labels.ts'
+import { closeTexts } from '../../models/remix/remix-labels.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import {
   MIN_CARDS,
@@ -348,8 +348,7 @@ function TextChoice({ session, cards }: { session: StoryboardSession; cards: Pub
       {close.length > 0 && (
         <p role="status">
           <Icon icon={TriangleAlert} size={14} />
-          {t('{list} ist nah am Original.', { list: slideList(close, t) })}{' '}
-          {t('Schreib sie neu oder ändere den Text.')}
+          {closeTexts(close, t)} {t('Schreib sie neu oder ändere den Text.')}
         </p>
       )}
     </div>
