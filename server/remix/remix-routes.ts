@@ -17,6 +17,7 @@ import {
   showsVariant,
   withVariant,
 } from '../../src/models/remix/deck-texts.ts'
+import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -135,14 +136,15 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       })
       const follows = places !== null && places.size > 0
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft
+      const similarity = forApproved(current, written.similarity, slides)
       change(current, {
         textVariants: written.variants,
         textSlides: written.variants[0]!.slides,
-        similarity: written.similarity,
+        similarity,
       })
       return {
         results: written.results,
-        similarity: publicSimilarity(written.similarity),
+        similarity: publicSimilarity(similarity),
         variants: publicVariants(written.variants),
         draft: saved,
         draftUpdated: follows,
@@ -206,6 +208,17 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     await answer(request, response, reply)
     return true
   }
+}
+
+/** How short a text is that a person has approved is nobody's concern. */
+function forApproved(
+  { approvedPlan }: CreationJob,
+  similarity: SimilaritySummary,
+  written: readonly number[],
+): SimilaritySummary {
+  if (!approvedPlan) return similarity
+  const isNews = ({ index, reason }: SimilarityFlag) => reason === 'similar' || written.includes(index)
+  return { ...similarity, flagged: similarity.flagged.filter(isNews) }
 }
 
 function variantOf(job: CreationJob, value: unknown): number {

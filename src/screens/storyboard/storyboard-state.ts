@@ -162,7 +162,7 @@ export function createStoryboardSession({
   /** True when nothing is left to save. */
   async function flush(): Promise<boolean> {
     clearTimeout(timer)
-    if (running) await running
+    while (running) await running
     if (state.saving === 'saved') return true
     running = send()
     const isSaved = await running
@@ -288,6 +288,7 @@ export function createStoryboardSession({
       showStoryboard(undefined)
       const isUnsaved = state.saving !== 'saved'
       if (isUnsaved || isBriefChanged(state)) keep()
+      else if (state.record) dropStoryboard(workspaceId, state.record.id, kept?.keptBy)
       if (isUnsaved) void send(true)
     },
   }
