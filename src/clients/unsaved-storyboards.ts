@@ -1,7 +1,7 @@
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord, recordsOf } from '../models/core/json.ts'
-import { cardEdits, joinCards } from '../models/storyboard/join-cards.ts'
-import type { StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
+import { areSameCards, cardEdits, joinCards } from '../models/storyboard/join-cards.ts'
+import { isSameBrief, type StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { readStoryboard, saveStoryboard } from './storyboard-client.ts'
@@ -68,23 +68,29 @@ export function isRefused(error: unknown): boolean {
 /** Saves what was typed into storyboards by windows that show them no more. */
 export async function saveKeptStoryboards(workspaceId: string): Promise<void> {
   const isOnScreen = ({ id, keptBy }: KeptEdits) => id === shown && keptBy === THIS_WINDOW
-  const waiting = read(workspaceId).filter((edits) => !isOnScreen(edits))
+  // Where only the brief is left, it waits for whoever plans with it.
+  const waiting = read(workspaceId).filter(
+    (edits) => !isOnScreen(edits) && !areSameCards(edits.base, edits.cards),
+  )
   if (waiting.length === 0) return
   const windows = await openWindows()
   for (const edits of waiting) {
     if (edits.keptBy !== THIS_WINDOW && windows.has(edits.keptBy)) continue
+    let left: KeptEdits[] = []
     try {
       const stored = await readStoryboard(edits.id, { workspaceId })
-      if (stored)
-        await saveStoryboard(stored.id, cardEdits(stored.slides, joinKept(stored, edits)), { workspaceId })
+      const cards = stored && joinKept(stored, edits)
+      const saved =
+        cards && (await saveStoryboard(edits.id, cardEdits(stored.slides, cards), { workspaceId }))
+      const brief = saved && { ...edits.brief, slideCount: saved.brief.slideCount }
+      if (brief && !isSameBrief(saved.brief, brief)) {
+        left = [{ ...edits, brief, base: saved.slides, cards: saved.slides }]
+      }
     } catch (error) {
       // What was built or discarded since can take no words any more.
       if (!isRefused(error)) return
     }
-    write(
-      workspaceId,
-      read(workspaceId).filter((other) => !isSameEntry(other, edits)),
-    )
+    write(workspaceId, [...left, ...read(workspaceId).filter((other) => !isSameEntry(other, edits))])
   }
 }
 

@@ -19,7 +19,11 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'
-import type { StoryboardBrief, StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
+import {
+  isSameBrief,
+  type StoryboardBrief,
+  type StoryboardKind,
+} from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
 export interface StoryboardState {
@@ -66,7 +70,6 @@ interface SessionOptions {
 }
 
 const SAVE_PAUSE_MS = 700
-const BRIEF_FIELDS = ['topic', 'audience', 'hook', 'slideCount', 'tone', 'brand', 'language'] as const
 
 /** What another window has made of it. */
 const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
@@ -77,7 +80,7 @@ const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
 
 /** Whether the plan no longer stands for the brief. */
 export function isBriefChanged({ record, brief }: StoryboardState): boolean {
-  return record !== null && BRIEF_FIELDS.some((field) => String(record.brief[field]) !== String(brief[field]))
+  return record !== null && !isSameBrief(record.brief, brief)
 }
 
 /** A storyboard while it is worked on: its edits are saved one after the other, and none is lost to a rewrite. */
@@ -133,6 +136,12 @@ export function createStoryboardSession({
     if (record) keepStoryboard(workspaceId, { id: record.id, base: record.slides, cards, brief })
   }
 
+  /** The cards are stored. A brief that nobody has planned yet is known here alone. */
+  function keepOnlyBrief(): void {
+    if (state.record) dropStoryboard(workspaceId, state.record.id, kept?.keptBy)
+    if (isBriefChanged(state)) keep()
+  }
+
   async function send(keepalive = false): Promise<boolean> {
     const { record: saved, cards } = state
     if (!saved) return true
@@ -148,7 +157,7 @@ export function createStoryboardSession({
       failures = 0
       update({ saving: isLatest ? 'saved' : 'pending' })
       if (!isLatest) return send()
-      dropStoryboard(workspaceId, saved.id, kept?.keptBy)
+      keepOnlyBrief()
       return true
     } catch (error) {
       keep()
@@ -286,10 +295,9 @@ export function createStoryboardSession({
       planning?.abort()
       clearTimeout(timer)
       showStoryboard(undefined)
-      const isUnsaved = state.saving !== 'saved'
-      if (isUnsaved || isBriefChanged(state)) keep()
-      else if (state.record) dropStoryboard(workspaceId, state.record.id, kept?.keptBy)
-      if (isUnsaved) void send(true)
+      if (state.saving === 'saved') return keepOnlyBrief()
+      keep()
+      void send(true)
     },
   }
 }
