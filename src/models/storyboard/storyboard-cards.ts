@@ -234,6 +234,8 @@ export interface PublicCard extends Omit<StoryboardCard, 'raw' | 'insert'> {
   /** As long as the idea is this one, its photo is made after the original's. */
   proposedIdea?: string
   textPosition?: TextPosition
+  /** The accent that the planner proposes for the slide. */
+  icon?: JsonRecord
 }
 
 export interface PublicStoryboard
@@ -264,5 +266,6 @@ function publicCard(whole: StoryboardCard, asOriginal: boolean): PublicCard {
     ...(insert ? { inserted: true } : {}),
     ...(asOriginal && card.still && !hasOwnImageIdea(whole) ? { proposedIdea: card.imageIdea } : {}),
     ...(textPosition ? { textPosition } : {}),
+    ...(isRecord(raw?.icon) ? { icon: raw.icon } : {}),
   }
 }

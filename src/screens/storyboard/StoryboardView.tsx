@@ -71,6 +71,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
 
   const look = {
     creatorOptions: options.creatorOptions,
+    topic: record?.brief.topic ?? '',
     format: textForm(options.format),
     language: brief.language === 'de' ? 'de' : 'en',
     total: cards.length,

@@ -17,6 +17,7 @@ import {
 } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'
 import {
@@ -125,7 +126,13 @@ export function createStoryboardSession({
 
   /** The stored cards, with what was typed here since `sent`. */
   function take(stored: PublicStoryboard, sent: PublicCard[]): void {
-    const cards = joinCards({ base: sent, mine: state.cards, theirs: stored.slides })
+    const known = new Map(state.cards.map((card) => [card.id, card]))
+    const joined = joinCards({ base: sent, mine: state.cards, theirs: stored.slides })
+    // The same object draws nothing again.
+    const cards = joined.map((card) => {
+      const before = known.get(card.id)
+      return before && deepEqual(before, card) ? before : card
+    })
     // The service counts the cards: a removed one is no change of the brief.
     const brief = { ...state.brief, slideCount: stored.brief.slideCount }
     update({ record: stored, brief, cards })
