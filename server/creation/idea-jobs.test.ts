@@ -58,6 +58,30 @@ test('the ideas of both halves come together as they arrive, each title once', a
   expect(ideas.busy()).toBe(false)
 })
 
+test('new ideas replace the old ones once they have come, never before', async () => {
+  const before = ['Abendtee', 'Tasse']
+  const { id } = ideas.start(input)
+  asked[0]!.answer(...before)
+  asked[1]!.answer()
+  await ideas.wait(input)
+
+  ideas.start(input, { regenerate: true })
+  expect(found()).toMatchObject({ status: 'running', titles: before })
+  asked[2]!.fail('Kein Netz.')
+  asked[3]!.fail('Kein Netz.')
+  await ideas.wait(input)
+  expect(found()).toEqual({ status: 'partial', error: 'Kein Netz.', titles: before })
+  // The remix dialog knows the brand, not the words that its ideas were found with.
+  expect(ideas.latest('main', 'de')?.id).toBe(id)
+
+  ideas.start(input, { regenerate: true })
+  asked[4]!.answer('Neu')
+  await expect.poll(() => found().titles).toEqual(['Neu'])
+  asked[5]!.answer('Anders')
+  await ideas.wait(input)
+  expect(found().titles).toEqual(['Neu', 'Anders'])
+})
+
 test('half a search keeps its ideas and says what went wrong', async () => {
   ideas.start(input)
   asked[0]!.fail('Kein Netz.')

@@ -23,12 +23,16 @@ export interface IdeasRecord extends IdeasInput {
   /** German. */
   error: string | null
   recovery?: Recovery | null
+  /** Its ideas are those of an earlier search, until the first new ones arrive. */
+  earlier?: boolean
   createdAt: string
   updatedAt: string
 }
 
 export interface IdeaJobs {
   read(input: IdeasInput): IdeasRecord | null
+  /** What was found last for a brand, whatever was known of it then. */
+  latest(workspaceId: string, language: string): IdeasRecord | null
   /** Puts right a record whose search ended with the service. */
   settle(record: IdeasRecord): IdeasRecord
   start(input: IdeasInput, options?: { regenerate?: boolean }): IdeasRecord
@@ -39,7 +43,7 @@ export interface IdeaJobs {
 }
 
 interface IdeaJobsOptions {
-  store: Pick<DocumentStore, 'get' | 'put'>
+  store: Pick<DocumentStore, 'get' | 'put' | 'cachedList'>
   generate: GenerateSelected
   now: () => string
 }
@@ -74,7 +78,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
   }
 
   function take(record: IdeasRecord, answer: Awaited<ReturnType<GenerateSelected>>): void {
-    const ideas = [...record.ideas]
+    const ideas = record.earlier ? [] : [...record.ideas]
     const titles = new Set(ideas.map(({ title }) => title.toLowerCase()))
     // Checked by the task.
     for (const idea of answer.ideas as ContentIdea[]) {
@@ -82,8 +86,10 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
       if (ideas.length < maxIdeas && !titles.has(title)) ideas.push(idea)
       titles.add(title)
     }
+    if (ideas.length === 0) return
     save(record, {
       ideas,
+      earlier: false,
       brandSummary: textForm(answer.brandSummary),
       provider: textForm(answer.provider) || null,
       model: textForm(answer.model) || null,
@@ -114,6 +120,14 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
 
   return {
     read,
+    latest(workspaceId, language) {
+      const [newest] = store
+        .cachedList<IdeasRecord>('creator-ideas')
+        .filter((record) => record.workspaceId === workspaceId && record.language === language)
+        .filter(({ ideas }) => ideas.length > 0)
+        .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
+      return newest ? settle(newest) : null
+    },
     settle,
     start(input, { regenerate = false } = {}) {
       const id = idOf(input)
@@ -123,7 +137,9 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
       const record = store.put<IdeasRecord>('creator-ideas', {
         id,
         ...input,
-        ideas: [],
+        // Nobody loses ideas to a search that finds none.
+        ideas: known?.ideas ?? [],
+        earlier: true,
         brandSummary: '',
         status: 'running',
         error: null,

@@ -27,7 +27,9 @@ export function createIdeasRoute(ideas: IdeaJobs, brands: CreationRoutesOptions[
       language,
     }
     if (starts) ideas.start(input, { regenerate: given.regenerate === true })
-    const record = starts && given.async !== true ? await ideas.wait(input) : ideas.read(input)
+    // Whoever names no benefit asks for the brand's ideas, not for those of one description.
+    const find = () => ideas.read(input) ?? ('benefit' in given ? null : ideas.latest(workspace.id, language))
+    const record = starts && given.async !== true ? await ideas.wait(input) : find()
     json(response, record?.status === 'running' ? 202 : 200, record ?? { ideas: [], status: 'idle' })
     return true
   }

@@ -1,11 +1,13 @@
 import { isRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { IMAGE_IDEA_LENGTH } from '../../src/models/storyboard/storyboard-cards.ts'
 
 // What a picture of a version is asked for. What varies is cut, so that the wishes and the last sentence always fit.
 
 const longestPrompt = 5000
 const longestDirection = 2000
-const longestSubject = 240
+/** As long as people may describe a photo in a storyboard. */
+const longestSubject = IMAGE_IDEA_LENGTH
 
 /** The user's free words for the look of all pictures. */
 export function normalizeImageDirection(value: unknown): string {

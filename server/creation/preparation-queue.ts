@@ -149,7 +149,7 @@ async function prepareIdea(preparation: Preparation, services: CreationServices)
     throw new AppError(`Der gewählte KI-Anbieter lieferte keine vollständigen ${count} eigenen Text-Slides.`)
   }
   read()
-  const slides = prepareCreatorSlides(plan, job).map(
+  const slides = prepareCreatorSlides(plan, { ...job, isApproved: plan === approvedPlan }).map(
     // A slide of its own has no original.
     ({ sourceIndex: _index, sourceSlide: _slide, ...slide }): PreparedSlide => ({
       ...slide,

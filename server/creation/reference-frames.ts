@@ -12,7 +12,6 @@ import type { Blueprint, BlueprintSlide } from '../../src/models/references/blue
 import { normalizeReferenceDesign } from '../../src/models/slide/design-contract.ts'
 import type { ObservedImageStyle, SlideDesign } from '../../src/models/slide/slide-types.ts'
 import { applySourceTextLook, sourceTextLook } from '../../src/models/slide/source-text-look.ts'
-import { budgetSlideText, type TextBudget } from '../../src/models/slide/text-budget.ts'
 
 interface FrameOrigin {
   /** The place of the new slide. */
@@ -27,12 +26,11 @@ interface FramesRequest {
   indices: readonly number[]
   blueprint: Pick<Blueprint, 'slides' | 'imageStyle'>
   promptFor?: (origin: FrameOrigin) => string
+  /** As the slides will show them. */
   textFor?: (index: number) => { title: string; body: string } | undefined
   /** Own versions write as their template does, without accents of ours. */
   remix?: boolean
-  textBudgets?: readonly Readonly<TextBudget>[]
   sourceWords?: readonly number[]
-  language?: string
 }
 
 const textPositions = { top: 'upper', middle: 'center', bottom: 'lower' } as const
@@ -64,11 +62,7 @@ export function referenceSlideFrames(request: FramesRequest): PreparedSlide[] {
       ? null
       : creatorPresentationAccent({ role: `${analyzed.role} ${analyzed.purpose}` }, index)
     const accent = iconLayerFromSpec(spec, index, { color: accentColor })
-    const text = budgetSlideText(request.textFor?.(index) ?? { title: '', body: '' }, {
-      hook: index === 0,
-      language: request.language,
-      base: request.textBudgets?.[index],
-    })
+    const text = request.textFor?.(index) ?? { title: '', body: '' }
     const placed = creatorPresentationPlacement(
       { ...text, design },
       {

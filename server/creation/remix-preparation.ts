@@ -3,6 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CreationJob, PreparedSlide } from '../../src/models/creation/creation-job.ts'
 import type { Breakdown } from '../../src/models/references/breakdown-taxonomy.ts'
+import { slideWords } from '../../src/models/remix/deck-texts.ts'
 import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
 import type { RemixTextRequest } from '../../src/models/remix/remix-text.ts'
 import { STICKER_PLAN_VERSION, type StickerPlan } from '../../src/models/remix/sticker-plan.ts'
@@ -116,7 +117,16 @@ async function writeTexts(
   })
   const areWhole =
     textVariants.length > 0 && textVariants.every(({ slides }) => slides.length === indices.length)
-  if (areWhole && (textGenerationStatus === 'complete' || textGuard?.status === 'pending')) return request
+  if (areWhole && (textGenerationStatus === 'complete' || textGuard?.status === 'pending')) {
+    if (job.approvedPlan && !job.similarity) {
+      // Approved as they read, and still named where they say what the template says.
+      const similarity = remix.checkRemixText(request.sourceTexts, textVariants)
+      const { length: close } = similarity.flagged
+      const news = `Texte sind gespeichert. ${close} Slide(s) bleiben nah am Original und sind markiert.`
+      write(close > 0 ? news : '', { similarity })
+    }
+    return request
+  }
 
   write('Deine Texte werden geschrieben.', {
     status: 'preparing',
@@ -195,16 +205,18 @@ function deckSlides(tools: TemplateTools, { job, template, indices, request }: H
   const { blueprint } = template
   const keepsPhotos = remix.photos !== 'mood'
   const texts = textVariants?.[0]?.slides ?? []
+  const written = { ...job, remixRequest: request }
   const wishes = remixDeck?.flatMap((slot) => (slot.kind === 'source' ? [slot.imageDirection] : [])) ?? []
   const frames = referenceSlideFrames({
     count: indices.length,
     indices,
     blueprint,
     remix: true,
-    language: job.language,
-    textBudgets: request.textBudgets,
     ...(remix.mode === 'faithful' && { sourceWords: request.structure.map(({ words }) => words) }),
-    textFor: (index) => texts[index],
+    textFor(index) {
+      const text = texts[index]
+      return text && slideWords(written, text, { position: index, textIndex: index })
+    },
     promptFor({ index, analyzed, style }) {
       const directions = joinDirections(imageDirection, wishes[index])
       if (keepsPhotos) return sourceRecreationPrompt({ imageDirection: directions })

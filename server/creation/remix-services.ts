@@ -114,6 +114,7 @@ export interface RemixServices extends StickerTools {
   planRemixStickers(request: { blueprint: Blueprint; indices: readonly (number | null)[] }): StickerPlan
   wishedStickers(deck: readonly DeckSlot[]): Pick<StickerPlan, 'items' | 'placements'>
   draftRemixText(options: TextOptions): Promise<WrittenTexts & { offenders: readonly unknown[] }>
+  checkRemixText(sourceTexts: readonly string[], variants: readonly TextVariant[]): SimilaritySummary
   guardRemixText(
     options: TextOptions & { variants: readonly TextVariant[]; musicMood?: string | null },
   ): Promise<WrittenTexts>

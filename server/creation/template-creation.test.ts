@@ -57,10 +57,30 @@ test('a captured post becomes an own version with its stickers, and one of its p
   expect(stickers?.length).toBeGreaterThan(0)
   expect([remix?.textStatus, remix?.images.length, originals.length]).toEqual(['complete', 3, 3])
 
-  const { body } = await service.request('/api/remix/image', { body: { jobId: job.id, index: 1, hint: '' } })
+  // In the slideshow as it is by now, the first slide has become the last.
+  const moved = { ...draft, basedOn: undefined, slides: draft?.slides.toReversed() }
+  expect((await service.request('/api/drafts', { body: moved })).status).toBe(200)
+  const { body } = await service.request('/api/remix/image', { body: { jobId: job.id, index: 0, hint: '' } })
   expect(body.draftUpdated).toBe(true)
-  expect(body.draft.slides[1].image).toBe(body.url)
-  expect(body.url).not.toBe(draft?.slides[1]?.image)
+  expect(body.draft.slides[2].image).toBe(body.url)
+  expect(body.url).not.toBe(draft?.slides[0]?.image)
+})
+
+test('a storyboard is built as it was approved, and each text knows its original', async () => {
+  await startWithPost()
+  const brief = { sourceId: TEMPLATE_ID, language: 'de' }
+  const options = { mode: 'faithful', variants: 2 }
+  const { body } = await service.request('/api/storyboards', { body: { kind: 'remix', brief, options } })
+  const { id, slides } = body.storyboard
+  expect(slides[0].other.title).toBeTruthy()
+  const long =
+    'Diese Ecke hinter der Tür hat mich drei Jahre lang geärgert, bis ich eines Abends eine einzige Lampe hineingestellt habe'
+  const edited = [{ id: slides[2].id, title: long }, slides[0]]
+  await service.request(`/api/storyboards/${id}`, { body: { slides: edited } })
+  await service.request(`/api/storyboards/${id}/approve`, { body: {} })
+  const { draft, remix } = await make({ ...options, storyboardId: id })
+  expect(draft?.slides.map(({ title }) => title)).toEqual([long, slides[0].title])
+  expect(remix).toMatchObject({ variantCount: 1, sources: [2, 0] })
 })
 
 test('wishes can add a slide of its own', async () => {

@@ -274,7 +274,6 @@ function adaptTemplate(
     count: slideCount,
     indices,
     blueprint,
-    language: job.language,
     promptFor: ({ analyzed, style }) =>
       referenceImagePrompt({ imageBrief: analyzed.imageBrief, imageStyle: style, imageDirection }),
   })

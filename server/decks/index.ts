@@ -68,6 +68,7 @@ export function createDecks({
     store,
     now,
     generate,
+    checkTexts: remix?.checkRemixText,
     planners: {
       create: createIdeaPlanner({ generate, workspaceFor }),
       remix: remix ? createRemixPlanner({ store, remix, generate, workspaceFor, aiRoute }) : planNoRemix,

@@ -1,8 +1,10 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
+import { recordsOf } from '../../src/models/core/json.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
+import { budgetDeckText } from '../../src/models/slide/text-budget.ts'
 import { cardText } from '../../src/models/storyboard/card-text.ts'
 import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
 import { cardsFromCreatorPlan } from '../../src/models/storyboard/storyboard-cards.ts'
@@ -39,8 +41,10 @@ export function createIdeaPlanner({ generate, workspaceFor }: CreatePlannerOptio
       { signal },
     )
     const { visualDirection = null, musicMood = null, characters = '', engine } = plan
+    // Cut now, where a person sees it: what is approved afterwards is never cut again.
+    const slides = budgetDeckText(recordsOf(plan.slides), { language: brief.language })
     return {
-      slides: cardsFromCreatorPlan(plan),
+      slides: cardsFromCreatorPlan({ ...plan, slides }),
       plannerState: { visualDirection, musicMood, characters, ...request },
       engine: typeof engine === 'string' ? engine : null,
     }

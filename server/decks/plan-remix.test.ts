@@ -25,17 +25,20 @@ function setUp(services: object = {}) {
     changesDeck: (plan: object) => 'deck' in plan,
     remixDeck: ({ deck }: JsonRecord) => deck,
     insertedRemixSlide: () => ({ title: 'Marke', body: 'Jetzt testen' }),
-    buildRemixTextRequest: vi.fn(({ indices }) => ({
+    buildRemixTextRequest: vi.fn(({ indices, job }) => ({
+      variants: job.remix.variants,
       structure: indices.map((sourceIndex: number) => ({
         sourceIndex,
         role: sourceIndex === 0 ? 'hook' : 'payoff',
       })),
     })),
-    draftRemixText: async ({ request }: { request: JsonRecord }) => ({
-      slides: (request.structure as JsonRecord[]).map(({ sourceIndex }) => ({
-        title: `Neu ${sourceIndex}`,
-        body: '',
-        imageSubject: 'a lamp',
+    generateRemixText: async ({ request }: { request: JsonRecord }) => ({
+      variants: (request.variants === 2 ? ['Neu', 'Anders'] : ['Neu']).map((title) => ({
+        slides: (request.structure as JsonRecord[]).map(({ sourceIndex }) => ({
+          title: `${title} ${sourceIndex}`,
+          body: '',
+          imageSubject: 'a lamp',
+        })),
       })),
       musicMood: 'warm',
     }),
@@ -60,10 +63,13 @@ test('each original becomes a card that shows it, with the role it plays', async
   const { slides, plannerState, timings } = await plan({ variants: 2 })
   expect(slides).toMatchObject([
     { role: 'hook', title: 'Neu 0', still: `/media/${postId}-1.jpg`, sourceIndex: 0, imageIdea: 'a lamp' },
-    { role: 'body', title: 'Neu 1', still: `/media/${postId}-2.jpg` },
+    {
+      ...{ role: 'body', title: 'Neu 1', still: `/media/${postId}-2.jpg` },
+      other: { title: 'Anders 1', variant: 1 },
+    },
     { role: 'cta', title: 'Neu 2', still: `/media/${postId}-3.jpg` },
   ])
-  expect(plannerState).toEqual({ remixInstructions: null, musicMood: 'warm', language: 'de' })
+  expect(plannerState).toMatchObject({ remixInstructions: null, musicMood: 'warm', language: 'de' })
   expect(timings?.map(({ phase }) => phase)).toEqual(['analysis-batch', 'analysis', 'breakdown', 'text'])
   expect(lines.join()).toMatch(/storyboard=71234567 phase=text ms=\d+ model=fast effort=low exit=ok/)
   expect(lines.join()).not.toContain('secret')

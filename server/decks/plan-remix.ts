@@ -8,7 +8,12 @@ import type { Breakdown } from '../../src/models/references/breakdown-taxonomy.t
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
 import type { DeckSlot, InsertSlot, InterpretedPlan } from '../../src/models/remix/edit-plan.ts'
 import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
-import type { RemixSlideText, RemixTextRequest } from '../../src/models/remix/remix-text.ts'
+import type {
+  RemixBrief,
+  RemixTextRequest,
+  SimilaritySummary,
+  TextVariant,
+} from '../../src/models/remix/remix-text.ts'
 import type { StoryboardBrief } from '../../src/models/storyboard/storyboard-brief.ts'
 import { cardsFromRemix, type StoryboardCard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -56,6 +61,7 @@ export interface RemixServices {
     job: {
       workspaceId: string
       remix: RemixOptions
+      remixBrief: RemixBrief
       remixInstructions: InterpretedPlan | null
       remixDeck?: DeckSlot[]
     }
@@ -65,11 +71,13 @@ export interface RemixServices {
     indices: number[]
     settings: Pick<Workspace, 'brand' | 'benefit'> & { language: string }
   }): RemixTextRequest
-  draftRemixText(request: {
+  /** Writes the texts, and once more those that come too close to the template's. */
+  generateRemixText(request: {
     request: RemixTextRequest
     generate: GenerateSelected
     signal?: AbortSignal
-  }): Promise<{ slides: RemixSlideText[]; musicMood: string | null }>
+  }): Promise<{ variants: TextVariant[]; musicMood: string | null }>
+  checkRemixText(sourceTexts: readonly string[], variants: readonly TextVariant[]): SimilaritySummary
 }
 
 export interface RemixPlannerOptions {
@@ -113,8 +121,8 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   function startRun(brief: StoryboardBrief, { workspaceId, options: given, signal }: PlanContext): PlanRun {
     const sourceId = textForm(brief.sourceId)
     const timings: JsonRecord[] = []
-    // One storyboard is approved, so there is one text to write.
-    const settings = remix.normalizeRemixOptions({ ...given, variants: 1 })
+    // The topic may have been typed after the options were chosen.
+    const settings = remix.normalizeRemixOptions({ ...given, highlight: brief.topic })
     const uiLanguage = given?.uiLanguage === 'en' ? 'en' : 'de'
     return {
       sourceId,
@@ -184,10 +192,10 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   /** The cards as they will be built, down to the words of inserted slides. */
   function cardsOf(
     run: PlanRun,
-    texts: { slides: RemixSlideText[] },
+    texts: { variants: TextVariant[] },
     plan: Parameters<typeof cardsFromRemix>[1],
   ): StoryboardCard[] {
-    return cardsFromRemix(texts, plan).map((card, position) => {
+    return cardsFromRemix(texts.variants, plan).map((card, position) => {
       if (!card.insert || (card.title && card.body)) return card
       const { workspace } = run
       // The card keeps the place that it was made from.
@@ -233,6 +241,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
       job: {
         workspaceId: workspace.id,
         remix: settings,
+        remixBrief: { audience: brief.audience, hook: brief.hook, tone: brief.tone },
         remixInstructions: plan,
         ...(deck ? { remixDeck: deck } : {}),
       },
@@ -242,7 +251,7 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
       indices: places ?? Array.from({ length: slideCount }, (_, index) => index),
       settings: { ...workspace, language },
     })
-    const write = () => remix.draftRemixText({ request, generate, signal })
+    const write = () => remix.generateRemixText({ request, generate, signal })
     const texts = await timed(record, 'text', write, labelsFor(run, 'write', 'text'))
     return {
       slides: cardsOf(run, texts, {
@@ -250,7 +259,12 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
         roles: byPosition(request.structure ?? [], ({ sourceIndex, role }) => [Number(sourceIndex), role]),
         stills: byPosition(files, ({ index = 1, url }) => [index - 1, url]),
       }),
-      plannerState: { remixInstructions: plan, musicMood: texts.musicMood ?? null, language },
+      plannerState: {
+        remixInstructions: plan,
+        musicMood: texts.musicMood ?? null,
+        language,
+        sourceTexts: request.sourceTexts,
+      },
       engine: null,
       timings: timings.slice(-maxTimings),
     }

@@ -22,14 +22,14 @@ export function storyboardCardTask(request: AiRequest): StructuredAiTask<Storybo
 }
 
 function storyboardCardPrompt(request: AiRequest): string {
-  const { index, count, role, topic, brand, audience, current, before, after } = request
+  const { index, count, role, topic, brand, audience, tone, hook, current, before, after } = request
   const language = normalizeContentLanguage(request.language) ?? 'de'
   return [
     `Rewrite slide ${Number(index) + 1} of ${count} of a TikTok/Instagram photo carousel. Its role is "${role}": hook stops the scroll in under 2 seconds; body makes one concrete point; cta is a natural last step.`,
     `${contentLanguageInstruction(language)} Write a new title of at most 10 words and a body of at most 30 words that fit between the neighbouring slides, and a short English image idea for the background photo without text, logos or screens.`,
     'Keep facts and names. Invent no results, studies, testimonials or promises. No hashtags, no emoji.',
     'Answer with a JSON object of title, body and imageIdea.',
-    `Input: ${JSON.stringify({ topic, brand, audience, current, before, after })}`,
+    `Input: ${JSON.stringify({ topic, brand, audience, tone: tone || undefined, hook: hook || undefined, current, before, after })}`,
   ].join('\n')
 }
 

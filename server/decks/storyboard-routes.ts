@@ -52,12 +52,13 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
       case 'card':
         return storyboards.regenerate(id, workspaceId, input.index, { signal })
       case 'approve':
-        return storyboards.approve(id, workspaceId)
+        return storyboards.approve(id, workspaceId, input.basedOn)
       case 'discard':
         return storyboards.discard(id, workspaceId)
       default:
         return storyboards.update(id, workspaceId, {
           slides: input.slides,
+          base: input.base,
           brief: isRecord(input.brief) ? input.brief : null,
         })
     }

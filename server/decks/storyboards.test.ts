@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
 import { cardsFromCreatorPlan, type Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { openDocumentStore } from '../core/document-store.ts'
@@ -19,7 +20,7 @@ function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
         role: 'insight',
       })),
     }),
-    plannerState: { musicMood: 'warm' },
+    plannerState: { musicMood: 'warm', sourceTexts: ['Slide 2'] },
     engine: 'test',
   })
   const storyboards = createStoryboards({
@@ -27,6 +28,10 @@ function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
     now: () => new Date(clock.at++).toISOString(),
     planners: { create: planner, remix: planner },
     generate: answer,
+    checkTexts: (sources, [variant]) =>
+      ({
+        flagged: variant?.slides.flatMap(({ title }, index) => (sources.includes(title) ? [{ index }] : [])),
+      }) as SimilaritySummary,
   })
   const plan = (workspaceId = 'main') =>
     storyboards.plan({ workspaceId, brief: { topic: 'Kaffee', slideCount: 3 }, options: null })
@@ -129,6 +134,36 @@ for (const { by, says, act } of overtaken) {
     expect(all.storyboards.read(storyboard.id, 'main')).toEqual(now)
   })
 }
+
+test('a card that says what an original says is named until its words are others', async () => {
+  const { storyboards, plan } = setUp()
+  const { id, slides } = await plan()
+  expect(slides.map(({ tooClose }) => tooClose)).toEqual([undefined, true, undefined])
+  const edit = slides.map(({ id }, index) => ({ id, ...(index === 1 && { title: 'Anders' }) }))
+  expect(storyboards.update(id, 'main', { slides: edit }).slides[1]?.tooClose).toBeUndefined()
+})
+
+test('two windows keep what each has written, and only what a person sees is approved', async () => {
+  const { storyboards, plan } = setUp()
+  const { id, slides: base, updatedAt } = await plan()
+  const [first, second, third] = base
+  storyboards.update(id, 'main', { base, slides: [{ ...first, title: 'Vom einen' }, second, third] })
+  const joined = storyboards.update(id, 'main', {
+    base,
+    slides: [first, { ...second, title: 'Vom anderen' }],
+  })
+  expect(joined.slides.map(({ title }) => title)).toEqual(['Vom einen', 'Vom anderen'])
+  expect(() => storyboards.approve(id, 'main', updatedAt)).toThrow('hat sich geändert')
+  expect(storyboards.approve(id, 'main', joined.updatedAt).status).toBe('approved')
+
+  // The one that was taken out comes back with the words that another window wrote on it.
+  const late = [first, second, { ...third, title: 'Doch noch' }]
+  expect(storyboards.update(id, 'main', { base, slides: late }).slides).toMatchObject([
+    { title: 'Vom einen' },
+    { title: 'Vom anderen' },
+    { title: 'Doch noch', raw: { imagePrompt: 'scene 3' } },
+  ])
+})
 
 test('the newest open plan of the brand is offered again for a week', async () => {
   const { storyboards, plan, clock } = setUp()

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
+import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
+import { type EditedCard, joinCards } from '../../src/models/storyboard/join-cards.ts'
 import {
   normalizeBrief,
   type StoryboardBrief,
@@ -9,6 +14,7 @@ import {
 } from '../../src/models/storyboard/storyboard-brief.ts'
 import {
   applyCardEdits,
+  hasOwnImageIdea,
   MIN_CARDS,
   type Storyboard,
   type StoryboardCard,
@@ -42,7 +48,12 @@ export interface Storyboards {
   /** The open one that somebody worked on last, unless that is a week ago. */
   latest(workspaceId: string, filter?: { kind?: StoryboardKind }): Storyboard | null
   forDraft(draftId: string, workspaceId: string): Storyboard | null
-  update(id: string, workspaceId: string, edit: { slides?: unknown; brief?: JsonRecord | null }): Storyboard
+  /** With the cards that the edit began from, it is joined with what was stored since. */
+  update(
+    id: string,
+    workspaceId: string,
+    edit: { slides?: unknown; base?: unknown; brief?: JsonRecord | null },
+  ): Storyboard
   /** Has one card rewritten. */
   regenerate(
     id: string,
@@ -50,7 +61,8 @@ export interface Storyboards {
     index: unknown,
     options?: { signal?: AbortSignal },
   ): Promise<Storyboard>
-  approve(id: string, workspaceId: string): Storyboard
+  /** With the time of what a person looks at, nothing else can be approved. */
+  approve(id: string, workspaceId: string, basedOn?: unknown): Storyboard
   discard(id: string, workspaceId: string): Storyboard
   /** The gate of every build: refuses what nobody has approved. */
   approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
@@ -62,6 +74,8 @@ interface StoryboardsOptions {
   now: () => string
   planners: Readonly<Record<StoryboardKind, StoryboardPlanner>>
   generate: GenerateSelected
+  /** Names texts that say what an original says. */
+  checkTexts?: (sourceTexts: readonly string[], variants: readonly TextVariant[]) => SimilaritySummary
 }
 
 const openDays = 7
@@ -69,7 +83,13 @@ const dayMs = 24 * 60 * 60 * 1000
 const openStatuses = ['draft', 'approved', 'building']
 const endedJobs = ['completed', 'needsReview', 'cancelled', 'blocked', 'failed']
 
-export function createStoryboards({ store, now, planners, generate }: StoryboardsOptions): Storyboards {
+export function createStoryboards({
+  store,
+  now,
+  planners,
+  generate,
+  checkTexts,
+}: StoryboardsOptions): Storyboards {
   const save = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
     store.put('storyboard', { ...storyboard, ...changes, updatedAt: now() })
 
@@ -95,14 +115,33 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
   function findEditable(id: string, workspaceId: string): Storyboard {
     const storyboard = settle(find(id, workspaceId))
     if (storyboard.status === 'draft' || storyboard.status === 'approved') return storyboard
+    if (storyboard.status === 'discarded') {
+      throw new AppError('Dieses Storyboard wurde verworfen. Plane es neu.', { status: 409 })
+    }
     throw new AppError('Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.', {
       status: 409,
     })
   }
 
   /** Every change takes the approval back: what is built is exactly what was approved. */
-  const saveEdit = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
-    save(storyboard, { ...changes, status: 'draft', approvedAt: null })
+  const saveEdit = (
+    storyboard: Storyboard,
+    { slides, ...changes }: Pick<Storyboard, 'slides'> & Partial<Storyboard>,
+  ) => save(storyboard, { ...changes, slides: marked(slides, storyboard), status: 'draft', approvedAt: null })
+
+  /** The cards as they read now, those named that say what their original says. */
+  function marked(
+    slides: StoryboardCard[],
+    { plannerState }: Pick<Storyboard, 'plannerState'>,
+  ): StoryboardCard[] {
+    const sourceTexts = listOf(plannerState?.sourceTexts).map(textForm)
+    if (!checkTexts || sourceTexts.length === 0) return slides
+    const texts = slides.map(({ title, body, imageIdea }) => ({ title, body, imageSubject: imageIdea }))
+    const close = new Set(checkTexts(sourceTexts, [{ slides: texts }]).flagged.map(({ index }) => index))
+    return slides.map(({ tooClose: _, ...card }, index) =>
+      close.has(index) ? { ...card, tooClose: true } : card,
+    )
+  }
 
   function newestOf(workspaceId: string, fits: (storyboard: Storyboard) => boolean): Storyboard | null {
     const [newest] = store
@@ -127,14 +166,15 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
         throw new AppError('Der KI-Anbieter lieferte kein vollständiges Storyboard.')
       }
       const createdAt = now()
+      const language = normalizeContentLanguage(plannerState?.language) ?? brief.language
       return store.put('storyboard', {
         id: randomUUID(),
         workspaceId: context.workspaceId,
         kind,
         status: 'draft',
-        brief: { ...brief, slideCount: slides.length },
+        brief: { ...brief, language, slideCount: slides.length },
         options: context.options,
-        slides,
+        slides: marked(slides, { plannerState }),
         plannerState,
         engine,
         ...(timings ? { timings } : {}),
@@ -162,12 +202,21 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
       return newestOf(workspaceId, (storyboard) => storyboard.draftId === draftId || isBuildingIt(storyboard))
     },
 
-    update(id, workspaceId, { slides: edited, brief: patch }) {
+    update(id, workspaceId, { slides: edited, base, brief: patch }) {
       const storyboard = findEditable(id, workspaceId)
+      const { slides: stored, removed = [] } = storyboard
+      const known = [...stored, ...removed]
       const isGiven = edited !== undefined && edited !== null
-      const slides = isGiven ? applyCardEdits(storyboard.slides, edited) : storyboard.slides
+      const edits =
+        Array.isArray(base) && Array.isArray(edited) ? joinEdits(storyboard, edited, base) : edited
+      const slides = isGiven ? applyCardEdits(base ? known : stored, edits) : stored
+      const ids = new Set(slides.map((card) => card.id))
       const brief = normalizeBrief({ ...storyboard.brief, ...patch }, storyboard.kind)
-      return saveEdit(storyboard, { slides, brief: { ...brief, slideCount: slides.length } })
+      return saveEdit(storyboard, {
+        slides,
+        removed: known.filter((card) => !ids.has(card.id)),
+        brief: { ...brief, slideCount: slides.length },
+      })
     },
 
     async regenerate(id, workspaceId, index, { signal } = {}) {
@@ -186,13 +235,23 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
           topic: brief.topic,
           brand: brief.brand,
           audience: brief.audience,
+          tone: brief.tone,
+          hook: position === 0 ? brief.hook : '',
           current: { title: card.title, body: card.body, imageIdea: card.imageIdea },
           before: neighbour(slides[position - 1]),
           after: neighbour(slides[position + 1]),
         },
         { signal },
       )
-      const rewritten = validateStoryboardCard(answer)
+      const written = validateStoryboardCard(answer)
+      // About as long as what it replaces: a person may have wanted a long slide.
+      const base = faithfulTextBudget(countWords(card.title) + countWords(card.body))
+      const { title, body } = budgetSlideText(written, {
+        hook: position === 0,
+        language: brief.language,
+        base,
+      })
+      const rewritten = { ...written, title, body }
 
       // People go on working while the AI writes, so the plan is read again and only this card is replaced.
       const current = findEditable(id, workspaceId)
@@ -201,11 +260,22 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
       if (!now || now.title !== card.title || now.body !== card.body || now.imageIdea !== card.imageIdea) {
         throw new AppError('Das Storyboard hat sich geändert. Bitte neu laden.', { status: 409 })
       }
-      return saveEdit(current, { slides: current.slides.with(place, { ...now, ...rewritten }) })
+      const { raw } = now
+      const proposed = raw?.imageIdeas
+      // A proposal is no wish of the person's, unless it rewrites one.
+      const isProposal = Array.isArray(proposed) && !hasOwnImageIdea(now)
+      const known = isProposal && { raw: { ...raw, imageIdeas: [...proposed, rewritten.imageIdea] } }
+      return saveEdit(current, { slides: current.slides.with(place, { ...now, ...rewritten, ...known }) })
     },
 
-    approve(id, workspaceId) {
+    approve(id, workspaceId, basedOn) {
       const storyboard = findEditable(id, workspaceId)
+      if (typeof basedOn === 'string' && basedOn !== storyboard.updatedAt) {
+        throw new AppError('Das Storyboard hat sich geändert. Bitte neu laden.', {
+          status: 409,
+          code: 'storyboard-changed',
+        })
+      }
       if (!storyboard.slides.every(({ title }) => title)) {
         throw new AppError('Jede Slide braucht einen Text, bevor du freigibst.')
       }
@@ -230,6 +300,14 @@ export function createStoryboards({ store, now, planners, generate }: Storyboard
     markBuilding: (storyboard, jobId) =>
       save(store.get<Storyboard>('storyboard', storyboard.id) ?? storyboard, { status: 'building', jobId }),
   }
+}
+
+/** What another window has stored since the edit began stays, unless too little would be left. */
+function joinEdits({ slides }: Storyboard, edited: unknown[], base: unknown[]): unknown[] {
+  // Whatever else came, applying the edits refuses it.
+  const [mine, before] = [edited, base].map((cards) => recordsOf(cards) as unknown as EditedCard[])
+  const joined = joinCards<EditedCard>({ base: before!, mine: mine!, theirs: slides })
+  return joined.length < MIN_CARDS ? edited : joined
 }
 
 function neighbour(card: StoryboardCard | undefined): JsonRecord | null {

@@ -15,7 +15,7 @@ import { hasRemixOptions, normalizeRemixOptions, sameRemixOptions } from './remi
 import { createRemixRoutes, type RemixRoutesOptions } from './remix-routes.ts'
 import { createStickerLane } from './remix-sticker-lane.ts'
 import { planRemixStickers } from './remix-stickers.ts'
-import { draftRemixText, generateRemixText, guardRemixText } from './remix-text.ts'
+import { checkRemixText, draftRemixText, generateRemixText, guardRemixText } from './remix-text.ts'
 import { createStickerMaker, type MakeSticker, type StickerMakerOptions } from './sticker-maker.ts'
 import { applyRemixStickers } from './sticker-placement.ts'
 import { buildRemixTextRequest } from './text-request.ts'
@@ -33,6 +33,7 @@ const engine = {
   generateRemixText,
   draftRemixText,
   guardRemixText,
+  checkRemixText,
   planRemixStickers,
   wishedStickers,
   createStickerLane,

@@ -21,7 +21,7 @@ const namesLook = anyOf(
 /** Keeps wishes for photos and for texts apart, and wishes about single slides out of both. */
 export function planFromKeywords(text: string, slideCount: number): EditPlan {
   const parts = text
-    .split(/(?<=[.!?;])\s+|\s+(?:und|and)\s+(?=(?:noch\s+)?(?:eine|einen|ein|a|an)\s)/i)
+    .split(/(?<=[.!?;])\s+|\s+(?:und|and)\s+(?=(?:\S+\s+)?(?:noch\s+)?(?:eine|einen|ein|a|an)\s)/i)
     .map((part) => part.trim())
     .filter(Boolean)
   const isAboutSlides = (part: string) => (namesSlide.test(part) && adds.test(part)) || namesNumber.test(part)

@@ -273,7 +273,8 @@ test('a close version says the same in its own words; wishes win over the templa
   } as const
   const request = buildRemixTextRequest({
     job: {
-      remix: { mode: 'faithful', keepHook: false },
+      remix: { mode: 'faithful', keepHook: false, highlight: 'Camper vans' },
+      remixBrief: { audience: 'Young families', hook: 'Start with the rain', tone: 'Dry' },
       remixDeck: [wish],
       remixInstructions: { textDirection: 'Address the reader directly' },
     },
@@ -288,7 +289,15 @@ test('a close version says the same in its own words; wishes win over the templa
   const [{ prompt } = { prompt: '' }] = questions('texts')
   expect(prompt).toContain(`copy): ${JSON.stringify(TEMPLATE_TEXTS[6])}`)
   expect(prompt).toMatch(/wish for this slide .*"Name the paint"/)
-  expect(prompt).toContain('"Address the reader directly"')
+  for (const typed of [
+    'Address the reader directly',
+    'Camper vans',
+    'Young families',
+    'Start with the rain',
+    'Dry',
+  ]) {
+    expect(prompt).toContain(JSON.stringify(typed))
+  }
   expect(prompt).not.toMatch(/Backstube|hook formula/)
   expect(request.textBudgets?.[0]?.slideWords).toBeGreaterThan(request.textBudgets?.[1]?.slideWords ?? 99)
 })

@@ -114,6 +114,14 @@ const keywords: { text: string; plan: object }[] = [
       insert: [{ after: 7, purpose: 'logo-payoff', useLogo: true }],
     },
   },
+  {
+    text: 'Färbe alle Bilder rot und füge noch eine Folie mit unserem Logo hinzu',
+    plan: { imageDirection: 'Färbe alle Bilder rot', insert: [{ purpose: 'logo-payoff' }] },
+  },
+  {
+    text: 'Make all photos darker and add a slide with our logo',
+    plan: { imageDirection: 'Make all photos darker', insert: [{ purpose: 'logo-payoff' }] },
+  },
   { text: 'Folie 4 kürzer', plan: { imageDirection: '', textDirection: '', insert: [] } },
   { text: 'mach alles grün und eine lockere Sprache', plan: { imageDirection: 'mach alles grün' } },
   { text: 'Sprich die Leser direkt an', plan: { textDirection: 'Sprich die Leser direkt an' } },

@@ -13,6 +13,7 @@ import type {
 import type { StickerItem, StickerPlacement, StickerPlan } from '../../src/models/remix/sticker-plan.ts'
 import { SLIDE_HEIGHT } from '../../src/models/slide/render-formats.ts'
 import type { ImageLayer, SlideDesign, SlideLayer, TextLayer } from '../../src/models/slide/slide-types.ts'
+import { storedSlideText } from '../../src/models/slide/stored-slide.ts'
 import { normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 
@@ -112,9 +113,11 @@ function insertedTexts(
   entry: InsertRequest['entry'],
   { brand, benefit, cta, website }: InsertRequest['workspace'],
 ): { title: string; body: string } {
+  if (entry.approved) {
+    return { title: storedSlideText(entry.title, 'title'), body: storedSlideText(entry.body, 'body') }
+  }
   const title = oneLine(entry.title)
   const body = oneLine(entry.body)
-  if (entry.approved) return { title: clipText(title, 150), body: clipText(body, 600) }
   const address = oneLine(website)
     .replace(/^https?:\/\//i, '')
     .replace(/^www\./i, '')

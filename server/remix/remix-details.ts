@@ -34,11 +34,18 @@ export function publicRemix(job: CreationJob, source: JsonRecord | null): RemixD
       roles: breakdown.slides.map(({ role }) => role),
     },
     roles: remixRoles.slice(0, MAX_SLIDES),
+    sources: sourcesOf(job).slice(0, MAX_SLIDES),
     keptStructure: Boolean(job.breakdownUsed),
     chosenVariant: job.chosenVariant ?? 0,
     sourceFiles: referenceFiles(source).map(({ index, url }) => ({ index, url })),
     images: finishedImages(job),
   }
+}
+
+/** Wishes and storyboards leave originals out, or take them in another order. */
+function sourcesOf({ remixRequest, remixDeck }: CreationJob): number[] {
+  const written = remixRequest?.structure ?? remixDeck?.filter((slot) => slot.kind === 'source') ?? []
+  return written.map(({ sourceIndex }) => sourceIndex)
 }
 
 export function publicVariants(variants: readonly TextVariant[]): { slides: SlideCopy[] }[] {

@@ -86,9 +86,11 @@ test('the other text comes into the draft, past the slide with words of its own,
   draft.slides[0].title = 'Von Hand'
   await service.request('/api/drafts', { body: draft })
   expect(await ask('variant', { variant: 0 })).toMatchObject({ status: 409, body: { code: 'draft-edited' } })
-  const late = await ask('rewrite', { variant: 1, slides: [0] })
-  expect(late.body).toMatchObject({ draftUpdated: false })
-  expect(titlesOf(late.body.draft)[0]).toBe('Von Hand')
+  // Words that can't go into the slideshow are asked of nobody; all others still come.
+  expect(await ask('rewrite', { variant: 1, slides: [0] })).toMatchObject({ status: 409 })
+  const late = await ask('rewrite', { variant: 1, slides: [0, 2] })
+  expect(late.body).toMatchObject({ draftUpdated: true, results: [{ index: 2 }] })
+  expect(titlesOf(late.body.draft)).toEqual(['Von Hand', 'Meine Marke', 'Anderer Tipp ·', 'Anderes Ende ·'])
 })
 
 test('a text chosen while the pictures are made waits for the draft', async () => {

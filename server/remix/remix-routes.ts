@@ -10,8 +10,14 @@ import {
 } from '../../src/models/creation/creation-job.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
-import { positionOfText, showsVariant, withVariant } from '../../src/models/remix/deck-texts.ts'
-import type { TextVariant } from '../../src/models/remix/remix-text.ts'
+import {
+  deckTexts,
+  placesOfTexts,
+  positionOfText,
+  showsVariant,
+  withVariant,
+} from '../../src/models/remix/deck-texts.ts'
+import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -35,6 +41,11 @@ export interface RemixRoutesOptions {
   regenerateImage: () => RegenerateImage | null
 }
 
+const wasEdited = () =>
+  new AppError('Der Entwurf wurde schon bearbeitet. Deine Änderungen bleiben erhalten.', {
+    status: 409,
+    code: 'draft-edited',
+  })
 const notReady = 'Der Entwurf ist noch nicht fertig.'
 
 /** Changes what an own version says and shows while it is being made, and afterwards. */
@@ -59,10 +70,8 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       ...fields,
     })
 
-  function saveTexts(draft: Draft, job: CreationJob, variant: TextVariant): Draft {
-    const slides = withVariant(draft.slides, job, variant)
-    return store.put('draft', { ...draft, slides, updatedAt: changeTime(now(), draft.updatedAt) })
-  }
+  const saveSlides = (draft: Draft, slides: Draft['slides']) =>
+    store.put('draft', { ...draft, slides, updatedAt: changeTime(now(), draft.updatedAt) })
 
   function chooseVariant(input: JsonRecord, workspaceId: string): JsonRecord {
     const job = findJob(input, workspaceId)
@@ -75,13 +84,12 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     if (!draft || !hasEnded(job)) throw new AppError(notReady, { status: 409 })
     const { textVariants = [] } = job
     if (!textVariants.some((known) => showsVariant(draft.slides, job, known))) {
-      throw new AppError('Der Entwurf wurde schon bearbeitet. Deine Änderungen bleiben erhalten.', {
-        status: 409,
-        code: 'draft-edited',
-      })
+      throw wasEdited()
     }
     const chosen = textVariants[variant]!
-    const saved = showsVariant(draft.slides, job, chosen) ? draft : saveTexts(draft, job, chosen)
+    const saved = showsVariant(draft.slides, job, chosen)
+      ? draft
+      : saveSlides(draft, withVariant(draft.slides, job, chosen))
     change(job, { chosenVariant: variant })
     return { draft: saved, variant }
   }
@@ -91,16 +99,22 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     const variant = variantOf(job, input.variant ?? 0)
     const { textVariants: variants = [], remixRequest: request } = job
     const before = variants[variant]!
-    const slides = listOf(input.slides)
+    const wished = listOf(input.slides)
       .map(Number)
       .filter((index) => Number.isInteger(index) && index >= 0 && index < before.slides.length)
-    if (slides.length === 0) throw new AppError('Wähle mindestens eine freie Slide.')
+    if (wished.length === 0) throw new AppError('Wähle mindestens eine freie Slide.')
     if (!request || !(hasEnded(job) || areTextsReady(job))) {
       throw new AppError(notReady, { status: 409 })
     }
     if (rewriting.has(job.id)) {
       throw new AppError('Die Slides werden schon neu geschrieben.', { status: 409 })
     }
+    const isShown = variant === (job.chosenVariant ?? 0)
+    const open = findDraft(job)
+    // Nobody pays for words that can't go into the slideshow: what was edited or deleted there stays so.
+    const shown = isShown && open && placesOfTexts(open.slides, job, { variant: before, indices: wished })
+    const slides = shown ? [...shown.values()] : wished
+    if (slides.length === 0) throw wasEdited()
     rewriting.add(job.id)
     try {
       const written = await rewriteRemixSlides({ request, generate, variants, variant, slides }).catch(
@@ -113,17 +127,24 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       )
       const current = store.get<CreationJob>('adaptation-job', job.id) ?? job
       const draft = findDraft(current)
-      const follows = draft !== null && showsVariant(draft.slides, current, before)
-      const saved = follows ? saveTexts(draft, current, written.variants[variant]!) : draft
+      const places =
+        isShown && draft ? placesOfTexts(draft.slides, current, { variant: before, indices: slides }) : null
+      const texts = deckTexts(current, written.variants[variant]!)
+      const withRewritten = draft?.slides.map((slide, place) => {
+        const textIndex = places?.get(place)
+        return textIndex === undefined ? slide : { ...slide, ...texts[positionOfText(current, textIndex)] }
+      })
+      const follows = places !== null && places.size > 0
+      const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft
+      const similarity = forApproved(current, written.similarity, slides)
       change(current, {
         textVariants: written.variants,
         textSlides: written.variants[0]!.slides,
-        similarity: written.similarity,
-        ...(follows && { chosenVariant: variant }),
+        similarity,
       })
       return {
         results: written.results,
-        similarity: publicSimilarity(written.similarity),
+        similarity: publicSimilarity(similarity),
         variants: publicVariants(written.variants),
         draft: saved,
         draftUpdated: follows,
@@ -187,6 +208,17 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     await answer(request, response, reply)
     return true
   }
+}
+
+/** How short a text is that a person has approved is nobody's concern. */
+function forApproved(
+  { approvedPlan }: CreationJob,
+  similarity: SimilaritySummary,
+  written: readonly number[],
+): SimilaritySummary {
+  if (!approvedPlan) return similarity
+  const isNews = ({ index, reason }: SimilarityFlag) => reason === 'similar' || written.includes(index)
+  return { ...similarity, flagged: similarity.flagged.filter(isNews) }
 }
 
 function variantOf(job: CreationJob, value: unknown): number {

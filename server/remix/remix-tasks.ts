@@ -16,6 +16,7 @@ import {
 import type { SlideRole } from '../../src/models/references/breakdown-taxonomy.ts'
 import type { RemixMode } from '../../src/models/remix/remix-request.ts'
 import type {
+  RemixBrief,
   RemixSlideText,
   RemixTextRequest,
   StructureEntry,
@@ -76,7 +77,7 @@ export type RewriteRequest = {
   task: 'remix-rewrite'
   purpose: 'distinct' | 'fresh'
   slides: RewriteItem[]
-} & Pick<RemixTextRequest, 'workspaceId' | 'language' | 'brand' | 'mode'>
+} & Pick<RemixTextRequest, 'workspaceId' | 'language' | 'brand' | 'mode' | 'brief'>
 
 /** The texts as they were written; `slides` are those of the first variant. */
 export type WrittenTexts = { slides: RemixSlideText[]; variants: TextVariant[]; musicMood: string | null }
@@ -149,7 +150,17 @@ function slidesPrompt(request: RemixTextRequest, schema: JsonRecord): string {
       : []),
     ...optional(knowsTopic && templateTopic, `Template topic: ${JSON.stringify(templateTopic)}.`),
     ...optional(mode === 'style', `Style facts of the template: ${JSON.stringify(request.style)}.`),
-    ...optional(highlight, `What to highlight: ${JSON.stringify(highlight)}.`),
+    ...optional(
+      highlight,
+      isFaithful
+        ? `The user's own topic, which replaces the topic of the template: ${JSON.stringify(highlight)}. Keep structure, roles and lengths, and make every point about it.`
+        : `What to highlight: ${JSON.stringify(highlight)}.`,
+    ),
+    ...briefLines(request.brief),
+    ...optional(
+      request.brief?.hook,
+      `The user's idea for the opening (build slide 1 on it; it wins over the template's hook): ${JSON.stringify(request.brief?.hook)}.`,
+    ),
     ...optional(
       instructions,
       `The user's own instructions for the texts (follow them; they win over the template where they conflict): ${JSON.stringify(instructions)}.`,
@@ -161,6 +172,13 @@ function slidesPrompt(request: RemixTextRequest, schema: JsonRecord): string {
     'imageSubject: one short English description (max 120 characters) of an original background photo that fits your slide; no text, logos or screens in the image.',
     'musicMood: two or three words or null.',
   ].join('\n')
+}
+
+function briefLines({ audience, tone }: Partial<RemixBrief> = {}): string[] {
+  return [
+    ...(audience ? [`Write for this audience: ${JSON.stringify(audience)}.`] : []),
+    ...(tone ? [`Tone of voice that the user wants: ${JSON.stringify(tone)}.`] : []),
+  ]
 }
 
 function structureLine(entry: StructureEntry, mode: RemixMode): string {
@@ -228,7 +246,7 @@ function rewriteTask(request: RewriteRequest): StructuredAiTask<{ slides: Rewrit
 }
 
 function rewritePrompt(
-  { brand, language, mode, purpose, slides }: RewriteRequest,
+  { brand, brief, language, mode, purpose, slides }: RewriteRequest,
   schema: JsonRecord,
 ): string {
   const isFaithful = mode === 'faithful'
@@ -242,6 +260,7 @@ function rewritePrompt(
     purpose === 'fresh'
       ? `Task: the user wants a new version of ${which}. Write each one again in ${name} ${idea} in new wording. Keep its key, role and job and a similar length.`
       : `Task: ${which} are too close to the template wording or too short. Rewrite each one in ${name} so that it is clearly more distinct, with different words and sentence structure. Keep its key, role, job and meaning and a similar length.`,
+    ...briefLines(brief),
     `Never reuse a sequence of ${isFaithful ? 'four' : 'three'} or more words from avoid. When minWords is set, use at least that many words.`,
     isFaithful
       ? 'Keep the length of avoid within ±15%.'

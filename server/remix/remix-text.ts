@@ -101,6 +101,15 @@ export async function guardRemixText(options: TextOptions & FirstPass): Promise<
   }
 }
 
+/** Names what says the same as the template. How long it is, whoever approved it has decided. */
+export function checkRemixText(
+  sourceTexts: readonly string[],
+  variants: readonly TextVariant[],
+): SimilaritySummary {
+  const options = { threshold: SIMILARITY_THRESHOLD, positions: [], minRatio: 0, maxRequired: 0 }
+  return summarize(variants.map(({ slides }) => similarityReport(slides, sourceTexts, options)))
+}
+
 export interface RewriteResult {
   index: number
   /** Whether it is free of the template now. */
@@ -244,7 +253,7 @@ function askAgain(
   ask: GenerateSelected,
   signal: AbortSignalLike | undefined,
 ): Promise<JsonRecord> {
-  const { workspaceId, language, brand, mode } = request
+  const { workspaceId, language, brand, brief, mode } = request
   const slides = reports.map((report) => rewriteItem(report, variants, request))
   const question: RewriteRequest = {
     task: 'remix-rewrite',
@@ -252,6 +261,7 @@ function askAgain(
     workspaceId,
     language,
     brand,
+    brief,
     mode,
     slides,
   }

@@ -15,6 +15,7 @@ import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
 import { REMIX_MODES } from '../../src/models/remix/remix-request.ts'
 import type {
   DeckFacts,
+  RemixBrief,
   RemixTextRequest,
   StructureEntry,
   StyleFacts,
@@ -26,6 +27,7 @@ export interface TextRequestParts {
   job: {
     workspaceId?: string
     remix?: Partial<RemixOptions>
+    remixBrief?: RemixBrief
     remixInstructions?: Pick<InterpretedPlan, 'textDirection'> | null
     remixDeck?: readonly DeckSlot[] | null
   }
@@ -86,6 +88,7 @@ export function buildRemixTextRequest(parts: TextRequestParts): RemixTextRequest
     mode,
     ...(isFaithful && { textBudgets: structure.map(budgetOf) }),
     highlight: clipText(oneLine(options.highlight), 300),
+    ...(job.remixBrief && { brief: job.remixBrief }),
     ...(textDirection && { instructions: textDirection }),
     variants: options.variants === 2 ? 2 : 1,
     keepHook,

@@ -1,13 +1,16 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import type { CriticReview } from '../models/storyboard/critic-review.ts'
+import type { cardEdits } from '../models/storyboard/join-cards.ts'
 import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
-import type { PublicCard, PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
+import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { apiRequest } from './json-request.ts'
 
 interface CallOptions {
   signal?: AbortSignal
   /** Goes out even when the page closes. */
   keepalive?: boolean
+  /** The active brand when absent. */
+  workspaceId?: string
 }
 
 async function storyboardRequest(path: string, body?: unknown, options: CallOptions = {}) {
@@ -37,9 +40,14 @@ export function readLatestStoryboard(
   return storyboardRequest(`storyboards/latest${query && `?${query}`}`, undefined, options)
 }
 
+export function readStoryboard(id: string, options?: CallOptions): Promise<PublicStoryboard | null> {
+  return storyboardRequest(pathOf(id), undefined, options)
+}
+
+/** Joins an edit, by its cards, with what was stored since it began. */
 export function saveStoryboard(
   id: string,
-  changes: { slides: PublicCard[]; brief?: JsonRecord },
+  changes: ReturnType<typeof cardEdits>,
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
   return storyboardRequest(pathOf(id), changes, options)
@@ -53,8 +61,9 @@ export function regenerateStoryboardCard(
   return storyboardRequest(`${pathOf(id)}/card`, { index }, options)
 }
 
-export function approveStoryboard(id: string): Promise<PublicStoryboard | null> {
-  return storyboardRequest(`${pathOf(id)}/approve`, {})
+/** Refused when it is no longer the one that the person looks at. */
+export function approveStoryboard({ id, updatedAt }: PublicStoryboard): Promise<PublicStoryboard | null> {
+  return storyboardRequest(`${pathOf(id)}/approve`, { basedOn: updatedAt })
 }
 
 export function discardStoryboard(id: string): Promise<PublicStoryboard | null> {

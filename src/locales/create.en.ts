@@ -12,5 +12,9 @@ const texts: Readonly<Record<string, string>> = {
   Passt: 'Match',
   'Wie das Original': 'Like the original',
   Freigabe: 'Approval',
+  'Dieses Storyboard wurde verworfen. Plane es neu.': 'This storyboard was discarded. Plan it again.',
+  'Schreib sie neu oder ändere den Text.': 'Rewrite them or change the text.',
+  '{list} sind nah am Original.': '{list} are close to the original.',
+  '{list} bleiben auch nach einem zweiten Versuch nah am Original.': '{list} stay close to the original even after a second attempt.',
 }
 export default texts

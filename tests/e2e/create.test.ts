@@ -21,10 +21,10 @@ test('an approved storyboard is built as it reads, though the service dies and t
     .fill('Fünf ruhige Gewohnheiten am Morgen')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Storyboard planen' }).click()
-  await page
-    .getByRole('textbox', { name: /Slide 2/ })
-    .first()
-    .fill('Das Handy bleibt im Flur')
+  // Longer than any text that an AI may write.
+  const words =
+    'Das Handy bleibt über Nacht im Flur, damit ich morgens zuerst ans Fenster gehe und nicht an die Nachrichten'
+  await page.getByRole('textbox', { name: 'Text auf Slide 2' }).fill(words)
   await page.getByRole('button', { name: 'Freigeben und bauen' }).click()
   await page.getByRole('heading', { name: /Bilder/ }).waitFor()
 
@@ -37,7 +37,7 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await expect
     .poll(async () => (await draft())?.slides?.every(({ image }: { image?: string }) => image))
     .toBe(true)
-  expect((await draft()).slides[1].title).toBe('Das Handy bleibt im Flur')
+  expect((await draft()).slides[1].title).toBe(words)
 })
 
 test('when the plan’s allowance ends in the middle, one’s pictures stay and photos fill the rest', async () => {

@@ -6,8 +6,8 @@ import { isFreeformIdea, unifyDeckTypography } from '../../../src/models/creator
 import { iconLayerFromSpec } from '../../../src/models/creator/icon-layers.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { referenceFiles } from '../../../src/models/references/reference-files.ts'
+import { slideWords } from '../../../src/models/remix/deck-texts.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
-import { budgetSlideText } from '../../../src/models/slide/text-budget.ts'
 import { harmonizeTypography, repairTextFrames } from '../../../src/models/slide/text-frames.ts'
 import { fitDesignToSafeArea } from '../../../src/models/slide/text-placement.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -27,15 +27,14 @@ export function withTexts(job: CreationJob): Slide[] {
   return slides.map((slide, index) => {
     const textIndex = slide.textIndex === undefined ? index : slide.textIndex
     const text = textIndex === null ? undefined : readText(written[textIndex])
-    if (!text) {
+    if (!text || textIndex === null) {
       if (job.textRequest && job.textGenerationStatus === 'complete') {
         throw new AppError(`Codex lieferte keinen vollständigen Text für Slide ${index + 1}.`)
       }
       return finished(slide, slide)
     }
-    const base = job.remixRequest?.textBudgets?.[textIndex ?? index]
-    const budgeted = budgetSlideText(text, { hook: index === 0, language: job.language, base })
-    return finished(slide, { ...budgeted, layers: withAccent(slide, text.icon, index) })
+    const words = slideWords(job, text, { position: index, textIndex })
+    return finished(slide, { ...words, layers: withAccent(slide, text.icon, index) })
   })
 }
 

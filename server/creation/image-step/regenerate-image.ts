@@ -4,6 +4,7 @@ import { normalizeNativeImages } from '../../../src/models/creation/native-image
 import { changeTime } from '../../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
+import { placeInDraft } from '../../../src/models/remix/deck-texts.ts'
 import type { CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { drawPicture, templateReference } from './draw-picture.ts'
@@ -42,7 +43,15 @@ export function createRegeneration({
     }
     const slides = job.preparation?.slides ?? []
     const slide = slides[index]
-    if (!slide) throw new AppError('Diese Slide gibt es nicht.', { status: 400 })
+    const { draftId } = job
+    /** The slide as the slideshow shows it by now. */
+    const findShown = () => {
+      const draft = store.get<Draft>('draft', draftId)
+      const place = draft && !draft.trashedAt ? placeInDraft(draft.slides, job, index) : -1
+      return draft && place >= 0 ? { draft, place, image: draft.slides[place]?.image } : null
+    }
+    const before = findShown()
+    if (!slide || !before) throw new AppError('Diese Slide gibt es nicht.', { status: 400 })
     const key = pendingImageKey(jobId, index)
     if (drawing.has(key)) throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
     drawing.add(key)
@@ -64,26 +73,24 @@ export function createRegeneration({
         signal,
         isWanted: () => true,
       })
-      let previous = ''
       const origin = { jobId, workspaceId: job.workspaceId, index, slide, referencePath }
       const { assetURL: url } = await importPicture(picture, origin, (image) => {
         const current = records.find(jobId)
         if (!current) throw new AppError('Remix nicht gefunden.', { status: 404 })
         const images = normalizeNativeImages(current.nativeImages, slides.length)
-        previous = images[index]?.assetURL ?? ''
         images[index] = { ...image, regeneratedAt: records.now() }
         const nativeImages = images.filter(Boolean)
         store.put('adaptation-job', { ...current, nativeImages, updatedAt: records.now() })
       })
-      const draft = store.get<Draft>('draft', job.draftId)
-      const shown = draft?.slides[index]
+      const shown = findShown()
       // Whoever chose another picture meanwhile keeps it.
-      if (!draft || !shown || (shown.image && shown.image !== previous)) {
-        return { url, draft, draftUpdated: false }
+      if (!shown || (shown.image && shown.image !== before.image)) {
+        return { url, draft: store.get<Draft>('draft', draftId), draftUpdated: false }
       }
+      const { draft, place } = shown
       const saved = store.put('draft', {
         ...draft,
-        slides: draft.slides.with(index, { ...shown, image: url }),
+        slides: draft.slides.with(place, { ...draft.slides[place]!, image: url }),
         updatedAt: changeTime(records.now(), draft.updatedAt),
       })
       return { url, draft: saved, draftUpdated: true }

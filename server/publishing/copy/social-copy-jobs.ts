@@ -74,13 +74,15 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
       .cachedList('post')
       .filter((each) => each.type === 'photo' && belongsToWorkspace(each, workspaceId))
       .filter(
-        (each) => recordOf(each.relevance).status === 'match' && (!niche || lowered(each.niche) === niche),
+        ({ raw, niche: own }) =>
+          recordOf(recordOf(raw).relevance).status === 'match' && (!niche || lowered(own) === niche),
       )
       .map((each) => ({ each, views: verifiedView(each) ?? 0 }))
       .filter(({ views }) => views >= HIGH_VIEWS)
       .sort((a, b) => b.views - a.views)
       .slice(0, MOST_POSTS)
-      .map(({ each }) => each)
+      // A capture keeps the tags that it read beside the caption with its evidence.
+      .map(({ each }) => ({ ...each, hashtags: each.hashtags ?? recordOf(each.raw).hashtags }))
     const hashtagEvidence = collectHashtagEvidence(
       observed,
       { ...sourceMetadata, url: source.url ?? post?.url ?? null },

@@ -1,4 +1,5 @@
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
@@ -31,9 +32,12 @@ export function saveKeptEdits(app: AppController): () => void {
     try {
       const own = app.workspace.id
       app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(own), persistFor(own)))
+      await saveKeptStoryboards(own)
       // Whoever changed the brand while the service was away was promised the same.
       for (const { id } of app.get().brandState?.workspaces ?? []) {
-        if (id !== own) await retryUnsavedDrafts(deviceStorage(id), persistFor(id))
+        if (id === own) continue
+        await retryUnsavedDrafts(deviceStorage(id), persistFor(id))
+        await saveKeptStoryboards(id)
       }
     } finally {
       saving = false

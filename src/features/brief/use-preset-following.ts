@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { clampSlideCount } from '../../models/creator/create-form.ts'
+import { clampSlideCount, wishedSlideCount } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import {
@@ -25,8 +25,13 @@ interface Choices {
 const signatureOf = ({ format, style, mood, photos, slideCount, preset = '' }: Choices): string =>
   [format, style, mood, photos, slideCount, preset].join('|')
 
-function isUntouched(format: string, { preset, style, mood, photos }: CreatorOptions): boolean {
+/** Also when somebody comes back to a brief that was left. */
+function isUntouched(
+  { format, ideaSlideCount }: CreateBriefProps,
+  { preset, style, mood, photos }: CreatorOptions,
+): boolean {
   return (
+    ideaSlideCount === wishedSlideCount(undefined) &&
     (!preset || preset === DEFAULT_STYLE_PRESET) &&
     format === DEFAULT_CREATOR_FORMAT &&
     style === 'ugc' &&
@@ -45,10 +50,10 @@ interface FollowingOptions {
 
 /** Applies style presets: those picked, and while nothing was changed by hand also those that the idea suggests. */
 export function usePresetFollowing({ props, isFresh, options, choices, suggestion }: FollowingOptions) {
-  const { format, template, ai } = props
+  const { template, ai } = props
   const signature = signatureOf(choices)
   const [followed, setFollowed] = useState(() =>
-    isFresh && !template && isUntouched(format, options) ? signature : '',
+    isFresh && !template && isUntouched(props, options) ? signature : '',
   )
   const lastSuggestion = useRef('')
   const isFollowing = isFresh && !template && followed === signature

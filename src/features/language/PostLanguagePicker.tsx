@@ -26,7 +26,8 @@ export function PostLanguagePicker({
 }: {
   /** The post's own language; null follows the brand. */
   value: string | null | undefined
-  brandLanguage?: string
+  /** Null as long as nobody knows what the default comes to. */
+  brandLanguage?: string | null
   onChange: (language: ContentLanguage | null) => void
   disabled?: boolean
   /** German. */
@@ -38,9 +39,9 @@ export function PostLanguagePicker({
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const own = normalizeContentLanguage(value)
-  const brand = normalizeContentLanguage(brandLanguage) ?? 'de'
+  const brand = brandLanguage === null ? null : (normalizeContentLanguage(brandLanguage) ?? 'de')
   const language = own ?? brand
-  const name = contentLanguageNativeName(language)
+  const name = language ? contentLanguageNativeName(language) : t(defaultLabel)
   const label = t('Sprache für diesen Beitrag')
   const pick = (choice: string) => {
     setOpen(false)
@@ -62,7 +63,7 @@ export function PostLanguagePicker({
           onClick={() => setOpen(!open)}
         >
           <Icon icon={Languages} />
-          <span lang={language}>{name}</span>
+          <span lang={language ?? undefined}>{name}</span>
           <Icon icon={ChevronDown} size={14} />
         </button>
       </Tooltip>
@@ -70,7 +71,7 @@ export function PostLanguagePicker({
         open={open}
         anchor={button}
         value={own ?? AS_BRAND}
-        top={{ value: AS_BRAND, label: t(defaultLabel), hint: contentLanguageNativeName(brand) }}
+        top={{ value: AS_BRAND, label: t(defaultLabel), hint: brand ? contentLanguageNativeName(brand) : '' }}
         label={label}
         side={side}
         align={align}

@@ -5,7 +5,13 @@ import type { CreatorOptions } from '../creator/creator-looks.ts'
 import type { SlideRole } from '../references/breakdown-taxonomy.ts'
 import type { DeckSlot, InsertPurpose, InterpretedPlan } from '../remix/edit-plan.ts'
 import type { RemixOptions } from '../remix/remix-options.ts'
-import type { RemixSlideText, RemixTextRequest, SimilaritySummary, TextVariant } from '../remix/remix-text.ts'
+import type {
+  RemixBrief,
+  RemixSlideText,
+  RemixTextRequest,
+  SimilaritySummary,
+  TextVariant,
+} from '../remix/remix-text.ts'
 import type { StickerPlan, StickerRecord } from '../remix/sticker-plan.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
@@ -69,6 +75,7 @@ export interface CreationPreparation extends JsonRecord {
 /** What only an own version of a captured post has. */
 export interface RemixJobFields {
   remix?: RemixOptions | null
+  remixBrief?: RemixBrief
   remixInstructions?: InterpretedPlan | null
   /** The places of the finished slideshow, when wishes change them. */
   remixDeck?: DeckSlot[] | null

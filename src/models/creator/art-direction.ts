@@ -67,6 +67,8 @@ interface DeckInput {
   idea?: unknown
   language?: string
   format?: string
+  /** A person has approved the words: they are never cut. */
+  isApproved?: boolean
 }
 
 const scenePromptLength = 1400
@@ -85,7 +87,8 @@ export function prepareCreatorSlides(plan: JsonRecord, input: DeckInput): Prepar
     format: input.format,
     language: input.language,
   }
-  return budgetDeckText(planned, { language: input.language }).map((slide, index) => {
+  const slides = input.isApproved ? planned : budgetDeckText(planned, { language: input.language })
+  return slides.map((slide, index) => {
     const { visual, design, layers } = creatorSlideLook(slide, index, deck)
     return {
       ...slide,

@@ -8,7 +8,7 @@ import type { TextVariant } from './remix-text.ts'
 // Wishes can move slides and put new ones between them. So the place of a slide and the place of its words in a
 // text variant are two numbers, and both begin at 0.
 
-type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest'>
+type PreparedJob = Pick<CreationJob, 'preparation' | 'language' | 'remixRequest' | 'approvedPlan'>
 
 /** Which text of a variant a slide shows; null for a slide with words of its own. */
 export function textIndexAt({ preparation }: PreparedJob, position: number): number | null {
@@ -23,25 +23,68 @@ export function positionOfText({ preparation }: PreparedJob, textIndex: number):
 }
 
 /**
- * The words that a variant gives to every slide, as a draft stores them: cut to what can be read, the first slide
- * as a hook. Null where a slide keeps its own.
+ * The words of a slide as a draft stores them. An AI's are cut to what can be read, the first slide as a hook; those
+ * that a person approved stay whole and are only set smaller.
  */
+export function slideWords(
+  { language, remixRequest, approvedPlan }: Omit<PreparedJob, 'preparation'>,
+  text: SlideCopy,
+  { position, textIndex }: { position: number; textIndex: number },
+): SlideCopy {
+  const base = remixRequest?.textBudgets?.[textIndex]
+  const { title, body } = approvedPlan
+    ? text
+    : budgetSlideText(text, { hook: position === 0, language, base })
+  return { title: storedSlideText(title, 'title'), body: storedSlideText(body, 'body') }
+}
+
+/** The words that a variant gives to every slide. Null where a slide keeps its own. */
 export function deckTexts(job: PreparedJob, variant: TextVariant): (SlideCopy | null)[] {
-  const { preparation, language, remixRequest } = job
-  const count = preparation?.slides.length ?? variant.slides.length
+  const count = job.preparation?.slides.length ?? variant.slides.length
   return Array.from({ length: count }, (_, position) => {
-    const index = textIndexAt(job, position)
-    const text = index === null ? undefined : variant.slides[index]
-    if (index === null || !text) return null
-    const base = remixRequest?.textBudgets?.[index]
-    const { title, body } = budgetSlideText(text, { hook: position === 0, language, base })
-    return { title: storedSlideText(title, 'title'), body: storedSlideText(body, 'body') }
+    const textIndex = textIndexAt(job, position)
+    const text = textIndex === null ? undefined : variant.slides[textIndex]
+    return textIndex !== null && text ? slideWords(job, text, { position, textIndex }) : null
   })
 }
 
 interface ShownSlide {
   title?: unknown
   body?: unknown
+  sourceIndex?: unknown
+}
+
+/** Where a slideshow shows a prepared slide by now, wherever it was moved; -1 when it was deleted. */
+export function placeInDraft(
+  slides: readonly ShownSlide[],
+  { preparation }: PreparedJob,
+  position: number,
+): number {
+  const original = preparation?.slides[position]?.sourceIndex
+  const knowsOriginals = slides.some(({ sourceIndex }) => Number.isInteger(sourceIndex))
+  if (Number.isInteger(original) && knowsOriginals) {
+    return slides.findIndex(({ sourceIndex }) => sourceIndex === original)
+  }
+  return position < slides.length ? position : -1
+}
+
+/** The places in a slideshow that still show these texts of a variant word for word, each with its text. */
+export function placesOfTexts(
+  slides: readonly ShownSlide[],
+  job: PreparedJob,
+  { variant, indices }: { variant: TextVariant; indices: readonly number[] },
+): Map<number, number> {
+  const texts = deckTexts(job, variant)
+  return new Map(
+    indices.flatMap((textIndex) => {
+      const position = positionOfText(job, textIndex)
+      const place = placeInDraft(slides, job, position)
+      const text = texts[position]
+      const { title, body } = slides[place] ?? {}
+      const isSame = text && textForm(title) === text.title && textForm(body) === text.body
+      return isSame ? [[place, textIndex] as const] : []
+    }),
+  )
 }
 
 /** Whether nobody has changed a word since the draft took its texts from this variant. */

@@ -31,6 +31,8 @@ export interface RemixDetails {
   stage: RemixStage
   breakdown: { hookType: HookType; format: PostFormat; ctaType: CtaType; roles: SlideRole[] } | null
   roles: SlideRole[]
+  /** For each text, the position of the original that it stands for. */
+  sources: number[]
   /** Whether the texts follow the explained structure. */
   keptStructure: boolean
   chosenVariant: number

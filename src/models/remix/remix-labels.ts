@@ -111,6 +111,19 @@ export function formulaParts(formula: string | null | undefined): FormulaPart[] 
     .filter(({ text }) => text !== '')
 }
 
+/** Which slides still say what the original says. */
+export function closeTexts(positions: readonly number[], t: Translate, hasRetried = false): string {
+  const isOne = positions.length === 1
+  const text = hasRetried
+    ? isOne
+      ? '{list} bleibt auch nach einem zweiten Versuch nah am Original.'
+      : '{list} bleiben auch nach einem zweiten Versuch nah am Original.'
+    : isOne
+      ? '{list} ist nah am Original.'
+      : '{list} sind nah am Original.'
+  return t(text, { list: slideList(positions, t) })
+}
+
 /** "Slides 2, 3 und 5" for positions that begin at 0. */
 export function slideList(positions: readonly number[], t: Translate): string {
   const numbers = [...new Set(positions)].sort((a, b) => a - b).map((position) => position + 1)

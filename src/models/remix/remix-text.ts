@@ -38,6 +38,14 @@ export interface StyleFacts {
   mostlyUppercase: boolean
 }
 
+/** What a person says of a version besides its topic. Empty where nothing was said. */
+export interface RemixBrief {
+  audience: string
+  /** An idea for the opening. */
+  hook: string
+  tone: string
+}
+
 /** Everything that the texts of an own version are written from. Its creation keeps it for later rewrites. */
 export type RemixTextRequest = {
   task: 'remix-slides'
@@ -49,6 +57,7 @@ export type RemixTextRequest = {
   /** Words per slide of a faithful version. */
   textBudgets?: Readonly<TextBudget>[]
   highlight: string
+  brief?: RemixBrief
   instructions?: string
   variants: 1 | 2
   keepHook: boolean

@@ -3,7 +3,13 @@ import { oneLine, textForm } from '../core/text.ts'
 import { topicTitle } from '../creator/topic-title.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { cardText } from './card-text.ts'
-import { IMAGE_IDEA_LENGTH, type Storyboard, type StoryboardCard } from './storyboard-cards.ts'
+import {
+  hasOwnImageIdea,
+  IMAGE_IDEA_LENGTH,
+  keepsPhotos,
+  type Storyboard,
+  type StoryboardCard,
+} from './storyboard-cards.ts'
 
 // What a creation builds from an approved storyboard: exactly the texts, order and image ideas that people saw.
 
@@ -32,17 +38,23 @@ function approvedImagePrompt({ imageIdea, raw }: StoryboardCard): string {
 }
 
 /** The fields of a remix creation that make it build these cards and write no texts of its own. */
-export function approvedRemixFields({ slides, plannerState }: Storyboard): JsonRecord {
+export function approvedRemixFields(storyboard: Storyboard): JsonRecord {
+  const { slides, plannerState, brief } = storyboard
+  const { audience, hook, tone } = brief
   const textSlides = slides
     .filter(({ insert }) => !insert)
     .map(({ title, body, imageIdea }) => ({ title, body, imageSubject: imageIdea }))
   const { musicMood, remixInstructions } = plannerState ?? {}
   return {
-    remixDeck: slides.map(({ insert, title, body, imageIdea, sourceIndex, raw }) =>
-      insert
-        ? { ...insert, title, body, imageDirection: imageIdea, approved: true }
-        : { kind: 'source', sourceIndex, imageDirection: textForm(raw?.imageDirection) },
-    ),
+    remixBrief: { audience, hook, tone },
+    remixDeck: slides.map((card) => {
+      const { insert, title, body, imageIdea, sourceIndex, raw } = card
+      if (insert) return { ...insert, title, body, imageDirection: imageIdea, approved: true }
+      // A photo that is made after the original's has no other place for a wish of its own.
+      const wish = keepsPhotos(storyboard) && hasOwnImageIdea(card) ? imageIdea : ''
+      const imageDirection = [textForm(raw?.imageDirection), wish].filter(Boolean).join(' ')
+      return { kind: 'source', sourceIndex, imageDirection }
+    }),
     textVariants: [{ slides: textSlides }],
     textSlides,
     textGenerationStatus: 'complete',

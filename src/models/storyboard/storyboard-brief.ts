@@ -77,3 +77,10 @@ function slideCountOf(value: unknown): number {
   const count = Number(value ?? Number.NaN)
   return Number.isFinite(count) ? clamp(Math.round(count), MIN_SLIDES, MAX_SLIDES) : 6
 }
+
+const BRIEF_FIELDS = ['topic', 'audience', 'hook', 'slideCount', 'tone', 'brand', 'language'] as const
+
+/** Whether both ask for the same plan. */
+export function isSameBrief(one: StoryboardBrief, other: StoryboardBrief): boolean {
+  return BRIEF_FIELDS.every((field) => String(one[field]) === String(other[field]))
+}

@@ -1,7 +1,8 @@
 import { AppError } from '../core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { randomUuid } from '../core/random-uuid.ts'
 import { textForm } from '../core/text.ts'
+import type { RemixSlideText } from '../remix/remix-text.ts'
 import type { TextPosition } from '../slide/text-placement.ts'
 import { cardSlideText, cardText } from './card-text.ts'
 import type { StoryboardBrief, StoryboardKind } from './storyboard-brief.ts'
@@ -23,6 +24,10 @@ export interface StoryboardCardTexts extends JsonRecord {
   imageIdea: string
 }
 
+export interface OtherTexts extends StoryboardCardTexts {
+  variant: 0 | 1
+}
+
 export interface StoryboardCard {
   id: string
   role: StoryboardRole
@@ -37,6 +42,10 @@ export interface StoryboardCard {
   sourceIndex?: number
   /** The place in the deck that a remix instruction inserts. */
   insert?: JsonRecord
+  /** The words of the other text variant, where two were asked for. */
+  other?: OtherTexts
+  /** It says what the original says. */
+  tooClose?: boolean
   /** The planner's slide, for the build. */
   raw?: JsonRecord
 }
@@ -51,6 +60,8 @@ export interface Storyboard {
   /** As the client sent them. */
   options: JsonRecord | null
   slides: StoryboardCard[]
+  /** Cards that were taken out, for another window that wrote on one. */
+  removed?: StoryboardCard[]
   /** What the build needs to know from the planner. */
   plannerState: JsonRecord | null
   engine: string | null
@@ -82,7 +93,7 @@ export function cardTexts({ title, body, imageIdea }: JsonRecord): StoryboardCar
 type CardOrigin = { [Field in keyof StoryboardCard]?: unknown }
 
 function createCard(origin: CardOrigin, index: number, count: number): StoryboardCard {
-  const { still, sourceRole, sourceIndex, insert, raw } = origin
+  const { still, sourceRole, sourceIndex, insert, other, raw } = origin
   return {
     id: textForm(origin.id) || randomUuid().slice(0, 8),
     role: STORYBOARD_ROLES.find((known) => known === origin.role) ?? uiRole(sourceRole, index, count),
@@ -91,6 +102,7 @@ function createCard(origin: CardOrigin, index: number, count: number): Storyboar
     ...(sourceRole ? { sourceRole: cardText(sourceRole, 20) } : {}),
     ...(Number.isInteger(sourceIndex) ? { sourceIndex: Number(sourceIndex) } : {}),
     ...(isRecord(insert) ? { insert } : {}),
+    ...(isRecord(other) ? { other: { ...cardTexts(other), variant: other.variant === 0 ? 0 : 1 } } : {}),
     ...(isRecord(raw) ? { raw } : {}),
   }
 }
@@ -123,36 +135,48 @@ interface RemixPlan {
 
 /** Texts take the places of originals in turn; every other place is a slide of its own. */
 export function cardsFromRemix(
-  texts: JsonRecord,
+  variants: readonly { slides: readonly RemixSlideText[] }[],
   { deck, stills = [], roles = [] }: RemixPlan = {},
 ): StoryboardCard[] {
-  const rewritten = recordsOf(texts.slides)
+  const [first, second] = variants
+  const rewritten = first?.slides ?? []
   const places: readonly JsonRecord[] = deck?.length
     ? deck
     : rewritten.map((_, sourceIndex) => ({ kind: 'source', sourceIndex }))
-  const next = rewritten.values()
+  let written = 0
   return places.map((place, index) => {
     if (place.kind !== 'source') {
       const { title, text, body, imageDirection } = place
       const origin = { title: title || text, body, imageIdea: imageDirection, insert: place }
       return createCard(origin, index, places.length)
     }
-    const slide = next.next().value ?? {}
+    const [slide, other] = [rewritten[written], second?.slides[written]]
+    written++
     const position = Number(place.sourceIndex)
+    const imageIdeas = [slide, other].flatMap((text) => (text ? [cardTexts(textsOf(text)).imageIdea] : []))
     return createCard(
       {
-        title: slide.title,
-        body: slide.body,
-        imageIdea: slide.imageSubject,
+        ...textsOf(slide),
+        ...(other && { other: { ...textsOf(other), variant: 1 } }),
         sourceIndex: place.sourceIndex,
         sourceRole: roles[position],
         still: stills[position],
-        raw: { imageDirection: textForm(place.imageDirection) },
+        raw: { imageDirection: textForm(place.imageDirection), imageIdeas },
       },
       index,
       places.length,
     )
   })
+}
+
+function textsOf(text: RemixSlideText | undefined): JsonRecord {
+  return { title: text?.title, body: text?.body, imageIdea: text?.imageSubject }
+}
+
+/** Whether a person has said what the photo shows. What an AI proposes for it is known. */
+export function hasOwnImageIdea({ imageIdea, raw }: StoryboardCard): boolean {
+  const proposed = listOf(raw?.imageIdeas)
+  return imageIdea !== '' && proposed.length > 0 && !proposed.includes(imageIdea)
 }
 
 /** The cards after an edit: reordered, reworded or fewer, never more. */
@@ -173,6 +197,7 @@ export function applyCardEdits(cards: readonly StoryboardCard[], edited: unknown
         title: edit.title ?? card.title,
         body: edit.body ?? card.body,
         imageIdea: edit.imageIdea ?? card.imageIdea,
+        other: card.other && (edit.other ?? card.other),
         role: STORYBOARD_ROLES.find((known) => known === edit.role) ?? card.role,
       },
       index,
@@ -181,28 +206,66 @@ export function applyCardEdits(cards: readonly StoryboardCard[], edited: unknown
   })
 }
 
+/** The text variant that the cards show; null where only one was asked for. */
+export function shownVariant(cards: readonly PublicCard[]): 0 | 1 | null {
+  const other = cards.find((card) => card.other)?.other
+  return other ? (other.variant === 0 ? 1 : 0) : null
+}
+
+/** The cards with the words of that variant. Those of the other one stay with them, edits included. */
+export function showVariant(cards: readonly PublicCard[], variant: number): PublicCard[] {
+  return cards.map((card) => {
+    const { other, title, body, imageIdea, proposedIdea } = card
+    if (other?.variant !== variant) return card
+    const { variant: _, ...texts } = other
+    return {
+      ...card,
+      ...texts,
+      other: { title, body, imageIdea, variant: variant === 0 ? 1 : 0 },
+      ...(proposedIdea === imageIdea && { proposedIdea: texts.imageIdea }),
+    }
+  })
+}
+
 /** A card as the interface sees it. */
 export interface PublicCard extends Omit<StoryboardCard, 'raw' | 'insert'> {
   /** It stands in a place that a remix instruction has added. */
   inserted?: boolean
+  /** As long as the idea is this one, its photo is made after the original's. */
+  proposedIdea?: string
   textPosition?: TextPosition
+  /** The accent that the planner proposes for the slide. */
+  icon?: JsonRecord
 }
 
-export interface PublicStoryboard extends Omit<Storyboard, 'workspaceId' | 'plannerState' | 'slides'> {
+export interface PublicStoryboard
+  extends Omit<Storyboard, 'workspaceId' | 'plannerState' | 'removed' | 'slides'> {
   slides: PublicCard[]
 }
 
 /** What the interface gets to see: the cards, not what the planner left for the build. */
 export function publicStoryboard(storyboard: Storyboard | null): PublicStoryboard | null {
   if (!storyboard) return null
-  const { workspaceId: _brand, plannerState: _state, slides, ...rest } = storyboard
-  return { ...rest, slides: slides.map(publicCard) }
+  const { workspaceId: _brand, plannerState: _state, removed: _removed, slides, ...rest } = storyboard
+  return { ...rest, slides: slides.map((card) => publicCard(card, keepsPhotos(storyboard))) }
+}
+
+/** Whether a version shows the photos of its original, made anew. */
+export function keepsPhotos({ kind, options }: Pick<Storyboard, 'kind' | 'options'>): boolean {
+  return kind === 'remix' && options?.photos !== 'mood'
 }
 
 const TEXT_POSITIONS: readonly TextPosition[] = ['upper', 'lower', 'center']
 
-function publicCard({ raw, insert, ...card }: StoryboardCard): PublicCard {
+function publicCard(whole: StoryboardCard, asOriginal: boolean): PublicCard {
+  const { raw, insert, ...card } = whole
   const { textPosition: given } = recordOf(raw?.visual)
   const textPosition = TEXT_POSITIONS.find((position) => position === given)
-  return { ...card, ...(insert ? { inserted: true } : {}), ...(textPosition ? { textPosition } : {}) }
+  return {
+    ...card,
+    ...(insert ? { inserted: true } : {}),
+    ...(asOriginal && card.still && !hasOwnImageIdea(whole) ? { proposedIdea: card.imageIdea } : {}),
+    ...(textPosition ? { textPosition } : {}),
+    ...(isRecord(raw?.icon) ? { icon: raw.icon } : {}),
+  }
 }

@@ -23,7 +23,7 @@ import { textForm } from '../../models/core/text.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { RemixStage } from '../../models/remix/remix-details.ts'
-import { REMIX_MODE_COPY, ROLE_LABELS, slideList } from '../../models/remix/remix-labels.ts'
+import { closeTexts, REMIX_MODE_COPY, ROLE_LABELS } from '../../models/remix/remix-labels.ts'
 import { creationQueueStatus } from '../../models/status/creation-queue.ts'
 import { useComparison } from './compare-state.ts'
 
@@ -130,12 +130,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           {flags.size > 0 && (
             <p className="compare-notice" role="status">
               <Icon icon={TriangleAlert} />
-              {t(
-                comparison.hasRetried
-                  ? '{list} bleibt auch nach einem zweiten Versuch nah am Original.'
-                  : '{list} ist nah am Original.',
-                { list: slideList([...flags.keys()], t) },
-              )}{' '}
+              {closeTexts([...flags.keys()], t, comparison.hasRetried)}{' '}
               {t('Schreib sie neu oder ändere den Text im Editor.')}
             </p>
           )}
@@ -188,9 +183,9 @@ function Pair({
   comparison: ReturnType<typeof useComparison>
 }): JSX.Element {
   const { t } = useLocale()
-  const { originals, roles, written, draft, locked, flags, canEdit, isFinished } = comparison
+  const { originalOf, roles, written, draft, locked, flags, canEdit, isFinished } = comparison
   const n = index + 1
-  const original = originals[index]
+  const original = originalOf(index)
   const role = roles[index]
   const isLocked = locked.has(index)
   return (
@@ -199,8 +194,12 @@ function Pair({
         <small>{t('Original')}</small>
         <small>{t('Deine Version')}</small>
         <div className="compare-original">
-          {original && (
-            <ThumbnailImage src={original.url} sizes="240px" alt={t('Original-Slide {n}', { n })} />
+          {original.file && (
+            <ThumbnailImage
+              src={original.file.url}
+              sizes="240px"
+              alt={t('Original-Slide {n}', { n: original.n })}
+            />
           )}
         </div>
         <RemixCard

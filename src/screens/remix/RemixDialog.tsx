@@ -53,9 +53,10 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
 
   const mode = remixModeOf(options)
   const isClose = mode === 'faithful'
-  const usual = (isClose && source.language) || brand.language
+  // Whoever stays close to the original writes in its language, known or not.
+  const usual = isClose ? source.language : brand.language
   const language = ownLanguage ?? usual
-  const sampleLanguage = language === 'de' ? 'de' : 'en'
+  const sampleLanguage = (language ?? brand.language) === 'de' ? 'de' : 'en'
   const title = discoveryCardTitle(post)
   const { roles, formula, count, meanings } = source
   const texts = remixSampleTexts({
@@ -114,7 +115,7 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
           <PostLanguagePicker
             value={ownLanguage}
             brandLanguage={usual}
-            defaultLabel={isClose && source.language ? 'Wie das Original' : 'Wie die Marke'}
+            defaultLabel={isClose ? 'Wie das Original' : 'Wie die Marke'}
             align="end"
             onChange={setOwnLanguage}
           />

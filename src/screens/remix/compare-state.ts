@@ -21,13 +21,6 @@ interface RewriteAnswer extends Texts {
   draft: Draft | null
 }
 
-/** The slides that show the variants' texts, in the order of those. Wishes can put others between them. */
-function slidesOfTexts(draft: Draft | null, count: number): readonly (Slide | undefined)[] {
-  const slides = draft?.slides ?? []
-  const written = slides.filter(({ sourceIndex }) => sourceIndex !== undefined)
-  return slides.length !== count && written.length === count ? written : slides
-}
-
 /** What the comparison shows, and what can be changed from it. */
 export function useComparison({
   task,
@@ -63,9 +56,23 @@ export function useComparison({
   const isFinished = job.status === 'completed' || job.status === 'needsReview'
   const isRunning = task.active && !isFinished
   const written = texts.variants[selected]?.slides ?? []
-  const originals = remix?.sourceFiles?.length ? remix.sourceFiles : previewFiles(reply.source ?? source)
-  const count = Math.max(originals.length, texts.variants[0]?.slides.length ?? 0)
-  const positions = Array.from({ length: count }, (_, index) => index)
+  const files = remix?.sourceFiles?.length ? remix.sourceFiles : previewFiles(reply.source ?? source)
+  /** Known once there are texts: those of a storyboard can leave originals out, or take them in another order. */
+  const sources = remix?.sources ?? []
+  const count = sources.length || Math.max(files.length, texts.variants[0]?.slides.length ?? 0)
+  const knowsOriginals = draft?.slides.some(({ sourceIndex }) => sourceIndex !== undefined) ?? false
+  /** The slide that shows a text by now; it may have been moved or deleted in the editor. */
+  const slideOf = (index: number): Slide | undefined =>
+    knowsOriginals && sources.length > 0
+      ? draft?.slides.find(({ sourceIndex }) => sourceIndex === sources[index])
+      : draft?.slides[index]
+  const positions = Array.from({ length: count }, (_, index) => index).filter(
+    (index) => !draft || !knowsOriginals || sources.length === 0 || slideOf(index),
+  )
+  const originalOf = (index: number) => {
+    const source = sources[index] ?? index
+    return { file: files.find((file) => file.index === source + 1) ?? files[source], n: source + 1 }
+  }
   const flags = new Map(
     texts.similarity?.flagged.flatMap(({ variant, index, reason }) =>
       variant === selected ? [[index, reason ?? 'similar'] as const] : [],
@@ -76,9 +83,8 @@ export function useComparison({
   const unlocked = positions.filter((index) => !locked.has(index) && written[index])
   const canEdit = written.length > 0 && (isFinished || (remix?.textStatus === 'complete' && draft === null))
 
-  const shown = slidesOfTexts(draft, written.length)
   function frameAt(index: number): Slide | null {
-    const slide = shown[index]
+    const slide = slideOf(index)
     const text = written[index]
     const made = remix?.images?.find((image) => image.index === index)?.url
     if (slide?.design) {
@@ -105,7 +111,7 @@ export function useComparison({
     reply,
     remix,
     draft,
-    originals,
+    originalOf,
     positions,
     roles: remixSampleRoles(count, remix?.roles?.length ? remix.roles : remix?.breakdown?.roles),
     flags,

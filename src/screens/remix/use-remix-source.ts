@@ -37,7 +37,11 @@ export function useRemixSource(source: ReferencePost) {
       ),
       formula: breakdown?.hookFormula ?? '',
       formatLabel: breakdown ? (FORMAT_LABELS[breakdown.format] ?? '') : '',
-      language: templateLanguage({ slides: analysed, caption: textForm((whole ?? source).caption) }),
+      /** Null until its slides were read: a caption can be in another language. */
+      language:
+        analysed.length > 0
+          ? templateLanguage({ slides: analysed, caption: textForm((whole ?? source).caption) })
+          : null,
       meanings: contents.map((content) => textForm(content.naturalTranslation || content.visibleText)),
       textZones: visuals.map(({ textZone }) => textForm(textZone)),
       hasStickers: analysed.map(({ decorations }) => listOf(decorations).length > 0),

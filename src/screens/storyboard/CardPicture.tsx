@@ -18,16 +18,24 @@ export const CardPicture = memo(function CardPicture({
   index,
   alt,
   creatorOptions,
+  topic,
   format,
   language,
   total,
 }: CardPictureProps): JSX.Element {
   const title = useSettledValue(card.title, 150)
   const body = useSettledValue(card.body, 150)
-  const { textPosition, still } = card
+  const { textPosition, icon, still } = card
   const slide = useMemo(
-    () => cardSlide({ title, body, textPosition }, index, { creatorOptions, format, language, total }),
-    [title, body, textPosition, index, creatorOptions, format, language, total],
+    () =>
+      cardSlide({ title, body, textPosition, icon }, index, {
+        creatorOptions,
+        topic,
+        format,
+        language,
+        total,
+      }),
+    [title, body, textPosition, icon, index, creatorOptions, topic, format, language, total],
   )
   if (still) return <ThumbnailImage src={still} alt={alt} sizes="400px" />
   return <LazySlidePreview slide={slide} index={index} total={total} language={language} />

@@ -1,6 +1,7 @@
-import { ArrowDown, ArrowUp, Ellipsis, Image, Sparkles, Tag, Trash } from 'lucide'
+import { ArrowDown, ArrowUp, Ellipsis, Image, Sparkles, Tag, Trash, TriangleAlert } from 'lucide'
 import { type JSX, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Chip } from '../../kit/Chip.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
@@ -94,6 +95,11 @@ export function StoryboardCard({
       <div>
         <p className="storyboard-role">
           {n} · {role}
+          {card.tooClose && (
+            <Chip size="sm" tone="attention" icon={TriangleAlert} title={t('Nah am Original formuliert')}>
+              {t('Zu nah')}
+            </Chip>
+          )}
         </p>
         <textarea
           className="storyboard-text storyboard-text-title"
@@ -182,7 +188,8 @@ function ImageIdea({
   const { t } = useLocale()
   const [editing, setEditing] = useState(false)
   const label = t('Bildidee von Slide {n} bearbeiten', { n })
-  const idea = card.imageIdea || t(card.still ? 'Bild: nach dem Original' : 'Bildidee')
+  const ownIdea = card.imageIdea === card.proposedIdea ? '' : card.imageIdea
+  const idea = ownIdea || t(card.still ? 'Bild: nach dem Original' : 'Bildidee')
   return (
     <div className="storyboard-idea-cell">
       <Icon icon={Image} />
@@ -192,7 +199,7 @@ function ImageIdea({
           rows={2}
           maxLength={IMAGE_IDEA_LENGTH}
           aria-label={label}
-          value={card.imageIdea}
+          value={ownIdea}
           autoFocus
           onChange={(event) => onChange(event.target.value)}
           onBlur={() => setEditing(false)}

@@ -1,9 +1,10 @@
 import './StoryboardView.css'
 import '../../features/brief/CreationBrief.css'
-import { ArrowLeft, Check, CloudOff, Image } from 'lucide'
+import { ArrowLeft, Check, CloudOff, Image, TriangleAlert } from 'lucide'
 import { type DragEvent, type JSX, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { BriefSteps } from '../../features/brief/BriefSteps.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import type { StoryboardViewProps } from '../../features/frame/screen-props.ts'
@@ -14,11 +15,12 @@ import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { dropIndex, moveItem } from '../../kit/move-item.ts'
+import { Segmented } from '../../kit/Segmented.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
@@ -26,8 +28,14 @@ import { creatorStyleHasNoImages, normalizeCreatorOptions } from '../../models/c
 import { matchStylePreset } from '../../models/creator/style-presets.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
+import { closeTexts } from '../../models/remix/remix-labels.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
-import { MIN_CARDS, type PublicCard } from '../../models/storyboard/storyboard-cards.ts'
+import {
+  MIN_CARDS,
+  type PublicCard,
+  shownVariant,
+  showVariant,
+} from '../../models/storyboard/storyboard-cards.ts'
 import { BriefEditor } from './BriefEditor.tsx'
 import { briefSentences } from './brief-sentences.ts'
 import { CardPicture } from './CardPicture.tsx'
@@ -63,6 +71,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
 
   const look = {
     creatorOptions: options.creatorOptions,
+    topic: record?.brief.topic ?? '',
     format: textForm(options.format),
     language: brief.language === 'de' ? 'de' : 'en',
     total: cards.length,
@@ -74,7 +83,9 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     cards.findIndex(({ id }) => id === selectedId),
   )
   const shown = cards[selected]
-  const language = shownLanguageName(brief.language, locale)
+  // Until the original was read, nobody knows its language.
+  const isOpenLanguage = !record && options.sourceLanguage === true && !options.language
+  const language = isOpenLanguage ? '' : shownLanguageName(brief.language, locale)
   const facts = [
     kind === 'create' &&
       t(
@@ -82,7 +93,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
           .label,
       ),
     t('{count} Slides', { count: record ? cards.length : brief.slideCount }),
-    language,
+    language || t('Wie das Original'),
   ]
   const hint = (() => {
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
@@ -124,17 +135,19 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                   {t('Anpassen')}
                 </button>
                 {isChanged && (
-                  <>
-                    <Chip size="sm" tone="attention">
-                      {t('Brief geändert')}
-                    </Chip>
-                    <Button size="compact" disabled={busy !== ''} onClick={() => void session.plan()}>
-                      {t('Storyboard neu planen')}
-                    </Button>
-                    <Button look="plain" size="compact" onClick={session.resetBrief}>
-                      {t('Zurücksetzen')}
-                    </Button>
-                  </>
+                  <Chip size="sm" tone="attention">
+                    {t('Brief geändert')}
+                  </Chip>
+                )}
+                {(isChanged || record?.status === 'discarded') && (
+                  <Button size="compact" disabled={busy !== ''} onClick={() => void session.plan()}>
+                    {t('Storyboard neu planen')}
+                  </Button>
+                )}
+                {isChanged && (
+                  <Button look="plain" size="compact" onClick={session.resetBrief}>
+                    {t('Zurücksetzen')}
+                  </Button>
                 )}
               </div>
               {kind === 'remix' && !record && (
@@ -167,6 +180,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                 </Button>
               </div>
             )}
+            {record && busy !== 'plan' && <TextChoice session={session} cards={cards} />}
             {record && busy !== 'plan' && (
               <CardList session={session} state={state} onSelect={setSelectedId}>
                 {(card, index) => (
@@ -239,8 +253,17 @@ function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps
   useEffect(() => {
     const { record, brief } = session.getState()
     if (kind === 'create' && !record && brief.topic.trim().length >= IDEA_MIN_LENGTH) void session.plan()
+    session.enter()
     window.addEventListener('pagehide', session.leave)
+    window.addEventListener('online', session.saveNow)
+    // The service greets everyone when it is back.
+    const endChanges = subscribeChanges((frame, { kinds }) => {
+      if (frame === 'hello') session.saveNow()
+      if (frame === 'hello' || listOf(kinds).includes('storyboard')) void session.follow()
+    })
     return () => {
+      endChanges()
+      window.removeEventListener('online', session.saveNow)
       window.removeEventListener('pagehide', session.leave)
       session.leave()
     }
@@ -286,25 +309,50 @@ function withChange(card: PublicCard, slide: number, changes: JsonRecord[]): Pub
   }
 }
 
+const SAVE_STATES: Readonly<Record<StoryboardState['saving'], string>> = {
+  saved: 'Gespeichert',
+  pending: 'Gespeichert',
+  saving: 'Speichert …',
+  failed: 'Offline – wird gespeichert',
+  refused: 'Nicht gespeichert',
+}
+
 function SaveState({ saving }: Pick<StoryboardState, 'saving'>): JSX.Element {
   const { t } = useLocale()
+  const isLate = saving === 'failed' || saving === 'refused'
   return (
-    <span className="storyboard-saved" role="status" data-failed={saving === 'failed' || undefined}>
-      {saving === 'saving' ? (
-        <Spinner size={14} />
-      ) : (
-        <Icon icon={saving === 'failed' ? CloudOff : Check} size={14} />
-      )}
-      <span>
-        {t(
-          saving === 'saving'
-            ? 'Speichert …'
-            : saving === 'failed'
-              ? 'Offline – wird gespeichert'
-              : 'Gespeichert',
-        )}
-      </span>
+    <span className="storyboard-saved" role="status" data-failed={isLate || undefined}>
+      {saving === 'saving' ? <Spinner size={14} /> : <Icon icon={isLate ? CloudOff : Check} size={14} />}
+      <span>{t(SAVE_STATES[saving])}</span>
     </span>
+  )
+}
+
+/** The two text variants to choose from, and what still says the same as the original. */
+function TextChoice({ session, cards }: { session: StoryboardSession; cards: PublicCard[] }): JSX.Element {
+  const { t } = useLocale()
+  const variant = shownVariant(cards)
+  const close = cards.flatMap(({ tooClose }, index) => (tooClose ? [index] : []))
+  return (
+    <div className="storyboard-texts">
+      {variant !== null && (
+        <Segmented
+          label={t('Varianten')}
+          options={[0, 1].map((each) => ({
+            value: String(each),
+            label: t('Variante {n}', { n: each + 1 }),
+          }))}
+          value={String(variant)}
+          onChange={(next) => session.edit((current) => showVariant(current, Number(next)))}
+        />
+      )}
+      {close.length > 0 && (
+        <p role="status">
+          <Icon icon={TriangleAlert} size={14} />
+          {closeTexts(close, t)} {t('Schreib sie neu oder ändere den Text.')}
+        </p>
+      )}
+    </div>
   )
 }
 

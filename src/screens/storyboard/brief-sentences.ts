@@ -5,7 +5,7 @@ import type { StoryboardBrief } from '../../models/storyboard/storyboard-brief.t
 interface SentenceOptions {
   /** Of the captured post. */
   handle: string
-  /** As the interface names it. */
+  /** As the interface names it; empty for that of the original, as long as nobody has read it. */
   language: string
   t: (german: string, values?: TextValues) => string
 }
@@ -27,15 +27,22 @@ export function briefSentences(brief: StoryboardBrief, { handle, language, t }: 
       ? t('Deine Version von @{handle} handelt von „{topic}“.', { handle, topic })
       : t('Deine Version folgt dem Original von @{handle}.', { handle })
   }
+  const form = () => {
+    if (!language) {
+      const parts = [t('{count} Slides', { count }), tone && `${t('Tonfall')}: ${tone}`]
+      return `${parts.filter(Boolean).join(', ')}.`
+    }
+    return tone
+      ? t('{count} Slides auf {language}, Ton: {tone}.', { count, language, tone })
+      : t('{count} Slides auf {language}.', { count, language })
+  }
   return [
     about(),
     audience
       ? t('Sie richtet sich an {audience}.', { audience })
       : t('Die Zielgruppe kommt aus deiner Marke.'),
     hook ? t('Der Einstieg: {hook}', { hook }) : t('Den Einstieg schlägt die KI vor.'),
-    tone
-      ? t('{count} Slides auf {language}, Ton: {tone}.', { count, language, tone })
-      : t('{count} Slides auf {language}.', { count, language }),
+    form(),
     brand && t('Absender ist {brand}.', { brand }),
   ]
     .filter(Boolean)

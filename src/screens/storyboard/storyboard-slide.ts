@@ -6,6 +6,7 @@ import type { PublicCard } from '../../models/storyboard/storyboard-cards.ts'
 
 export interface CardLook {
   creatorOptions: unknown
+  topic: string
   format: string
   language: string
   total: number
@@ -13,14 +14,15 @@ export interface CardLook {
 
 /** A card as the slide that it becomes, its photo still to come. */
 export function cardSlide(
-  { title, body, textPosition }: Pick<PublicCard, 'title' | 'body' | 'textPosition'>,
+  { title, body, textPosition, icon }: Pick<PublicCard, 'title' | 'body' | 'textPosition' | 'icon'>,
   index: number,
-  { creatorOptions, format, language, total }: CardLook,
+  { creatorOptions, topic, format, language, total }: CardLook,
 ): Slide {
   const options = normalizeCreatorOptions(creatorOptions)
   const visual = textPosition && { textPosition }
-  const look = creatorSlideLook({ title, body, visual }, index, {
+  const look = creatorSlideLook({ title, body, visual, icon }, index, {
     creatorOptions: options,
+    topic: topic.toLowerCase(),
     format,
     language,
     total,

@@ -13,12 +13,17 @@ function openStoryboard() {
     brief,
     slides: [card('a', 'One'), card('b', 'Two'), card('c', 'Three')],
   } as PublicStoryboard
-  const service = { refuse: false, beforeRewrite: () => {}, paths: [] as string[] }
+  const service = { refuse: false, away: false, beforeRewrite: () => {}, paths: [] as string[] }
   vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
     const { slides, index } = JSON.parse(String(body))
-    if (slides) stored = { ...stored, slides, brief: { ...brief, slideCount: slides.length } }
+    if (service.away) throw new TypeError('Failed to fetch')
+    if (slides) {
+      const known = (id: string) => stored.slides.find((each) => each.id === id)
+      const saved = slides.map((edit: PublicCard) => ({ ...known(edit.id), ...edit }))
+      stored = { ...stored, slides: saved, brief: { ...brief, slideCount: saved.length } }
+    }
     if (address.pathname.endsWith('/card')) {
       const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
       stored = { ...stored, slides: rewritten }
@@ -54,6 +59,18 @@ test('only what is saved is built', async () => {
   await session.build()
   expect(onBuild).toHaveBeenCalledOnce()
   expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
+})
+
+test('words that the service was away for are saved by themselves once it is back', async () => {
+  const { service, session, retitle, storedTitles } = openStoryboard()
+  service.away = true
+  retitle('a', 'First')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(session.getState().saving).toBe('failed')
+  service.away = false
+  await vi.runAllTimersAsync()
+  expect(session.getState()).toMatchObject({ saving: 'saved', error: '' })
+  expect(storedTitles()[0]).toBe('First')
 })
 
 test('writing a card again leaves the others alone, also what is typed into them meanwhile', async () => {

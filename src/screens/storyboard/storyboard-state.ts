@@ -1,13 +1,30 @@
+import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
 import {
   approveStoryboard,
   discardStoryboard,
   planStoryboard,
+  readStoryboard,
   regenerateStoryboardCard,
   saveStoryboard,
 } from '../../clients/storyboard-client.ts'
-import { messageOf } from '../../models/core/app-error.ts'
+import {
+  dropStoryboard,
+  isRefused,
+  joinKept,
+  keepStoryboard,
+  keptStoryboard,
+  showStoryboard,
+} from '../../clients/unsaved-storyboards.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
-import type { StoryboardBrief, StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
+import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'
+import {
+  isSameBrief,
+  type StoryboardBrief,
+  type StoryboardKind,
+} from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
 export interface StoryboardState {
@@ -19,7 +36,8 @@ export interface StoryboardState {
   busy: '' | 'plan' | 'build' | 'card'
   /** The id of the card that is written anew. */
   busyCard: string
-  saving: 'saved' | 'pending' | 'saving' | 'failed'
+  /** A failed save is tried again; a refused one isn't. */
+  saving: 'saved' | 'pending' | 'saving' | 'failed' | 'refused'
   /** German. */
   error: string
 }
@@ -34,6 +52,12 @@ export interface StoryboardSession {
   edit(change: (cards: PublicCard[]) => PublicCard[]): void
   rewriteCard(id: string): Promise<void>
   build(): Promise<void>
+  /** From here on, it is on a screen. Saves what was left of it. */
+  enter(): void
+  /** Saves what waits; the service is back. */
+  saveNow(): void
+  /** Shows what another window has stored. */
+  follow(): Promise<void>
   /** Saves what waits and ends a running plan. Edits still go out while the page closes. */
   leave(): void
 }
@@ -47,11 +71,17 @@ interface SessionOptions {
 }
 
 const SAVE_PAUSE_MS = 700
-const BRIEF_FIELDS = ['topic', 'audience', 'hook', 'slideCount', 'tone', 'brand', 'language'] as const
+
+/** What another window has made of it. */
+const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
+  building: 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.',
+  built: 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.',
+  discarded: 'Dieses Storyboard wurde verworfen. Plane es neu.',
+}
 
 /** Whether the plan no longer stands for the brief. */
 export function isBriefChanged({ record, brief }: StoryboardState): boolean {
-  return record !== null && BRIEF_FIELDS.some((field) => String(record.brief[field]) !== String(brief[field]))
+  return record !== null && !isSameBrief(record.brief, brief)
 }
 
 /** A storyboard while it is worked on: its edits are saved one after the other, and none is lost to a rewrite. */
@@ -63,15 +93,19 @@ export function createStoryboardSession({
   onBuild,
 }: SessionOptions): StoryboardSession {
   const listeners = new Set<() => void>()
+  const workspaceId = activeWorkspaceId()
+  const kept = record && keptStoryboard(workspaceId, record)
+  const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
   let state: StoryboardState = {
-    brief,
+    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : brief,
     record,
-    cards: record?.slides ?? [],
+    cards,
     busy: '',
     busyCard: '',
-    saving: 'saved',
+    saving: record && !areSameCards(record.slides, cards) ? 'pending' : 'saved',
     error: '',
   }
+  let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | null = null
   let planning: AbortController | null = null
@@ -83,27 +117,60 @@ export function createStoryboardSession({
 
   function scheduleSave(): void {
     clearTimeout(timer)
-    update({ saving: 'pending' })
+    // Until the service is back, it stays said that it is away.
+    if (state.saving !== 'failed') update({ saving: 'pending' })
+    const pause = failures > 0 ? autosaveRetryDelay(failures) : SAVE_PAUSE_MS
     // The service answers a rewrite with the cards as it knew them: edits wait until then.
-    if (state.busy !== 'card') timer = setTimeout(() => void flush(), SAVE_PAUSE_MS)
+    if (state.busy !== 'card') timer = setTimeout(() => void flush(), pause)
+  }
+
+  /** The stored cards, with what was typed here since `sent`. */
+  function take(stored: PublicStoryboard, sent: PublicCard[]): void {
+    const known = new Map(state.cards.map((card) => [card.id, card]))
+    const joined = joinCards({ base: sent, mine: state.cards, theirs: stored.slides })
+    // The same object draws nothing again.
+    const cards = joined.map((card) => {
+      const before = known.get(card.id)
+      return before && deepEqual(before, card) ? before : card
+    })
+    // The service counts the cards: a removed one is no change of the brief.
+    const brief = { ...state.brief, slideCount: stored.brief.slideCount }
+    update({ record: stored, brief, cards })
+  }
+
+  function keep(): void {
+    const { record, cards, brief } = state
+    if (record) keepStoryboard(workspaceId, { id: record.id, base: record.slides, cards, brief })
+  }
+
+  /** The cards are stored. A brief that nobody has planned yet is known here alone. */
+  function keepOnlyBrief(): void {
+    if (state.record) dropStoryboard(workspaceId, state.record.id, kept?.keptBy)
+    if (isBriefChanged(state)) keep()
   }
 
   async function send(keepalive = false): Promise<boolean> {
-    const { record: saved, cards, brief: current } = state
+    const { record: saved, cards } = state
     if (!saved) return true
     update({ saving: 'saving' })
     try {
-      const answer = await saveStoryboard(saved.id, { slides: cards, brief: current }, { keepalive })
+      const edits = cardEdits(saved.slides, cards)
+      const answer = await saveStoryboard(saved.id, edits, { keepalive, workspaceId })
       if (state.record?.id !== saved.id) return true
       // What was typed meanwhile stays, and goes with the next save.
       const isLatest = state.cards === cards
-      const record = answer ?? saved
-      // The service counts the cards: a removed one is no change of the brief.
-      const brief = { ...state.brief, slideCount: record.brief.slideCount }
-      update({ record, brief, saving: isLatest ? 'saved' : 'pending' })
-      return isLatest || send()
+      if (answer) take(answer, cards)
+      if (failures > 0) update({ error: '' })
+      failures = 0
+      update({ saving: isLatest ? 'saved' : 'pending' })
+      if (!isLatest) return send()
+      keepOnlyBrief()
+      return true
     } catch (error) {
-      update({ saving: 'failed', error: messageOf(error) })
+      keep()
+      failures += 1
+      update({ saving: isRefused(error) ? 'refused' : 'failed', error: messageOf(error) })
+      if (state.saving === 'failed' && !keepalive) scheduleSave()
       return false
     }
   }
@@ -111,7 +178,7 @@ export function createStoryboardSession({
   /** True when nothing is left to save. */
   async function flush(): Promise<boolean> {
     clearTimeout(timer)
-    if (running) await running
+    while (running) await running
     if (state.saving === 'saved') return true
     running = send()
     const isSaved = await running
@@ -130,7 +197,22 @@ export function createStoryboardSession({
       update({ error: messageOf(error) || 'Das hat nicht geklappt.' })
     } finally {
       update({ busy: '', busyCard: '' })
-      if (state.saving === 'pending') scheduleSave()
+      if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
+    }
+  }
+
+  /** Never more than what is on the screen. */
+  async function approve(): Promise<PublicStoryboard | null> {
+    const { record, cards } = state
+    if (!record) return null
+    try {
+      return await approveStoryboard(record)
+    } catch (error) {
+      if (!(error instanceof AppError) || error.code !== 'storyboard-changed') throw error
+      const stored = await readStoryboard(record.id)
+      if (stored) take(stored, record.slides)
+      if (areSameCards(cards, state.cards)) return approve()
+      throw new AppError('In einem anderen Fenster geändert. Neuester Stand geladen.')
     }
   }
 
@@ -147,7 +229,10 @@ export function createStoryboardSession({
       const planned = await planStoryboard(kind, state.brief, { ...wishes, signal: ended.signal })
       if (ended.signal.aborted || !planned) return
       update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
-      if (earlier) discardStoryboard(earlier.id).catch(() => {})
+      showStoryboard(planned.id)
+      if (!earlier) return
+      dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
+      discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (!ended.signal.aborted) {
         update({ error: messageOf(error) || 'Das hat nicht geklappt.', busy: '' })
@@ -181,28 +266,45 @@ export function createStoryboardSession({
         if (!saved || !current) return
         const index = cards.findIndex((card) => card.id === id)
         const answer = await regenerateStoryboardCard(current.id, index)
-        const written = answer?.slides.find((card) => card.id === id)
-        if (!answer || !written) return
-        update({
-          record: answer,
-          cards: state.cards.map((card) => (card.id === id ? written : card)),
-        })
+        if (answer) take(answer, cards)
       }),
 
     build: () =>
       whileBusy('build', async () => {
         // Never builds anything else than what is on the screen.
         if (!(await flush()) || !state.record) return
-        const approved = await approveStoryboard(state.record.id)
+        const approved = await approve()
         if (!approved) return
         update({ record: approved })
         await onBuild(approved)
       }),
 
+    enter() {
+      showStoryboard(state.record?.id)
+      if (state.saving !== 'saved') scheduleSave()
+    },
+
+    saveNow() {
+      if (state.saving === 'failed' && state.busy === '') void flush()
+    },
+
+    async follow() {
+      const { record } = state
+      if (!record || running || state.busy) return
+      const stored = await readStoryboard(record.id, { workspaceId }).catch(() => null)
+      if (!stored || running || state.busy || state.record !== record) return
+      if (stored.updatedAt === record.updatedAt) return
+      take(stored, record.slides)
+      update({ error: ENDINGS[stored.status] ?? '' })
+    },
+
     leave() {
       planning?.abort()
       clearTimeout(timer)
-      if (state.saving === 'pending' || state.saving === 'failed') void send(true)
+      showStoryboard(undefined)
+      if (state.saving === 'saved') return keepOnlyBrief()
+      keep()
+      void send(true)
     },
   }
 }

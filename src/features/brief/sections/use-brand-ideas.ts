@@ -92,7 +92,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       load: () => void read(begin(), false),
       async start(regenerate: boolean): Promise<void> {
         const signal = begin()
-        setState({ ideas: [], isRunning: true, error: '', recovery: null, open: true })
+        setState(({ ideas }) => ({ ideas, isRunning: true, error: '', recovery: null, open: true }))
         const body = { brand, benefit, language, regenerate, async: true }
         try {
           const failure = 'Ideen konnten nicht gestartet werden.'
@@ -104,13 +104,13 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
           if (!signal.aborted) take(answer, signal, FIRST_POLL_MS)
         } catch (error) {
           if (signal.aborted) return
-          setState({
-            ideas: [],
+          setState(({ ideas }) => ({
+            ideas,
             isRunning: false,
             error: messageOf(error),
             recovery: recoveryOf(error),
             open: true,
-          })
+          }))
         }
       },
       toggle: () => setState((last) => ({ ...last, open: !last.open })),

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { type EditedCard, joinCards } from './join-cards.ts'
+
+/** `a b+ c`: three cards, words were written on the second. */
+const deck = (cards: string): EditedCard[] =>
+  cards.split(' ').map((card) => ({
+    ...{ id: card[0]!, role: 'body', title: card, body: '', imageIdea: '' },
+  }))
+
+test.each([
+  { mine: 'a+ b c', theirs: 'a b c+', gives: 'a+ b c+' },
+  { mine: 'b a c', theirs: 'a+ b c', gives: 'b a+ c' },
+  { mine: 'a+ b c', theirs: 'c b a', gives: 'c b a+' },
+  { mine: 'a c', theirs: 'a+ b c', gives: 'a+ c' },
+  { mine: 'a+ b c', theirs: 'a b', gives: 'a+ b' },
+  { mine: 'a c', theirs: 'a b+ c', gives: 'a b+ c' },
+  { mine: 'a b+ c', theirs: 'a c', gives: 'a b+ c' },
+  { mine: 'a1 b c', theirs: 'a2 b c', gives: 'a1 b c' },
+])('"$mine" and "$theirs" make "$gives"', ({ mine, theirs, gives }) => {
+  const joined = joinCards({ base: deck('a b c'), mine: deck(mine), theirs: deck(theirs) })
+  expect(joined.map(({ title }) => title).join(' ')).toBe(gives)
+})
+
+test('a blank that was just typed stays, though it is not stored', () => {
+  const [base, mine] = [deck('a b'), [{ ...deck('a')[0]!, title: 'a ' }, ...deck('b')]]
+  expect(joinCards({ base, mine, theirs: deck('a b+') })[0]?.title).toBe('a ')
+})

@@ -1,0 +1,49 @@
+import { afterAll, afterEach, expect, test } from 'vitest'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService | undefined
+afterEach(() => service?.stop())
+afterAll(closeBrowser)
+
+test('a storyboard in two windows keeps the words of both, though the service goes and a window closes', async () => {
+  service = await startService()
+  const { url, data } = service
+  const { body } = await service.request('/api/storyboards', {
+    body: { brief: { topic: 'Fünf ruhige Gewohnheiten am Morgen', language: 'de' } },
+  })
+  const path = `/api/storyboards/${body.storyboard.id}`
+  const titles = async () =>
+    (await service?.request(path))?.body.storyboard.slides.map(({ title }: { title: string }) => title)
+
+  const profile = await newProfile()
+  const open = async () => {
+    const { page } = await openPage(url, { locale: 'de', width: 1100, height: 800, profile })
+    await page
+      .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+      .fill('Drei Fehler beim Kaffeekochen, die ich gemacht habe')
+    await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: 'Weiter planen' }).click()
+    return { page, title: (n: number) => page.getByRole('textbox', { name: `Text auf Slide ${n}` }) }
+  }
+  const [one, other] = [await open(), await open()]
+  await one.title(1).fill('Vom ersten Fenster')
+  await other.title(2).fill('Vom zweiten Fenster')
+  for (const { title } of [one, other]) {
+    await expect.poll(() => title(1).inputValue()).toBe('Vom ersten Fenster')
+    await expect.poll(() => title(2).inputValue()).toBe('Vom zweiten Fenster')
+  }
+
+  await service.kill()
+  await one.title(3).fill('Ohne Dienst')
+  await other.title(4).fill('Ohne Dienst und Fenster')
+  for (const { page } of [one, other]) await page.getByText('Offline – wird gespeichert').waitFor()
+  await other.page.close()
+  service = await startService({ data, env: { PORT: new URL(url).port } })
+  await expect
+    .poll(async () => (await titles())?.slice(0, 4), { timeout: 30_000 })
+    .toEqual([
+      ...['Vom ersten Fenster', 'Vom zweiten Fenster'],
+      ...['Ohne Dienst', 'Ohne Dienst und Fenster'],
+    ])
+})
