@@ -1,8 +1,10 @@
+import { agentSurface } from '../clients/agent-surfaces.ts'
 import { readAutomations } from '../clients/automations-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
+import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
 import type { ChangeQuestion } from './chat-messages.ts'
@@ -43,6 +45,7 @@ function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: st
     const values = (Array.isArray(given) ? given : [given]).map((value) => {
       // The fourth of January 2026 was a Sunday.
       if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
+      if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
       return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
     })
     const text = values.filter(Boolean).join(', ')
@@ -62,7 +65,9 @@ export function createAsksFirst(
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
   const brandName = (id: string) => {
     const brand = context.workspaces.find((each) => each.id === id)
-    return brand?.brand || brand?.name || ''
+    const isOpen = id === activeWorkspaceId()
+    const shown = isOpen && recordOf(agentSurface('app')?.snapshot().brand).name
+    return brand?.brand || brand?.name || textForm(shown) || id
   }
   const automationOf = async ({ id }: JsonRecord) =>
     (await readAutomations()).automations.find((automation) => automation.id === id)
