@@ -49,7 +49,7 @@ function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: st
       return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
     })
     const text = values.filter(Boolean).join(', ')
-    return text ? [{ label, text: text.slice(0, 300) }] : []
+    return text ? [{ label, text }] : []
   })
 }
 
@@ -96,6 +96,17 @@ export function createAsksFirst(
       if (automation?.delivery !== 'autopilot') return null
       return { kind: 'change', title: 'Automation „{name}“ pausieren?', name: automation.name, changes: [] }
     },
+    async 'automation.resume'(args) {
+      const automation = await automationOf(args)
+      // Automatic posting has a question of its own.
+      if (automation?.images !== 'ai' || automation.delivery === 'autopilot') return null
+      return {
+        kind: 'change',
+        title: 'Automation „{name}“ mit KI-Bildern fortsetzen?',
+        name: automation.name,
+        changes: [],
+      }
+    },
     async 'automation.run'(args) {
       const automation = await automationOf(args)
       if (automation?.images !== 'ai') return null
@@ -114,7 +125,7 @@ export function createAsksFirst(
         .filter(({ type }) => type === 'editor.replaceImage')
         .map(({ args }) => ({
           label: 'Bild',
-          text: `${textForm(args.slide)} · ${textForm(args.prompt)}`.slice(0, 300),
+          text: `${textForm(args.slide)} · ${textForm(args.prompt)}`,
         })),
     }),
   }
