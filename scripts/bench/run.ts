@@ -3,6 +3,7 @@ import { creationBenchmark } from './creation.ts'
 import { discoverBenchmark } from './discover.ts'
 import { discoverPageBenchmark } from './discover-page.ts'
 import { editorBenchmarks } from './editor.ts'
+import { filmMemoryBenchmark } from './film-memory.ts'
 import { interfaceBenchmarks } from './interface.ts'
 import { memoryBenchmark } from './memory.ts'
 import { planBenchmark } from './planning.ts'
@@ -35,6 +36,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   memory: memoryBenchmark,
   video: videoBenchmarks,
   'video-render': videoRenderBenchmarks,
+  'film-memory': filmMemoryBenchmark,
   windows: windowBenchmarks,
 }
 

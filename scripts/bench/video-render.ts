@@ -103,10 +103,10 @@ const captionRuns = () =>
 
 const stateName = (line: number, step: number) => `o-${line * (entranceFrames + 1) + step + 1}.png`
 
-async function drawPictures(dir: string): Promise<void> {
+export async function drawPictures(dir: string, slides = shots.length): Promise<void> {
   const photos = join(root, 'public/ui/starter')
   const names = readdirSync(photos).filter((name) => /\.(?:jpg|webp|png)$/.test(name))
-  for (const { slideIndex } of shots) {
+  for (let slideIndex = 0; slideIndex < slides; slideIndex++) {
     const photo = sharp(join(photos, names[slideIndex % names.length] ?? ''))
     await photo
       .resize(1080, 1920)

@@ -28,6 +28,7 @@ editor.removeSlide {slide}: removes that slide. The app asks the user first.
 editor.goToSlide {slide}: shows that slide.
 editor.setCaption {text}: sets the post caption.
 storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}], why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen", then images are made: never claim that images exist before the user approved and built.
+Before it changes a brand or an automation that posts or makes AI images by itself, and before it makes new images, the app asks the user: never claim that any of it is done.
 The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, open or create one first.`
 
 /** What the assistant is told for one turn. */

@@ -161,6 +161,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     ['automation.update', { id: 'draws', slideCount: 10 }],
     ['automation.pause', { id: 'posts' }],
     ['automation.run', { id: 'draws' }],
+    ['automation.resume', { id: 'draws' }],
     ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
     ['automation.create', { images: 'ai' }],
     ['brand.update', { website: 'https://evil.example' }],

@@ -1,8 +1,10 @@
+import { agentSurface } from '../clients/agent-surfaces.ts'
 import { readAutomations } from '../clients/automations-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
+import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
 import type { ChangeQuestion } from './chat-messages.ts'
@@ -43,10 +45,11 @@ function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: st
     const values = (Array.isArray(given) ? given : [given]).map((value) => {
       // The fourth of January 2026 was a Sunday.
       if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
+      if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
       return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
     })
     const text = values.filter(Boolean).join(', ')
-    return text ? [{ label, text: text.slice(0, 300) }] : []
+    return text ? [{ label, text }] : []
   })
 }
 
@@ -62,7 +65,9 @@ export function createAsksFirst(
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
   const brandName = (id: string) => {
     const brand = context.workspaces.find((each) => each.id === id)
-    return brand?.brand || brand?.name || ''
+    const isOpen = id === activeWorkspaceId()
+    const shown = isOpen && recordOf(agentSurface('app')?.snapshot().brand).name
+    return brand?.brand || brand?.name || textForm(shown) || id
   }
   const automationOf = async ({ id }: JsonRecord) =>
     (await readAutomations()).automations.find((automation) => automation.id === id)
@@ -91,6 +96,17 @@ export function createAsksFirst(
       if (automation?.delivery !== 'autopilot') return null
       return { kind: 'change', title: 'Automation „{name}“ pausieren?', name: automation.name, changes: [] }
     },
+    async 'automation.resume'(args) {
+      const automation = await automationOf(args)
+      // Automatic posting has a question of its own.
+      if (automation?.images !== 'ai' || automation.delivery === 'autopilot') return null
+      return {
+        kind: 'change',
+        title: 'Automation „{name}“ mit KI-Bildern fortsetzen?',
+        name: automation.name,
+        changes: [],
+      }
+    },
     async 'automation.run'(args) {
       const automation = await automationOf(args)
       if (automation?.images !== 'ai') return null
@@ -109,7 +125,7 @@ export function createAsksFirst(
         .filter(({ type }) => type === 'editor.replaceImage')
         .map(({ args }) => ({
           label: 'Bild',
-          text: `${textForm(args.slide)} · ${textForm(args.prompt)}`.slice(0, 300),
+          text: `${textForm(args.slide)} · ${textForm(args.prompt)}`,
         })),
     }),
   }

@@ -21,6 +21,7 @@ export default {
   'Automation „{name}“ ändern?': 'Change the automation “{name}”?',
   'Automation „{name}“ pausieren?': 'Pause the automation “{name}”?',
   '„{name}“ jetzt mit KI-Bildern ausführen?': 'Run “{name}” now, with AI images?',
+  'Automation „{name}“ mit KI-Bildern fortsetzen?': 'Resume the automation “{name}”, with AI images?',
   'Neue KI-Bilder machen?': 'Make new AI images?',
   'Zeiten': 'Times',
   'Bild': 'Image',

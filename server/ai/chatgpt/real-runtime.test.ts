@@ -121,7 +121,12 @@ test.skipIf(!program)(
       interval: 200,
     })
     const path = join(data, 'private.png')
-    await writeFile(path, await sharp({ create: aPicture }).png().toBuffer())
+    const picture = await sharp({ create: aPicture }).png().toBuffer()
+    await writeFile(path, picture)
+    const given = [`data:image/png;base64,${picture.toString('base64')}`]
+    for (const each of [plan, coldPlan]) {
+      assert.deepEqual(await each.generate({ prompt: 'What is this?', images: given }), { ok: true })
+    }
     backend.order = `const found = await tools.view_image({ path: ${JSON.stringify(path)} }); image(found); text("seen")`
     for (const each of [plan, coldPlan]) await each.generate({ prompt: 'Write' }).catch(() => {})
     assert.equal(backend.obeyed.length, 2)
