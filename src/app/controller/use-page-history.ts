@@ -1,6 +1,15 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { openingHash } from '../../clients/opening-address.ts'
-import { markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
+import {
+  historyPosition,
+  knownPlace,
+  markStartEntry,
+  recordPage,
+  routeOf,
+  syncHistoryEntry,
+} from '../../clients/page-history.ts'
+import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
+import { closeDialogs, closeTopDialog, isModalOpen, subscribeModals } from '../../kit/modal-stack.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 
@@ -10,6 +19,35 @@ const LONGEST_WAIT_FRAMES = 40
 
 /** What the window was opened with; null once a brand shows. */
 let openedWith: string | null = openingHash
+
+/**
+ * A step through the history waits until the open dialogs are closed, and is taken back if one stays. On a phone it is
+ * the gesture that closes them, one by one.
+ */
+function createStepGate(follow: () => void): (steps: number) => void {
+  let waiting: { steps: number } | null = null
+  let returnsTo: number | null = null
+
+  async function askDialogs(step: { steps: number }): Promise<void> {
+    waiting = step
+    const isGesture = isPhoneLayout()
+    const isClosed = await (isGesture ? closeTopDialog() : closeDialogs())
+    waiting = null
+    if (isClosed && !isGesture) return follow()
+    if (step.steps === 0) return
+    returnsTo = knownPlace() - step.steps
+    history.go(-step.steps)
+  }
+
+  return (steps) => {
+    const isReturn = returnsTo === knownPlace()
+    returnsTo = null
+    if (isReturn) return
+    if (waiting) waiting.steps += steps
+    else if (steps === 0 || !isModalOpen()) follow()
+    else void askDialogs({ steps })
+  }
+}
 
 /** Keeps page and address in step, whoever changes the address. */
 export function usePageHistory(app: AppController): void {
@@ -21,16 +59,23 @@ export function usePageHistory(app: AppController): void {
     openedWith = null
     markStartEntry(app.get().page)
     let last = { address: '', at: Number.NEGATIVE_INFINITY }
+    const take = createStepGate(() => app.commands.followRoute(routeOf(location.hash)))
     const follow = () => {
       const now = performance.now()
       if (location.href === last.address && now - last.at < SAME_STEP_MS) return
       last = { address: location.href, at: now }
-      syncHistoryEntry()
-      app.commands.followRoute(routeOf(location.hash))
+      const stood = knownPlace()
+      take(syncHistoryEntry() - stood)
     }
+    // The gesture that closes a dialog would else leave the app, where no page came before.
+    const endModals = subscribeModals(() => {
+      const isFirst = isPhoneLayout() && isModalOpen() && !historyPosition().canBack
+      if (isFirst) recordPage(app.get().page, { hash: location.hash })
+    })
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {
+      endModals()
       window.removeEventListener('popstate', follow)
       window.removeEventListener('hashchange', follow)
     }

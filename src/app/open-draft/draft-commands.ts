@@ -1,5 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -73,11 +74,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   async function openDraft(
     draft: DraftCard | Draft,
-    { publish = false, planAt = null }: DraftOpening = {},
+    { publish = false, planAt = null, stickers = false }: DraftOpening = {},
   ): Promise<void> {
     if (draft.trashedAt) return commands.notify(IN_TRASH)
     const { draft: open } = app.get()
-    const opening = { openPublication: publish, planAt: publish ? planAt : null, step: 'design' as const }
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(open.topic)
       if (!(await commands.flushOpenDraft())) return
@@ -87,11 +87,13 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (!whole || app.get().draft.editor !== editor) return
       loadDraft(whole)
     }
-    changeDraft(app, app.get().draft.editor, opening)
+    changeDraft(app, app.get().draft.editor, { step: 'design' })
     app.update(({ creation }) => ({
       dialog: { kind: 'none' },
       creation: { ...creation, creating: false, studioView: 'editor' },
     }))
+    if (publish) wishFor('studio', { publishDraft: draft.id, planAt })
+    if (stickers) wishFor('studio', { stickersFor: draft.id })
     commands.changePage('studio', { keepEditor: true })
   }
 

@@ -2,6 +2,7 @@ import '../../kit/tokens.css'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { hasWish } from '../../clients/page-wishes.ts'
 import { StartField } from './StartField.tsx'
 
 test('a niche is looked into on Discover, and an unusable link is explained', async () => {
@@ -17,6 +18,6 @@ test('a niche is looked into on Discover, and an unusable link is explained', as
   await field.fill('cold plunges')
   await page.getByRole('button').click()
   expect(navigate).toHaveBeenCalledExactlyOnceWith('discover')
-  expect(sessionStorage.getItem('radarez:template-query')).toBe('cold plunges')
+  expect(hasWish('discover')).toBe(true)
   expect(idea).not.toHaveBeenCalled()
 })

@@ -3,7 +3,8 @@ import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
 import { type FormEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { handOffTemplateQuery, openLinkFlow } from '../../clients/start-routing.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
+import { openLinkFlow } from '../../clients/start-routing.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -59,7 +60,7 @@ export function StartField({
     else if (intent.kind === 'link') void openLink(intent.link)
     else if (intent.kind === 'idea') onIdea(intent.text)
     else {
-      handOffTemplateQuery(intent.text)
+      wishFor('discover', { search: intent.text, start: false })
       onNavigate('discover')
     }
   }
