@@ -452,7 +452,7 @@ test('an idea that was begun waits for the next new slideshow while a draft is o
 
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
-  expect(() => tools.navigate('studio')).toThrow('Diese Seite gibt es nicht.')
+  await expect(tools.navigate('studio')).rejects.toThrow('Diese Seite gibt es nicht.')
   await app.commands.openDraft(aDraft('d1', ['[[#ff0000|Red]] birds', 'Two']))
   expect(tools.snapshot()).toMatchObject({
     draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },
