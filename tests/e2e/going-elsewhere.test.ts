@@ -226,3 +226,20 @@ test('help beside a field opens over its dialog, which stays as it is', async ()
   await page.getByRole('dialog', { name: 'Help' }).waitFor({ state: 'detached' })
   expect(await typed(page).inputValue()).toBe('Five bird calls')
 })
+
+test('a text about the program leads back to where it was opened, and what was found out there stays', async () => {
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'About' }).click()
+  await page.getByRole('button', { name: 'Check now' }).click()
+  const result = page.getByText('You can check for updates on the computer.')
+  await result.waitFor()
+  for (const leave of [() => page.goBack(), () => page.getByRole('article').getByRole('button').click()]) {
+    await page.getByRole('button', { name: 'Privacy' }).click()
+    await result.waitFor({ state: 'hidden' })
+    await leave()
+    await result.waitFor()
+  }
+  await page.goBack()
+  await page.getByRole('textbox', { name: 'TikTok link, niche or idea' }).waitFor()
+})
