@@ -170,9 +170,18 @@ const ways: {
   width?: number
   desktop?: boolean
   prepare?: (page: Page) => Promise<() => unknown>
+  leave?: (page: Page) => Promise<unknown>
+  /** The page that shows once the typed text was given up. */
+  leadsTo?: string
 }[] = [
   { name: 'Back' },
-  { name: 'the back gesture of a phone', width: 390 },
+  { name: 'the back gesture of a phone', width: 390, leadsTo: '#plan' },
+  {
+    name: 'a link on a phone',
+    width: 390,
+    leave: (page) => page.evaluate(() => location.assign('#settings')),
+    leadsTo: '#settings',
+  },
   {
     name: 'a notice',
     async prepare(page) {
@@ -195,21 +204,23 @@ const ways: {
     },
   },
 ]
-for (const { name, width = 1440, desktop, prepare } of ways) {
+const back = (page: Page) => page.goBack()
+for (const { name, width = 1440, desktop, prepare, leave = back, leadsTo = '#workspace' } of ways) {
   test(`what is typed in a dialog goes by ${name} only after a question`, async () => {
-    const { page } = await openPage(service.url, { width, desktop })
+    // On a phone it is the first page: there, the gesture would leave the app.
+    const { page } = await openPage(`${service.url}/${width < 600 ? '#plan' : ''}`, { width, desktop })
     await page.getByRole('button', { name: 'Plan', exact: true }).click()
-    const go = (await prepare?.(page)) ?? (() => page.goBack())
+    const go = (await prepare?.(page)) ?? (() => leave(page))
     await typeInDialog(page)
     await go()
     await question(page).getByRole('button', { name: 'Keep editing' }).click()
     expect(await typed(page).inputValue()).toBe('Five bird calls')
-    expect(page.url()).toMatch(/#plan$/)
+    await expect.poll(() => new URL(page.url()).hash).toBe('#plan')
 
-    await page.goBack()
+    await leave(page)
     await question(page).getByRole('button', { name: 'Discard' }).click()
     await typed(page).waitFor({ state: 'detached' })
-    await expect.poll(() => page.url()).toMatch(width < 600 ? /#plan$/ : /#workspace$/)
+    await expect.poll(() => new URL(page.url()).hash).toBe(leadsTo)
   })
 }
 

@@ -9,7 +9,8 @@ import {
   syncHistoryEntry,
 } from '../../clients/page-history.ts'
 import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
-import { closeDialogs, closeTopDialog, isModalOpen, subscribeModals } from '../../kit/modal-stack.ts'
+import { isModalOpen, subscribeModals } from '../../kit/modal-stack.ts'
+import { createStepGate } from '../navigation/step-gate.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 
@@ -20,35 +21,6 @@ const LONGEST_WAIT_FRAMES = 40
 /** What the window was opened with; null once a brand shows. */
 let openedWith: string | null = openingHash
 
-/**
- * A step through the history waits until the open dialogs are closed, and is taken back if one stays. On a phone it is
- * the gesture that closes them, one by one.
- */
-function createStepGate(follow: () => void): (steps: number) => void {
-  let waiting: { steps: number } | null = null
-  let returnsTo: number | null = null
-
-  async function askDialogs(step: { steps: number }): Promise<void> {
-    waiting = step
-    const isGesture = isPhoneLayout()
-    const isClosed = await (isGesture ? closeTopDialog() : closeDialogs())
-    waiting = null
-    if (isClosed && !isGesture) return follow()
-    if (step.steps === 0) return
-    returnsTo = knownPlace() - step.steps
-    history.go(-step.steps)
-  }
-
-  return (steps) => {
-    const isReturn = returnsTo === knownPlace()
-    returnsTo = null
-    if (isReturn) return
-    if (waiting) waiting.steps += steps
-    else if (steps === 0 || !isModalOpen()) follow()
-    else void askDialogs({ steps })
-  }
-}
-
 /** Keeps page and address in step, whoever changes the address. */
 export function usePageHistory(app: AppController): void {
   useEffect(() => {
@@ -58,14 +30,16 @@ export function usePageHistory(app: AppController): void {
     }
     openedWith = null
     markStartEntry(app.get().page)
-    let last = { address: '', at: Number.NEGATIVE_INFINITY }
+    let last = { entry: '', at: Number.NEGATIVE_INFINITY }
     const take = createStepGate(() => app.commands.followRoute(routeOf(location.hash)))
     const follow = () => {
       const now = performance.now()
-      if (location.href === last.address && now - last.at < SAME_STEP_MS) return
-      last = { address: location.href, at: now }
       const stood = knownPlace()
-      take(syncHistoryEntry() - stood)
+      const place = syncHistoryEntry()
+      const entry = `${place} ${location.href}`
+      if (entry === last.entry && now - last.at < SAME_STEP_MS) return
+      last = { entry, at: now }
+      take(place - stood)
     }
     // The gesture that closes a dialog would else leave the app, where no page came before.
     const endModals = subscribeModals(() => {
