@@ -408,6 +408,17 @@ test('a damaged picture is refused, and the slide keeps the one it has', async (
   expect(app.get().draft.slides[0]?.image).toBe('/media/good.png')
 })
 
+test('whoever goes to another page while a slideshow loads stays there', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  service['drafts/d1'] = () => answer.promise
+  const opening = app.commands.openDraftById('d1')
+  await expect.poll(() => sent.some(({ path }) => path === 'drafts/d1')).toBe(true)
+  app.commands.changePage('plan')
+  answer.resolve(aDraft('d1', ['One']))
+  await opening
+  expect([app.get().page, titles()]).toEqual(['plan', []])
+})
+
 test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {
   const first = Promise.withResolvers<unknown>()
   service['posts/a'] = () => first.promise

@@ -5,9 +5,11 @@ import { closeDialogs, closeTopDialog, isModalOpen } from '../../kit/modal-stack
 /** Longer than a browser needs for a step through its history. */
 const LONGEST_STEP_MS = 1000
 
+const nextTask = () => new Promise<false>((resolve) => setTimeout(() => resolve(false)))
+
 /**
- * A step through the history is taken back while a dialog is open, and made again once all are closed. On a phone it is
- * the gesture that closes them, one by one.
+ * A step through the history is taken back while a dialog asks about it, and made again once all are closed. On a phone
+ * it is the gesture that closes them, one by one.
  */
 export function createStepGate(follow: () => void): (steps: number) => void {
   let isAsking = false
@@ -32,9 +34,12 @@ export function createStepGate(follow: () => void): (steps: number) => void {
   async function askDialogs(steps: number): Promise<void> {
     isAsking = true
     const isGesture = steps < 0 && isPhoneLayout()
-    const [isClosed] = await Promise.all([isGesture ? closeTopDialog() : closeDialogs(), takeBack(steps)])
+    const closing = isGesture ? closeTopDialog() : closeDialogs()
+    const nothingToAsk = !isGesture && (await Promise.race([closing, nextTask()]))
+    const [isClosed] = await Promise.all([closing, !nothingToAsk && takeBack(steps)])
     isAsking = false
-    if (isClosed && !isGesture) history.go(steps)
+    if (nothingToAsk) follow()
+    else if (isClosed && !isGesture) history.go(steps)
   }
 
   return (steps) => {
