@@ -7,9 +7,9 @@ import { createViewStack } from './view-stack.ts'
 
 openStandin()
 
-function aStack(width: number, parts: Parts = {}) {
+function aStack(width: number, parts: Parts = {}, appView = new WebContentsView()) {
   const window = new BaseWindow({ width, height: 700, show: false })
-  const options = { window, appView: new WebContentsView(), researchPartition: 'persist:research', parts }
+  const options = { window, appView, researchPartition: 'persist:research', parts }
   return createViewStack({ ...options, announce: vi.fn(), onAccountParked: vi.fn() })
 }
 
@@ -17,13 +17,17 @@ for (const [width, besideGuide] of [
   [700, 480],
   [1000, 640],
 ]) {
-  test(`the guide leaves a browser in a window of ${width} pixels ${besideGuide} of them`, () => {
-    const stack = aStack(width!)
+  test(`the guide leaves a browser in a window of ${width} pixels ${besideGuide} of them, while it is there`, async () => {
+    const appView = new WebContentsView()
+    const stack = aStack(width!, {}, appView)
     const view = stack.lifecycle.researchView()
     expect(view.getBounds()).toEqual({ x: 0, y: 54, width, height: 646 })
     expect(stack.setAccountGuide(true)).toEqual({ open: true, width: 360 })
     expect(view.getBounds().width).toBe(besideGuide)
     stack.setAccountGuide(false)
+    expect(view.getBounds().width).toBe(width)
+    stack.setAccountGuide(true)
+    await appView.webContents.loadURL('data:text/html,loaded again')
     expect(view.getBounds().width).toBe(width)
   })
 }

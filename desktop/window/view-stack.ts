@@ -169,6 +169,17 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
     error = text
   }
 
+  function setAccountGuide(open: boolean): { open: boolean; width: number } {
+    isGuideOpen = open
+    lifecycle.resize()
+    if (!open && !lifecycle.state().browserVisible) lifecycle.hide()
+    return { open, width: open ? GUIDE_WIDTH : 0 }
+  }
+  // The guide goes with the page that showed it, which can't tell when it is loaded again.
+  appView.webContents.on('did-navigate', () => {
+    if (isGuideOpen) setAccountGuide(false)
+  })
+
   return {
     lifecycle,
     accountViews,
@@ -182,12 +193,7 @@ export function createViewStack(options: ViewStackOptions): ViewStack {
       connected = value
     },
 
-    setAccountGuide(open) {
-      isGuideOpen = open
-      lifecycle.resize()
-      if (!open && !lifecycle.state().browserVisible) lifecycle.hide()
-      return { open, width: open ? GUIDE_WIDTH : 0 }
-    },
+    setAccountGuide,
 
     foregroundBrowserView: () => lifecycle.state().view,
 

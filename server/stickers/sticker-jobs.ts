@@ -22,6 +22,8 @@ export interface StickerJob {
   workspaceId: string
   name: string
   prompt: string
+  /** The slideshow that it was wished for. */
+  draftId?: string
   createdAt: string
   updatedAt: string
   /** Names the run that works on it; a run that was overtaken finds another one. */
@@ -63,7 +65,7 @@ interface StickerJobsOptions {
 
 export interface StickerJobs {
   /** The same wish of the same brand is one job while it waits or runs. */
-  start(prompt: string, workspaceId: string): StickerJob
+  start(prompt: string, workspaceId: string, draftId?: string): StickerJob
   /** Changes nothing about a job that has ended or whose sticker is just being saved. */
   cancel(id: string): StickerJob | null
   getPublic(id: string): JsonRecord | null
@@ -193,7 +195,7 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
   }
 
   return {
-    start(wish, workspaceId) {
+    start(wish, workspaceId, draftId) {
       const prompt = wish.trim()
       if (!prompt) throw new AppError('Ein Sticker-Bildbrief fehlt.')
       const open = store.cachedList<StickerJob>('sticker-job').filter(isOpen)
@@ -213,6 +215,7 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
         workspaceId,
         name: clipText(prompt, 80),
         prompt,
+        ...(draftId && { draftId }),
         createdAt,
         updatedAt: createdAt,
       })

@@ -58,11 +58,11 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
     return jobs.getPublic(id)
   }
 
-  function start({ prompt }: JsonRecord, workspaceId: string): JsonRecord | null {
+  function start({ prompt, draftId }: JsonRecord, workspaceId: string): JsonRecord | null {
     if (typeof prompt !== 'string' || !prompt.trim() || prompt.length > MAX_PROMPT_LENGTH) {
       throw new AppError('Beschreibe deinen Sticker mit 1–800 Zeichen.')
     }
-    return jobs.getPublic(jobs.start(prompt, workspaceId).id)
+    return jobs.getPublic(jobs.start(prompt, workspaceId, textForm(draftId).slice(0, 200)).id)
   }
 
   /** The photo to cut out: one from the media store, or one that was sent. */

@@ -1,6 +1,7 @@
 import { Suspense, useState } from 'react'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { App } from './controller/App.tsx'
+import { HelpOverDialog } from './dialogs/HelpOverDialog.tsx'
 import { lazyScreen } from './navigation/lazy-screen.ts'
 import { WorkspaceHost } from './WorkspaceHost.tsx'
 
@@ -8,7 +9,12 @@ const { Screen: AssistantPanel } = lazyScreen(() => import('../assistant/Assista
 
 /** All brands where a desktop program stands behind the page, else the first brand alone. */
 export function AppRoot() {
-  return desktopBridge() ? <WorkspaceHost /> : <FirstBrand />
+  return (
+    <>
+      {desktopBridge() ? <WorkspaceHost /> : <FirstBrand />}
+      <HelpOverDialog />
+    </>
+  )
 }
 
 function FirstBrand() {

@@ -115,7 +115,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
   switch (type) {
     case 'navigate':
       await cursorToPage(textForm(args.page))
-      appSurface().navigate(args.page)
+      await appSurface().navigate(args.page)
       return done()
     case 'brand.switch':
       return switchBrand(run)
@@ -147,7 +147,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     }
     case 'results.sync':
       await cursorToPage('results')
-      appSurface().navigate('results')
+      await appSurface().navigate('results')
       await jsonRequest('/api/results/sync', { tz: context.timezone })
       return done()
     case 'publish.open':
@@ -263,7 +263,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   }
   if (brandId === activeId) await cursorToPage('automations')
   const automation = await createAutomation(input, brandId)
-  if (brandId === activeId) appSurface().navigate('automations')
+  if (brandId === activeId) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
     times: times.join(', '),

@@ -124,7 +124,7 @@ export function findResultPost(
   return Number.isInteger(place) && place >= 1 ? topPosts(posts, 'score', place)[place - 1] : undefined
 }
 
-function openResults({ args, ui: { t }, app }: ResultsRun): ActionDone {
+async function openResults({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
   const filters = filtersOf(args)
   const sort = SORT_KEYS.find((key) => key === args.sort) ?? null
   try {
@@ -136,7 +136,7 @@ function openResults({ args, ui: { t }, app }: ResultsRun): ActionDone {
   } catch {
     // The event still reaches a page that is open.
   }
-  app().navigate('results')
+  await app().navigate('results')
   window.dispatchEvent(new CustomEvent('radarez:results-open', { detail: { filters, sort } }))
   const { platform } = filters
   return {
@@ -156,7 +156,7 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
 async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
   const post = findResultPost(await brandPosts(), postKey ? { postKey } : { rank: 1 })
   const topic = post && discoverHandoffFor({ ...post })
-  if (!post || !topic || !app().discoverWinner({ ...post })) {
+  if (!post || !topic || !(await app().discoverWinner({ ...post }))) {
     throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
   }
   return { text: t('„{query}“ in Entdecken gestartet.', { query: topic.query }) }
@@ -227,7 +227,7 @@ export function runResultsAction(run: ResultsRun): Promise<ActionDone> | undefin
     case 'results.explain':
       return readResults().then((state) => ({ text: explainResults(state, run.args, run.ui.t) }))
     case 'results.open':
-      return Promise.resolve(openResults(run))
+      return openResults(run)
     case 'results.makeMore':
       return makeMore(run)
     case 'discover.fromWinner':

@@ -31,6 +31,15 @@ export async function loadEnglishOfData(): Promise<boolean> {
   return [...stillGerman].some((german) => translate('en', german) !== german)
 }
 
+/** For a screen that shows what the service says about posts: it comes with the English of that. */
+export async function withEnglishOfData<File>(file: Promise<File>): Promise<File> {
+  const [loadedFile] = await Promise.all([
+    file,
+    getCurrentLocale() === 'en' && loadEnglishOfData().catch(() => {}),
+  ])
+  return loadedFile
+}
+
 /** Remembers a text that no English was found for while more of it is on its way. */
 export function noteGerman(text: string): void {
   if (dataLoaded) return

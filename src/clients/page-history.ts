@@ -71,6 +71,11 @@ export function recordPage(
   return push ? 'push' : 'replace'
 }
 
+/** The place of the entry that was taken in last. */
+export function knownPlace(): number {
+  return lastIndex
+}
+
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */
 export function syncHistoryEntry(): number {
   const state = entryState()

@@ -1,45 +1,8 @@
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { type LinkProblem, parseSocialLink, type SocialLink } from '../models/navigation/start-intent.ts'
-import { putReadLink } from './read-link-handoff.ts'
+import { wishFor } from './page-wishes.ts'
 import type { workspaceFetch } from './workspace-scope.ts'
-
-export const TEMPLATE_QUERY_KEY = 'radarez:template-query'
-const TEMPLATE_QUERY_START_KEY = 'radarez:template-query-start'
-const QUERY_MAX_LENGTH = 200
-
-type QueryStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
-
-/** Leaves a search text for the Discover page, which takes it when it opens. */
-export function handOffTemplateQuery(
-  query: string,
-  { autostart = false, storage }: { autostart?: boolean; storage?: QueryStorage } = {},
-): boolean {
-  const text = query.trim().slice(0, QUERY_MAX_LENGTH)
-  if (!text) return false
-  try {
-    const target = storage ?? sessionStorage
-    target.setItem(TEMPLATE_QUERY_KEY, text)
-    if (autostart) target.setItem(TEMPLATE_QUERY_START_KEY, '1')
-    else target.removeItem(TEMPLATE_QUERY_START_KEY)
-    return true
-  } catch {
-    return false
-  }
-}
-
-export function takeTemplateQueryHandoff(storage?: QueryStorage): { query: string; autostart: boolean } {
-  try {
-    const source = storage ?? sessionStorage
-    const query = source.getItem(TEMPLATE_QUERY_KEY) ?? ''
-    const autostart = query !== '' && source.getItem(TEMPLATE_QUERY_START_KEY) === '1'
-    source.removeItem(TEMPLATE_QUERY_KEY)
-    source.removeItem(TEMPLATE_QUERY_START_KEY)
-    return { query, autostart }
-  } catch {
-    return { query: '', autostart: false }
-  }
-}
 
 export type LinkFlowResult =
   | { kind: 'existing'; post: JsonRecord; link: SocialLink }
@@ -86,7 +49,7 @@ export async function openLinkFlow(
     void Promise.resolve()
       .then(runPendingResearch)
       .catch(() => {})
-    putReadLink({ jobId: textForm(recordOf(job).id), postId: textForm(link.postId) })
+    wishFor('discover', { follow: textForm(recordOf(job).id), postId: textForm(link.postId) })
     onNavigate('discover')
     return { kind: 'capture', job, link }
   } catch (error) {

@@ -4,13 +4,14 @@ import {
   type JSX,
   type PointerEvent,
   type ReactNode,
+  type RefObject,
   useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from './Button.tsx'
 import { canTakeFocus, type FocusTarget, focusInitial, focusQuietly, trapTab } from './floating/focus.ts'
@@ -52,6 +53,7 @@ export interface ModalProps {
 export function Modal(props: ModalProps): JSX.Element | null {
   const [host, setHost] = useState<HTMLElement | null>(null)
   const rendered = useRef(false)
+  const leave = useRef(async () => true)
 
   useLayoutEffect(() => {
     const focusedBefore = document.activeElement
@@ -59,14 +61,14 @@ export function Modal(props: ModalProps): JSX.Element | null {
     element.className = 'dividaro-modal-host'
     if (document.querySelector('.redesigned')) element.classList.add('redesigned')
     document.body.append(element)
-    const leave = enterModalStack(element)
+    const leaveStack = enterModalStack(element, () => leave.current())
     rendered.current = true
     setHost(element)
     return () => {
       const showGhost = captureGhost(element)
       rendered.current = false
       element.remove()
-      leave()
+      leaveStack()
       if (focusedBefore?.isConnected) focusQuietly(focusedBefore)
       queueMicrotask(() => {
         if (!rendered.current) showGhost?.()
@@ -74,11 +76,12 @@ export function Modal(props: ModalProps): JSX.Element | null {
     }
   }, [])
 
-  return host && createPortal(<Dialog {...props} host={host} />, host)
+  return host && createPortal(<Dialog {...props} host={host} leave={leave} />, host)
 }
 
 function Dialog({
   host,
+  leave,
   title,
   summary,
   subtitle,
@@ -92,7 +95,7 @@ function Dialog({
   initialFocus,
   dirty = false,
   dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
-}: ModalProps & { host: HTMLElement }): JSX.Element {
+}: ModalProps & { host: HTMLElement; leave: RefObject<() => Promise<boolean>> }): JSX.Element {
   const { t } = useLocale()
   const titleId = `modal-title-${useId().replaceAll(':', '')}`
   const summaryId = summary || subtitle ? `${titleId}-summary` : undefined
@@ -101,24 +104,33 @@ function Dialog({
   const focusedBeforeGuard = useRef<Element | null>(null)
   const [guarding, setGuarding] = useState(false)
 
+  /** Those who lead elsewhere, and wait for the dialog to close. */
+  const waiting = useRef<((isLeft: boolean) => void)[]>([])
+  const answer = (isLeft: boolean) => {
+    for (const tell of waiting.current.splice(0)) tell(isLeft)
+  }
+  const close = () => {
+    // At once, so that they see whether it has.
+    if (waiting.current.length > 0) flushSync(onClose)
+    else onClose()
+    answer(true)
+  }
   const requestClose = () => {
     if (guarding) return
-    if (!dirty) {
-      onClose()
-      return
-    }
+    if (!dirty) return close()
     focusedBeforeGuard.current = document.activeElement
     setGuarding(true)
   }
   const keepEditing = () => {
     setGuarding(false)
+    answer(false)
     requestAnimationFrame(() => {
       if (focusedBeforeGuard.current?.isConnected) focusQuietly(focusedBeforeGuard.current)
     })
   }
   const discard = () => {
     setGuarding(false)
-    onClose()
+    close()
   }
 
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
@@ -141,6 +153,15 @@ function Dialog({
     if (dialog.current) focusInitial(dialog.current, initialFocus, canTakeFocus)
   })
 
+  useLayoutEffect(() => {
+    leave.current = () =>
+      new Promise((tell) => {
+        waiting.current.push(tell)
+        requestClose()
+      })
+  })
+  const ended = useEffectEvent(() => answer(true))
+  useLayoutEffect(() => () => ended(), [])
   useLayoutEffect(() => {
     opened()
     document.addEventListener('keydown', keyPressed, true)

@@ -2,6 +2,7 @@ import './tokens.css'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { hasWish } from '../clients/page-wishes.ts'
 import { type DraftCard, draftCard } from '../models/drafts/draft-card.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { QuickOpen } from './QuickOpen.tsx'
@@ -64,7 +65,7 @@ test('finds drafts by their words and hands other searches to Discover', async (
   await expect.element(page.getByText(/^Kein Treffer/)).toBeVisible()
   await page.getByText('„FORExyz“ entdecken').click()
   expect(calls.slice(2)).toEqual(['close', 'navigate discover'])
-  expect(sessionStorage.getItem('radarez:template-query')).toBe('FORExyz')
+  expect(hasWish('discover')).toBe(true)
 })
 
 test('Escape closes it once', async () => {

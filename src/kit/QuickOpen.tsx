@@ -2,8 +2,8 @@ import './QuickOpen.css'
 import { Compass, File, Globe, type IconNode, Plus, Search, Settings } from 'lucide'
 import { type JSX, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { wishFor } from '../clients/page-wishes.ts'
 import { shortcut } from '../clients/platform.ts'
-import { handOffTemplateQuery } from '../clients/start-routing.ts'
 import { useFoundDrafts } from '../clients/use-found-drafts.ts'
 import { getFormattingLocale } from '../locales/translate.ts'
 import type { DraftCard } from '../models/drafts/draft-card.ts'
@@ -75,7 +75,7 @@ export function QuickOpen({
     label: t('„{query}“ entdecken', { query }),
     icon: Compass,
     run: () => {
-      handOffTemplateQuery(query)
+      wishFor('discover', { search: query, start: false })
       onNavigate('discover')
     },
   }

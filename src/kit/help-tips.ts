@@ -1,3 +1,5 @@
+import { isModalOpen } from './modal-stack.ts'
+
 /** A short explanation behind an info button. Texts are German source strings. */
 export interface HelpTip {
   title: string
@@ -169,6 +171,9 @@ export function imageLimitPrompt(limit?: ImageStop | null): string {
 /** Tells an open help centre which guide to show: the detail is { guide: string | null }. */
 export const HELP_EVENT = 'radarez:help'
 
+/** Asks for a guide over the open dialog, which stays: the detail is { guide: string | null }. */
+export const HELP_OVER_DIALOG = 'radarez:help-over-dialog'
+
 /** The address of help, or of one guide, without the leading "#". */
 export function helpHash(guide?: string | null): string {
   return guide ? `help?guide=${encodeURIComponent(guide)}` : 'help'
@@ -181,7 +186,9 @@ export function openHelpGuide(target?: string | null): void {
     window.open(target, '_blank', 'noopener,noreferrer')
     return
   }
-  window.dispatchEvent(new CustomEvent(HELP_EVENT, { detail: { guide: target || null } }))
+  const detail = { guide: target || null }
+  if (isModalOpen()) return void window.dispatchEvent(new CustomEvent(HELP_OVER_DIALOG, { detail }))
+  window.dispatchEvent(new CustomEvent(HELP_EVENT, { detail }))
   window.location.hash = helpHash(target)
 }
 

@@ -1,28 +1,35 @@
 import { useSyncExternalStore } from 'react'
 
-/** The hosts of the open dialogs, the topmost last. */
-const hosts: HTMLElement[] = []
+interface OpenDialog {
+  host: HTMLElement
+  /** Asks the dialog to close, as Escape does. False when its person goes on with it. */
+  leave: () => Promise<boolean>
+}
+
+/** The open dialogs, the topmost last. */
+const dialogs: OpenDialog[] = []
 const listeners = new Set<() => void>()
 /** What stood in the page before the first dialog opened. */
 const inertBefore = new Map<HTMLElement, boolean>()
 let overflowBefore = ''
 
 /** Puts a dialog on top: everything behind it becomes inert and the page stops scrolling. */
-export function enterModalStack(host: HTMLElement): () => void {
-  if (hosts.length === 0) {
+export function enterModalStack(host: HTMLElement, leave: OpenDialog['leave']): () => void {
+  if (dialogs.length === 0) {
     overflowBefore = document.body.style.overflow
     document.body.style.overflow = 'hidden'
   }
-  hosts.push(host)
+  const dialog = { host, leave }
+  dialogs.push(dialog)
   changed()
   return () => {
-    hosts.splice(hosts.indexOf(host), 1)
+    dialogs.splice(dialogs.indexOf(dialog), 1)
     changed()
   }
 }
 
 function changed(): void {
-  if (hosts.length > 0) quietBackground()
+  if (dialogs.length > 0) quietBackground()
   else restoreBackground()
   for (const listener of listeners) listener()
 }
@@ -32,7 +39,7 @@ function quietBackground(): void {
     if (!(element instanceof HTMLElement)) continue
     if (!inertBefore.has(element)) inertBefore.set(element, element.inert)
     // Toasts, the busy sign and the like stay usable above a dialog.
-    if (!element.hasAttribute('data-modal-exempt')) element.inert = element !== hosts.at(-1)
+    if (!element.hasAttribute('data-modal-exempt')) element.inert = element !== dialogs.at(-1)?.host
   }
 }
 
@@ -43,12 +50,24 @@ function restoreBackground(): void {
 }
 
 export function isTopModal(host: HTMLElement): boolean {
-  return hosts.at(-1) === host
+  return dialogs.at(-1)?.host === host
 }
 
 /** Whether a dialog is open. Popovers, sheets and the assistant's panel are none. */
 export function isModalOpen(): boolean {
-  return hosts.length > 0
+  return dialogs.length > 0
+}
+
+/** Closes the topmost dialog, unless its person goes on with it, or it can't be closed now. True when none is open. */
+export async function closeTopDialog(): Promise<boolean> {
+  const dialog = dialogs.at(-1)
+  return !dialog || ((await dialog.leave()) && !dialogs.includes(dialog))
+}
+
+/** Whoever leads elsewhere waits for this: every open dialog closes as by Escape. False when one stays. */
+export async function closeDialogs(): Promise<boolean> {
+  while (dialogs.length > 0) if (!(await closeTopDialog())) return false
+  return true
 }
 
 export function useModalOpen(): boolean {

@@ -64,6 +64,12 @@ export function closeToast(id: string, reason: ToastCloseReason = 'close'): void
   toast.onDismiss?.(reason)
 }
 
+/** The notice stays, but there is nothing more to do about it here. */
+export function dropToastAction(id: string): void {
+  toasts = toasts.map((toast) => (toast.id === id ? { ...toast, action: undefined } : toast))
+  tellListeners()
+}
+
 /** Long enough to read the text: 5 to 15 seconds. */
 export function toastDuration(text: string): number {
   return Math.round(clamp(3500 + 55 * text.trim().length, 5000, 15_000))

@@ -1,6 +1,6 @@
 export default {
   'Zur Startseite': 'Go to Home',
-  'Marke umbenennen': 'Rename brand',
+  'Schließe zuerst den offenen Dialog.': 'Close the open dialog first.',
   'Auf Englisch umstellen': 'Switch to English',
   'Editor': 'Editor',
   'Nur auf diesem Gerät': 'Only on this device',

@@ -49,3 +49,25 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
   await expect.poll(() => activity.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(complaints).toEqual([])
 })
+
+test('finished ideas lead to the brief, and a sticker to the stickers beside its slideshow', async () => {
+  const drafts: string[] = []
+  for (const title of ['Tea', 'Edited last']) {
+    const slides = [title, 'And then'].map((text) => ({ title: text, body: '' }))
+    drafts.push((await service.request('/api/drafts', { body: { title, slides } })).body.id)
+  }
+  putWork('sticker-job', 'cup', { status: 'completed', prompt: 'A cup', draftId: drafts[0] })
+  putWork('creator-ideas', 'ideas', { status: 'completed', brand: 'Loma' })
+
+  const { page } = await openPage(`${service.url}/#plan`)
+  const openRow = async (name: RegExp) => {
+    await page.getByRole('button', { name: 'Activity' }).click()
+    await page.getByRole('dialog', { name: 'Activity' }).getByRole('button', { name }).click()
+  }
+  await openRow(/^Sticker: A cup/)
+  await page.getByRole('region', { name: 'Sticker' }).getByText('My stickers').waitFor()
+  await page.getByRole('button', { name: 'Tea' }).first().waitFor()
+  await page.goBack()
+  await openRow(/^Ideas: Loma/)
+  await page.getByRole('button', { name: 'Ideas for my brand' }).waitFor()
+})

@@ -1,13 +1,18 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { wishFor } from '../../clients/page-wishes.ts'
 import {
   invalidatePublicationHistory,
   usePublicationHistory,
 } from '../../clients/publication-history-client.ts'
 import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
+import type { DraftOpening } from '../../features/frame/screen-props.ts'
+import { closeDialogs } from '../../kit/modal-stack.ts'
 import type { ActivityRow, ActivitySections, FollowedCreation } from '../../kit/status/activity-rows.ts'
+import { dropToastAction } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { FINISH_TOAST } from './activity-texts.ts'
 import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
 import { useActivityFeed } from './use-activity-feed.ts'
 import { useActivityRules } from './use-activity-rules.ts'
@@ -48,6 +53,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const [action, setAction] = useState({ running: '', error: '' })
   const [panelOpen, setPanelOpen] = useState(false)
   const [remembered] = useState(() => new Map<string, StatusRecord>())
+  // What it would open belongs to the brand that is left.
+  useEffect(() => () => dropToastAction(FINISH_TOAST), [])
 
   const sections =
     rules?.buildActivitySections({
@@ -78,10 +85,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     setMarks(readMarks(workspace.id))
   }
 
-  async function openDraft(draftId: string | undefined): Promise<boolean> {
+  async function openDraft(draftId: string | undefined, opening?: DraftOpening): Promise<boolean> {
     const draft = draftId ? await app.commands.readDraft(draftId).catch(() => null) : null
     if (!draft || draft.trashedAt) return false
-    void app.commands.openDraft(draft)
+    void app.commands.openDraft(draft, opening)
     return true
   }
 
@@ -118,8 +125,15 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         'Der Recherche-Browser ließ sich nicht öffnen.',
       ),
     async open(row) {
-      const { draftId, creationId, publicationId, route, status } = row
+      const { kind, draftId, creationId, publicationId, route, status } = row
       setPanelOpen(false)
+      if (!(await closeDialogs())) return
+      if (kind === 'creator-ideas') return app.commands.createPost()
+      if (kind === 'sticker-job') {
+        if (await openDraft(draftId, { stickers: true })) return
+        wishFor('studio', { stickersFor: null })
+        return app.commands.changePage('studio')
+      }
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId && route) app.commands.changePage(route)

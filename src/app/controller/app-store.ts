@@ -145,8 +145,6 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     runLanguage: null,
     pendingTranslation: null,
     translation: { status: 'idle' },
-    planAt: null,
-    openPublication: false,
     studioBusy: false,
     exporting: false,
   }

@@ -146,8 +146,6 @@ export interface OpenDraft {
   runLanguage: string | null
   pendingTranslation: PendingTranslation | null
   translation: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
-  planAt: string | null
-  openPublication: boolean
   /** Texts are being written. */
   studioBusy: boolean
   exporting: boolean
@@ -290,7 +288,8 @@ export interface TextCommands {
 }
 
 export interface ResearchCommands {
-  startDiscovery(keyword?: string): Promise<void>
+  /** Queues a search on the platform, which Discover then follows. */
+  startDiscovery(keyword: string): Promise<void>
   captureOriginals(post: ReferencePost): Promise<void>
   inspectPost(post: ReferencePost): Promise<void>
   setPostFormat(post: ReferencePost, format: string): Promise<void>

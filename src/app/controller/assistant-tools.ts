@@ -1,20 +1,25 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
+import { closeDialogs } from '../../kit/modal-stack.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { clipText } from '../../models/core/clip-text.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { oneLine } from '../../models/core/text.ts'
+import { oneLine, textForm } from '../../models/core/text.ts'
 import {
   IDEA_MAX_LENGTH,
   TEMPLATE_SLIDE_LIMIT,
   validateIdea,
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
+import { looksLikeLink } from '../../models/discover/post-link.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
+import { requestLinkResearch } from '../../screens/discover/link-research.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -45,12 +50,29 @@ export function createAssistantTools(app: AppController): AppSurface {
     return draft
   }
 
+  /** Its person may have opened a dialog since the assistant was asked. */
+  async function leaveDialogs(): Promise<void> {
+    if (!(await closeDialogs())) throw new AppError('Schließe zuerst den offenen Dialog.')
+  }
+
+  async function readLink(link: string): Promise<{ keyword: string }> {
+    const { value, error } = await requestLinkResearch(link)
+    if (!value) throw new AppError(error)
+    desktopBridge()
+      ?.runPendingResearch?.()
+      .catch(() => {})
+    wishFor('discover', { follow: textForm(value.job?.id), postId: textForm(value.postId) })
+    commands.changePage('discover')
+    return { keyword: link }
+  }
+
   return {
     snapshot: () => snapshot(app),
 
-    navigate(target) {
+    async navigate(target) {
       const page = String(target)
       if (!PAGES.includes(page)) throw new AppError('Diese Seite gibt es nicht.')
+      await leaveDialogs()
       commands.changePage(page)
       return { page }
     },
@@ -60,11 +82,13 @@ export function createAssistantTools(app: AppController): AppSurface {
       if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
       const template = templateOf(clip(templateId, 80))
       if (!template) {
+        await leaveDialogs()
         await commands.createPost(topic)
         return { opened: 'creator' }
       }
       const draft = await draftFromTemplate(template, topic, slideCount)
       commands.placeDrafts([draft])
+      await leaveDialogs()
       await commands.openDraft(draft)
       return { draftId: draft.id }
     },
@@ -72,6 +96,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     async openPublish() {
       const draft = app.get().draft.stored
       if (!draft) throw new AppError('Öffne zuerst eine Slideshow.')
+      await leaveDialogs()
       await commands.openDraft(draft, { publish: true })
       return { draftId: draft.id }
     },
@@ -79,6 +104,8 @@ export function createAssistantTools(app: AppController): AppSurface {
     async discover(query) {
       const keyword = clip(query, 200)
       if (!keyword) throw new AppError('Wonach soll ich suchen?')
+      await leaveDialogs()
+      if (looksLikeLink(keyword)) return readLink(textForm(query).trim())
       app.update({ keyword })
       commands.changePage('discover')
       await commands.startDiscovery(keyword)
@@ -87,8 +114,14 @@ export function createAssistantTools(app: AppController): AppSurface {
 
     reload: () => commands.refresh(),
     logo: () => String(app.get().brandForm?.logo || app.workspace.logo || ''),
-    makeMore: (origin) => commands.makeMore(origin),
-    discoverWinner: (result) => commands.discoverLikeWinner(result),
+    async makeMore(origin) {
+      await leaveDialogs()
+      await commands.makeMore(origin)
+    },
+    async discoverWinner(result) {
+      await leaveDialogs()
+      return commands.discoverLikeWinner(result)
+    },
   }
 }
 

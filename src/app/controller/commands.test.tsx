@@ -408,6 +408,17 @@ test('a damaged picture is refused, and the slide keeps the one it has', async (
   expect(app.get().draft.slides[0]?.image).toBe('/media/good.png')
 })
 
+test('whoever goes to another page while a slideshow loads stays there', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  service['drafts/d1'] = () => answer.promise
+  const opening = app.commands.openDraftById('d1')
+  await expect.poll(() => sent.some(({ path }) => path === 'drafts/d1')).toBe(true)
+  app.commands.changePage('plan')
+  answer.resolve(aDraft('d1', ['One']))
+  await opening
+  expect([app.get().page, titles()]).toEqual(['plan', []])
+})
+
 test('of two captured posts opened quickly the second shows, whichever arrives last', async () => {
   const first = Promise.withResolvers<unknown>()
   service['posts/a'] = () => first.promise
@@ -452,7 +463,7 @@ test('an idea that was begun waits for the next new slideshow while a draft is o
 
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
-  expect(() => tools.navigate('studio')).toThrow('Diese Seite gibt es nicht.')
+  await expect(tools.navigate('studio')).rejects.toThrow('Diese Seite gibt es nicht.')
   await app.commands.openDraft(aDraft('d1', ['[[#ff0000|Red]] birds', 'Two']))
   expect(tools.snapshot()).toMatchObject({
     draft: { title: 'Red birds', slides: [{ slide: 1, image: 'none' }, { slide: 2 }] },

@@ -1,4 +1,5 @@
 import { historyPosition, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
+import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
@@ -22,6 +23,8 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   ) {
     const from = app.get().page
     const page = normalizePage(target)
+    if (target === 'automations') wishFor('plan', { show: 'automations' })
+    dropWishesBut(page)
     if (from === 'studio' && page !== 'studio') void app.autosaver.flush()
     const standsAt = window.scrollY
     const opensAt = restoreScroll ? (scrolledTo.get(page) ?? 0) : 0

@@ -1,9 +1,11 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { discoverHandoffFor, putDiscoverHandoff } from '../../clients/discover-handoff.ts'
+import { discoverHandoffFor } from '../../clients/discover-handoff.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import type { AppController, ResearchCommands } from './app-types.ts'
 
 export function createResearchCommands(app: AppController): ResearchCommands {
@@ -28,19 +30,18 @@ export function createResearchCommands(app: AppController): ResearchCommands {
   return {
     connectResearchBrowser,
 
-    startDiscovery: (wish) =>
-      commands.run(async () => {
-        const { keyword, filters, brandState } = app.get()
-        const { minShare, minViews, windowDays, target } = filters
-        const topic = (typeof wish === 'string' && wish.trim()) || keyword
-        const bridge = desktopBridge()
-        await post('jobs', { keyword: topic, minShare, minViews, windowDays, target })
-        bridge?.runPendingResearch?.().catch(() => {})
-        await commands.refresh()
-        commands.notify('Deine Suche ist eingeplant und startet, sobald der Recherche-Browser frei ist.')
-        // The desktop program and a paired phone search with the program's own browser.
-        if (!brandState?.bridge?.connected && !bridge) await connectResearchBrowser()
-      }),
+    async startDiscovery(keyword) {
+      const { filters, brandState } = app.get()
+      const { minShare, minViews, windowDays, target } = filters
+      const bridge = desktopBridge()
+      const job = await post('jobs', { keyword, minShare, minViews, windowDays, target })
+      wishFor('discover', { follow: textForm(job.id) })
+      bridge?.runPendingResearch?.().catch(() => {})
+      await commands.refresh()
+      commands.notify('Deine Suche ist eingeplant und startet, sobald der Recherche-Browser frei ist.')
+      // The desktop program and a paired phone search with the program's own browser.
+      if (!brandState?.bridge?.connected && !bridge) await connectResearchBrowser()
+    },
 
     captureOriginals: (source) =>
       commands.run(async () => {
@@ -82,8 +83,7 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       const draft = app.get().brandState?.drafts.find(({ id }) => id === result.draftId)
       const handoff = discoverHandoffFor(result, draft ? { ...draft } : null)
       if (!handoff) return false
-      putDiscoverHandoff(handoff)
-      app.update({ keyword: handoff.query })
+      wishFor('discover', { search: handoff.query, hook: handoff.hook, start: true })
       commands.changePage('discover')
       return true
     },

@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { isUnreachable } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -167,12 +168,8 @@ export function createTextCommands(app: AppController): TextCommands {
       const template = normalizeTemplateReference(reference)
       if (!template) return
       if (mode === 'automation') {
-        try {
-          sessionStorage.setItem('radarez:automation-template', JSON.stringify(template))
-        } catch {
-          // The new automation then starts without a template.
-        }
-        return commands.changePage('automations')
+        wishFor('plan', { show: 'automations', template })
+        return commands.changePage('plan')
       }
       await commands.createPost()
       changeDraft(app, app.get().draft.editor, { template, briefTouched: true })

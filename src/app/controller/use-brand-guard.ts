@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { isModalOpen } from '../../kit/modal-stack.ts'
+import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
 import type { AppController } from './app-types.ts'
 import { rememberView } from './navigation-commands.ts'
 
@@ -14,7 +14,7 @@ export function useBrandGuard(app: AppController, register: RegisterBrandGuard |
       register?.(async () => {
         // The sheet or dialog that asked for the switch is on its way out.
         if (isModalOpen()) await new Promise(requestAnimationFrame)
-        if (isModalOpen() || app.get().draft.exporting || app.creationJob.getState().submitting) {
+        if (!(await closeDialogs()) || app.get().draft.exporting || app.creationJob.getState().submitting) {
           app.commands.notify(
             'Schließe den offenen Dialog oder die laufende Bearbeitung ab, bevor du die Marke wechselst.',
           )

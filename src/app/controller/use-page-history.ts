@@ -1,6 +1,16 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { openingHash } from '../../clients/opening-address.ts'
-import { markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
+import {
+  historyPosition,
+  knownPlace,
+  markStartEntry,
+  recordPage,
+  routeOf,
+  syncHistoryEntry,
+} from '../../clients/page-history.ts'
+import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
+import { isModalOpen, subscribeModals } from '../../kit/modal-stack.ts'
+import { createStepGate } from '../navigation/step-gate.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 
@@ -20,17 +30,26 @@ export function usePageHistory(app: AppController): void {
     }
     openedWith = null
     markStartEntry(app.get().page)
-    let last = { address: '', at: Number.NEGATIVE_INFINITY }
+    let last = { entry: '', at: Number.NEGATIVE_INFINITY }
+    const take = createStepGate(() => app.commands.followRoute(routeOf(location.hash)))
     const follow = () => {
       const now = performance.now()
-      if (location.href === last.address && now - last.at < SAME_STEP_MS) return
-      last = { address: location.href, at: now }
-      syncHistoryEntry()
-      app.commands.followRoute(routeOf(location.hash))
+      const stood = knownPlace()
+      const place = syncHistoryEntry()
+      const entry = `${place} ${location.href}`
+      if (entry === last.entry && now - last.at < SAME_STEP_MS) return
+      last = { entry, at: now }
+      take(place - stood)
     }
+    // The gesture that closes a dialog would else leave the app, where no page came before.
+    const endModals = subscribeModals(() => {
+      const isFirst = isPhoneLayout() && isModalOpen() && !historyPosition().canBack
+      if (isFirst) recordPage(app.get().page, { hash: location.hash })
+    })
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {
+      endModals()
       window.removeEventListener('popstate', follow)
       window.removeEventListener('hashchange', follow)
     }

@@ -1,4 +1,6 @@
+import { withEnglishOfData } from '../../clients/load-english.ts'
 import { routeOf } from '../../clients/page-history.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
@@ -8,10 +10,10 @@ import { type LazyScreen, lazyScreen } from './lazy-screen.ts'
 const SCREENS = {
   workspace: lazyScreen(() => import('../../screens/home/HomeView.tsx')),
   studio: lazyScreen(() => import('../../screens/studio/StudioEditor.tsx')),
-  library: lazyScreen(() => import('../../screens/posts/ContentHub.tsx')),
+  library: lazyScreen(() => withEnglishOfData(import('../../screens/posts/ContentHub.tsx'))),
   resources: lazyScreen(() => import('../../screens/templates/ResourceLibrary.tsx')),
   discover: lazyScreen(() => import('../pages/DiscoverPage.tsx')),
-  plan: lazyScreen(() => import('../../screens/plan/PlanView.tsx')),
+  plan: lazyScreen(() => withEnglishOfData(import('../../screens/plan/PlanView.tsx'))),
   results: lazyScreen(() => import('../../screens/results/ResultsView.tsx')),
   settings: lazyScreen(() => import('../../screens/settings/SettingsPage.tsx')),
   help: lazyScreen(() => import('../../screens/help/HelpCenter.tsx')),
@@ -33,8 +35,8 @@ export const SettingsPage = SCREENS.settings.Screen
 export const HelpCenter = SCREENS.help.Screen
 
 /** One publication, over whichever page it was opened from. */
-export const { Screen: PublicationResult } = lazyScreen(
-  () => import('../../features/publications/PublicationResultDialog.tsx'),
+export const { Screen: PublicationResult } = lazyScreen(() =>
+  withEnglishOfData(import('../../features/publications/PublicationResultDialog.tsx')),
 )
 
 // What the studio shows in the editor's place.
@@ -54,15 +56,7 @@ export const { Screen: StoryboardResumeBanner } = lazyScreen(
 export function normalizePage(name: unknown): PageId {
   if (name === 'video') return 'studio'
   if (name === 'strategy') return 'published-library'
-  if (name === 'automations') {
-    try {
-      // The plan screen opens at its automations.
-      sessionStorage.setItem('radarez:plan-focus', 'automations')
-    } catch {
-      // It then opens at its start.
-    }
-    return 'plan'
-  }
+  if (name === 'automations') return 'plan'
   return isPageId(name) ? name : 'workspace'
 }
 
@@ -75,7 +69,9 @@ export function startsWithVideo(workspaceId: string): boolean {
 export function startPage(workspaceId: string): PageId {
   const remembered = readWorkspaceView(workspaceId).page
   const addressed = workspaceId === LEGACY_WORKSPACE_ID ? routeOf(location.hash) : ''
-  return normalizePage(remembered || addressed)
+  const page = remembered || addressed
+  if (page === 'automations') wishFor('plan', { show: 'automations' })
+  return normalizePage(page)
 }
 
 const LONGEST_WAIT_MS = 2000

@@ -1,5 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -73,25 +74,26 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   async function openDraft(
     draft: DraftCard | Draft,
-    { publish = false, planAt = null }: DraftOpening = {},
+    { publish = false, planAt = null, stickers = false }: DraftOpening = {},
   ): Promise<void> {
     if (draft.trashedAt) return commands.notify(IN_TRASH)
-    const { draft: open } = app.get()
-    const opening = { openPublication: publish, planAt: publish ? planAt : null, step: 'design' as const }
+    const { draft: open, page } = app.get()
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(open.topic)
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
-      // Of two slideshows opened quickly the second shows.
-      if (!whole || app.get().draft.editor !== editor) return
+      // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
+      if (!whole || app.get().draft.editor !== editor || app.get().page !== page) return
       loadDraft(whole)
     }
-    changeDraft(app, app.get().draft.editor, opening)
+    changeDraft(app, app.get().draft.editor, { step: 'design' })
     app.update(({ creation }) => ({
       dialog: { kind: 'none' },
       creation: { ...creation, creating: false, studioView: 'editor' },
     }))
+    if (publish) wishFor('studio', { publishDraft: draft.id, planAt })
+    if (stickers) wishFor('studio', { stickersFor: draft.id })
     commands.changePage('studio', { keepEditor: true })
   }
 
@@ -124,8 +126,10 @@ export function createDraftCommands(app: AppController): DraftCommands {
     translateDraft,
     async openDraftById(id, opening) {
       if (!id) return
+      const { page } = app.get()
       try {
-        await openDraft(await commands.readDraft(id), opening)
+        const draft = await commands.readDraft(id)
+        if (app.get().page === page) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
         if (isGone) commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')

@@ -5,9 +5,9 @@ import {
   type IconNode,
   LayoutTemplate,
   LifeBuoy,
-  Pencil,
   Plus,
   Settings,
+  Share2,
 } from 'lucide'
 import type { ReactNode } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -51,7 +51,7 @@ export function BrandSheet({ brand, brands, onClose, onNavigate, onSettings }: B
               )
             })}
             <SheetRow icon={Plus} label={t('Neue Marke')} onClick={closeThen(brands.onCreate)} />
-            <SheetRow icon={Pencil} label={t('Marke umbenennen')} onClick={closeThen(brands.onManage)} />
+            <SheetRow icon={Share2} label={t('Kanäle verwalten')} onClick={closeThen(brands.onManage)} />
           </>
         ) : (
           <SheetRow mark={<BrandAvatar {...brand} />} label={brand.name} current onClick={onClose} />

@@ -1,5 +1,5 @@
 import './BrandSwitcher.css'
-import { ChevronsUpDown, Pencil, Plus, Settings } from 'lucide'
+import { ChevronsUpDown, Plus, Settings, Share2 } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
@@ -56,7 +56,7 @@ export function BrandSwitcher({
           })),
           '-',
           { id: 'new', label: t('Neue Marke'), icon: Plus, onSelect: onCreate },
-          { id: 'rename', label: t('Marke umbenennen'), icon: Pencil, onSelect: onManage },
+          { id: 'channels', label: t('Kanäle verwalten'), icon: Share2, onSelect: onManage },
           { id: 'settings', label: t('Marken-Einstellungen'), icon: Settings, onSelect: onSettings },
         ]}
       >

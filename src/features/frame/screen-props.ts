@@ -36,6 +36,8 @@ export interface DraftOpening {
   publish?: boolean
   /** The time slot that the draft is to be published at. */
   planAt?: string | null
+  /** Shows the brand's stickers beside it. */
+  stickers?: boolean
 }
 /** Takes a card as well as a whole draft. */
 export type DraftOpener = (draft: DraftCard | Draft, opening?: DraftOpening) => void | Promise<void>
@@ -254,8 +256,6 @@ export interface StudioEditorProps extends CreateBriefProps {
   dirty: boolean
   /** The brand's own pictures. */
   vault: JsonRecord[]
-  planAt: string | null
-  openPublication: boolean
   notices: React.ReactNode
 
   generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>

@@ -9,6 +9,7 @@ import { activeWorkspaceId, isValidRequestId, requestId } from '../../clients/wo
 import { Button } from '../../kit/Button.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -85,10 +86,15 @@ export function RepublishAction({
   const current = useRef(key)
   useEffect(() => {
     current.current = key
-    return () => {
-      current.current = ''
-    }
   }, [key])
+  /** Whoever goes on to another page still wants the post sent. */
+  const isShown = useRef(true)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
 
   async function republish(): Promise<void> {
     const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
@@ -116,6 +122,8 @@ export function RepublishAction({
       })
       keepWish(key, null)
       invalidatePublicationHistory(workspaceId)
+      // Elsewhere the activity list tells of it, and nobody is called away.
+      if (!isShown.current) return
       if (result.id && (result.status === 'publishing' || result.mobileAccepted))
         startedPublication(result.id)
       if (isCurrent()) onResult(result)
@@ -127,6 +135,7 @@ export function RepublishAction({
             'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.',
           )
       setError({ of: key, text })
+      if (!isShown.current) showToast({ message: text, tone: 'error' })
     } finally {
       setRunning(false)
     }

@@ -7,7 +7,7 @@ export interface AssistantSurface {
 
 /** What the assistant can do on any page. Everything it passes comes from a model's answer. */
 export interface AppSurface extends AssistantSurface {
-  navigate(page: unknown): { page: string }
+  navigate(page: unknown): Promise<{ page: string }>
   /** Opens the create brief, or makes a draft from a template at once. */
   createSlideshow(input: {
     idea?: unknown
@@ -23,7 +23,7 @@ export interface AppSurface extends AssistantSurface {
   /** A new slideshow like the one that the origin names. */
   makeMore(origin: JsonRecord): Promise<void>
   /** False when the post offers no topic to search for. */
-  discoverWinner(result: JsonRecord): boolean
+  discoverWinner(result: JsonRecord): Promise<boolean>
 }
 
 export interface EditorSurface extends AssistantSurface {

@@ -1,9 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { takeDiscoverHandoff } from '../../clients/discover-handoff.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
-import { takeReadLink } from '../../clients/read-link-handoff.ts'
-import { takeTemplateQueryHandoff } from '../../clients/start-routing.ts'
+import { hasWish, usePageWish } from '../../clients/page-wishes.ts'
 import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
@@ -147,7 +145,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   useFollowing({
     ...{ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId },
-    ...{ start, apply, showLink },
+    ...{ isTopicActive, start, apply, showLink },
   })
 
   const hasWindow = desktopBridge()?.openBrowser !== undefined
@@ -202,7 +200,8 @@ export function canSearchPlatform({ scope, linkFocus }: DiscoverState, research:
   return scope === 'search' && !linkFocus && isTopic && !task.active && !task.submitting
 }
 
-interface Followed extends Pick<Research, 'task' | 'job' | 'tabs' | 'earlierTab' | 'start' | 'apply'> {
+interface Followed
+  extends Pick<Research, 'task' | 'job' | 'tabs' | 'isTopicActive' | 'earlierTab' | 'start' | 'apply'> {
   showLink: (postId: string) => void
   page: DiscoverPage
   isTopic: boolean
@@ -238,27 +237,19 @@ function useFollowing(followed: Followed): void {
     const answer = await localRequest('public-research', null, id).catch(() => null)
     if (answer?.job && fits(answer.job) && !signal.aborted) task.adopt(answer)
   })
-  const open = useEffectEvent((signal: AbortSignal) => {
-    const link = takeReadLink()
-    const handoff = takeDiscoverHandoff()
-    const { query } = takeTemplateQueryHandoff()
-    if (link) {
-      linkJobId.current = link.jobId
-      followed.showLink(link.postId)
-      void adopt(link.jobId, () => true, signal)
-    } else if (handoff) {
-      const facets = handoff.hook ? { facets: { ...noFacets, hook: handoff.hook } } : {}
-      change({ searchValue: handoff.query, ...facets })
-      void followed.start(handoff.query)
-    } else {
-      if (query && !task.active) followed.apply(query, query)
-      if (!task.job && openedJobId) void adopt(openedJobId, () => true, signal)
-    }
+  /** The job that the page takes over by its id; a newer wish ends that. */
+  const taking = useRef(new AbortController())
+  const takeOver = (id: string) => {
+    taking.current.abort()
+    taking.current = new AbortController()
+    if (id) void adopt(id, () => true, taking.current.signal)
+  }
+  const open = useEffectEvent(() => {
+    if (!task.job && openedJobId && !hasWish('discover')) takeOver(openedJobId)
   })
   useEffect(() => {
-    const opened = new AbortController()
-    open(opened.signal)
-    return () => opened.abort()
+    open()
+    return () => taking.current.abort()
   }, [])
 
   const { tickets = [], attention = [] } = useActivityCenter() ?? {}
@@ -292,6 +283,30 @@ function useFollowing(followed: Followed): void {
   useEffect(() => {
     if (topicId) followTopic(topicId)
   }, [topicId])
+
+  // Comes last: what somebody wants now outweighs what the page remembers.
+  usePageWish('discover', (wish) => {
+    // Whether the remembered search still runs decides what can be done.
+    if (task.checking || task.submitting) return false
+    if ('follow' in wish) {
+      if (wish.postId) {
+        linkJobId.current = wish.follow
+        followed.showLink(wish.postId)
+      }
+      takeOver(wish.follow)
+      return true
+    }
+    const { search, hook, start } = wish
+    takeOver('')
+    if (followed.isTopicActive) {
+      // The page offers to change over to it.
+      change({ searchValue: search, linkFocus: '', scope: 'search' })
+    } else if (start || looksLikeLink(search)) {
+      change({ searchValue: search, scope: 'search', ...(hook && { facets: { ...noFacets, hook } }) })
+      void followed.start(search)
+    } else followed.apply(search, search)
+    return true
+  })
 }
 
 function wakeResearch(): void {

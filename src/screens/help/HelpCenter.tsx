@@ -39,7 +39,6 @@ const GUIDE_ICONS: Readonly<Record<string, IconNode>> = {
 /** The guides. The address names the open one, so that tips and the history lead to it. */
 export default function HelpCenter(): JSX.Element {
   const [selected, setSelected] = useState(() => helpGuideFromHash())
-  const [query, setQuery] = useState('')
   useEffect(() => {
     const open = (event: Event) => setSelected((event as CustomEvent<{ guide: string | null }>).detail.guide)
     const follow = () => {
@@ -53,16 +52,36 @@ export default function HelpCenter(): JSX.Element {
     }
   }, [])
 
-  const guide = guideById(selected)
-  if (!guide) return <GuideList query={query} onQuery={setQuery} />
-  const back = () => {
+  const open = (guide: string | null) => {
+    if (guide) return openHelpGuide(guide)
     setSelected(null)
     location.hash = helpHash()
   }
-  return <GuideDetail guide={guide} onBack={back} />
+  return <Guides selected={selected} onOpen={open} />
 }
 
-function GuideList({ query, onQuery }: { query: string; onQuery: (query: string) => void }): JSX.Element {
+interface GuidesProps {
+  /** The guide that shows; all of them without one. */
+  selected: string | null
+  onOpen: (guide: string | null) => void
+}
+
+export function Guides({ selected, onOpen }: GuidesProps): JSX.Element {
+  const [query, setQuery] = useState('')
+  const guide = guideById(selected)
+  return guide ? (
+    <GuideDetail guide={guide} onOpen={onOpen} />
+  ) : (
+    <GuideList query={query} onQuery={setQuery} onOpen={onOpen} />
+  )
+}
+
+interface GuideListProps extends Pick<GuidesProps, 'onOpen'> {
+  query: string
+  onQuery: (query: string) => void
+}
+
+function GuideList({ query, onQuery, onOpen }: GuideListProps): JSX.Element {
   const { t } = useLocale()
   const found = searchGuides(query, t)
   return (
@@ -97,7 +116,7 @@ function GuideList({ query, onQuery }: { query: string; onQuery: (query: string)
             <section key={id} className="help-group">
               <h2>{t(label)}</h2>
               {guides.map((guide) => (
-                <GuideCard key={guide.id} guide={guide} />
+                <GuideCard key={guide.id} guide={guide} onOpen={onOpen} />
               ))}
             </section>
           )
@@ -107,10 +126,15 @@ function GuideList({ query, onQuery }: { query: string; onQuery: (query: string)
   )
 }
 
-function GuideCard({ guide: { id, title, summary, steps, minutes } }: { guide: HelpGuide }): JSX.Element {
+interface GuideProps extends Pick<GuidesProps, 'onOpen'> {
+  guide: HelpGuide
+}
+
+function GuideCard({ guide, onOpen }: GuideProps): JSX.Element {
   const { t } = useLocale()
+  const { id, title, summary, steps, minutes } = guide
   return (
-    <button type="button" className="help-row" onClick={() => openHelpGuide(id)}>
+    <button type="button" className="help-row" onClick={() => onOpen(id)}>
       <Icon icon={GUIDE_ICONS[id] ?? LifeBuoy} size={18} />
       <span>
         <strong>{t(title)}</strong>
@@ -121,7 +145,7 @@ function GuideCard({ guide: { id, title, summary, steps, minutes } }: { guide: H
   )
 }
 
-function GuideDetail({ guide, onBack }: { guide: HelpGuide; onBack: () => void }): JSX.Element {
+function GuideDetail({ guide, onOpen }: GuideProps): JSX.Element {
   const { t } = useLocale()
   const { id, group, title, summary, steps, tips, links = [] } = guide
   const head = useRef<HTMLHeadingElement>(null)
@@ -130,7 +154,7 @@ function GuideDetail({ guide, onBack }: { guide: HelpGuide; onBack: () => void }
   const related = HELP_GUIDES.filter((other) => other.group === group && other.id !== id)
   return (
     <article className="help-guide" aria-labelledby="help-guide-title">
-      <Button look="plain" icon={ArrowLeft} className="help-back" onClick={onBack}>
+      <Button look="plain" icon={ArrowLeft} className="help-back" onClick={() => onOpen(null)}>
         {t('Alle Anleitungen')}
       </Button>
       <header>
@@ -168,7 +192,7 @@ function GuideDetail({ guide, onBack }: { guide: HelpGuide; onBack: () => void }
           </Button>
         ))}
         {related.map((other) => (
-          <Button key={other.id} trailing={ArrowRight} onClick={() => openHelpGuide(other.id)}>
+          <Button key={other.id} trailing={ArrowRight} onClick={() => onOpen(other.id)}>
             {t(other.title)}
           </Button>
         ))}

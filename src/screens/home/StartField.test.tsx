@@ -2,7 +2,26 @@ import '../../kit/tokens.css'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { dropWishesBut, hasWish } from '../../clients/page-wishes.ts'
 import { StartField } from './StartField.tsx'
+
+test('a link that is looked up calls nobody back who has gone elsewhere', async () => {
+  const answer = Promise.withResolvers<void>()
+  vi.spyOn(window, 'fetch').mockImplementation(async (_path, init) => {
+    await answer.promise
+    return init?.method === 'POST' ? Response.json({ id: 'j1' }) : Response.json({}, { status: 404 })
+  })
+  const navigate = vi.fn()
+  const { unmount } = await render(<StartField onIdea={vi.fn()} onInspect={vi.fn()} onNavigate={navigate} />)
+  await page.getByRole('textbox').fill('https://www.tiktok.com/@loma/photo/7300000000000000001')
+  await page.getByRole('button').click()
+  await unmount()
+  answer.resolve()
+  await expect.poll(() => hasWish('discover')).toBe(true)
+  expect(navigate).not.toHaveBeenCalled()
+  vi.restoreAllMocks()
+  dropWishesBut('')
+})
 
 test('a niche is looked into on Discover, and an unusable link is explained', async () => {
   const navigate = vi.fn()
@@ -17,6 +36,6 @@ test('a niche is looked into on Discover, and an unusable link is explained', as
   await field.fill('cold plunges')
   await page.getByRole('button').click()
   expect(navigate).toHaveBeenCalledExactlyOnceWith('discover')
-  expect(sessionStorage.getItem('radarez:template-query')).toBe('cold plunges')
+  expect(hasWish('discover')).toBe(true)
   expect(idea).not.toHaveBeenCalled()
 })

@@ -1,9 +1,10 @@
 import './StartField.css'
 import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
-import { type FormEvent, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { handOffTemplateQuery, openLinkFlow } from '../../clients/start-routing.ts'
+import { wishFor } from '../../clients/page-wishes.ts'
+import { openLinkFlow } from '../../clients/start-routing.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -35,6 +36,14 @@ export function StartField({
   const [text, setText] = useState('')
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState({ message: '', canRetry: false })
+  /** Whoever goes elsewhere while a link is looked up is not called away from there. */
+  const isShown = useRef(true)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
   const intent = detectStartIntent(text)
   const name = t('TikTok-Link, Nische oder Idee')
 
@@ -42,8 +51,8 @@ export function StartField({
     setBusy(true)
     const result = await openLinkFlow(link, {
       fetchImpl: workspaceFetch,
-      onInspect: (post) => onInspect(post as Parameters<typeof onInspect>[0]),
-      onNavigate,
+      onInspect: (post) => isShown.current && onInspect(post as Parameters<typeof onInspect>[0]),
+      onNavigate: (page) => isShown.current && onNavigate(page),
       runPendingResearch: () => desktopBridge()?.runPendingResearch?.(),
     })
     setBusy(false)
@@ -59,7 +68,7 @@ export function StartField({
     else if (intent.kind === 'link') void openLink(intent.link)
     else if (intent.kind === 'idea') onIdea(intent.text)
     else {
-      handOffTemplateQuery(intent.text)
+      wishFor('discover', { search: intent.text, start: false })
       onNavigate('discover')
     }
   }

@@ -28,17 +28,6 @@ import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './w
 /** So long after its last sign, the program that sends posts counts as closed. */
 const ALIVE_MS = 3 * 60_000
 
-/** The part of the page that somebody was sent to, once. */
-function takeFocus(): string | null {
-  try {
-    const focus = sessionStorage.getItem('radarez:plan-focus')
-    sessionStorage.removeItem('radarez:plan-focus')
-    return focus
-  } catch {
-    return null
-  }
-}
-
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
 
 /** When what goes out: posts that wait for a time or for their owner, the calendar and the automations. */
@@ -61,12 +50,6 @@ export default function PlanView({
   const [timesOf, setTimesOf] = useState<AutomationChannel | null>(null)
   const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf(channel)
   const tray = useRef<HTMLDivElement>(null)
-  const automations = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (takeFocus() !== 'automations') return
-    // What stands above has its height by then.
-    setTimeout(() => automations.current?.scrollIntoView({ block: 'start' }), 80)
-  }, [])
 
   /** A full week takes more than one frame: the one before stays until it is there. */
   const turn = (weeks: number) =>
@@ -209,16 +192,14 @@ export default function PlanView({
       </div>
       <div className="plan-lower">
         <PostingTimesPanel rhythms={schedule && rhythms} onEdit={editTimes} />
-        <div ref={automations}>
-          <AutomationsSection
-            rhythms={rhythms}
-            knownProblem={plan.problem}
-            onOpenDraft={onOpenDraft}
-            onNavigate={onNavigate}
-            onEditTimes={editTimes}
-            onChanged={() => void plan.read()}
-          />
-        </div>
+        <AutomationsSection
+          rhythms={rhythms}
+          knownProblem={plan.problem}
+          onOpenDraft={onOpenDraft}
+          onNavigate={onNavigate}
+          onEditTimes={editTimes}
+          onChanged={() => void plan.read()}
+        />
       </div>
       {timesOf && (
         <PostingTimesEditor

@@ -10,7 +10,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { INTERFACE_VERSION, PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
-import { type AboutPage, type ProductLinks, safeLinkAddress, showAboutPage } from './about-pages.ts'
+import { type AboutPage, openAboutPage, type ProductLinks, safeLinkAddress } from './about-pages.ts'
 import { LegalPage } from './LegalPage.tsx'
 import { OpenSourceNotices } from './OpenSourceNotices.tsx'
 import { SetupTourCard } from './SetupTourCard.tsx'
@@ -26,12 +26,17 @@ export function AboutSection({ brandName, page }: { brandName: string; page: Abo
   }, [])
   // The program knows which addresses this release offers.
   const links: ProductLinks = { ...PRODUCT_LINKS, ...recordOf(info?.links) }
-  if (page !== 'about') return <LegalPage page={page} links={links} />
   return (
-    <div className="settings-section">
-      <SetupTourCard brandName={brandName} />
-      <AppInfoSettings version={String(info?.version || INTERFACE_VERSION)} links={links} error={error} />
-    </div>
+    <>
+      {page !== 'about' && <LegalPage page={page} links={links} />}
+      {/* What it has found out is still there after one of the texts was read. */}
+      <div hidden={page !== 'about'}>
+        <div className="settings-section">
+          <SetupTourCard brandName={brandName} />
+          <AppInfoSettings version={String(info?.version || INTERFACE_VERSION)} links={links} error={error} />
+        </div>
+      </div>
+    </>
   )
 }
 
@@ -143,7 +148,7 @@ function AppInfoSettings({
 
 function LegalLink({ page, children }: { page: AboutPage; children: ReactNode }): JSX.Element {
   return (
-    <button type="button" className="about-row" onClick={() => showAboutPage(page)}>
+    <button type="button" className="about-row" onClick={() => openAboutPage(page)}>
       {children}
       <Icon icon={ChevronRight} />
     </button>

@@ -12,7 +12,7 @@ import {
   productPrivacySections,
   productTermsSections,
 } from '../../models/product/product-info.ts'
-import { type AboutPage, type ProductLinks, safeLinkAddress, showAboutPage } from './about-pages.ts'
+import { type AboutPage, leaveAboutPage, type ProductLinks, safeLinkAddress } from './about-pages.ts'
 
 const LEGAL_PAGES = {
   privacy: {
@@ -50,7 +50,7 @@ export function LegalPage({
   return (
     <article className="legal-page">
       <nav aria-label={t('Über Radarez')}>
-        <Button look="plain" icon={ArrowLeft} onClick={() => showAboutPage('about')}>
+        <Button look="plain" icon={ArrowLeft} onClick={leaveAboutPage}>
           {t('Über')}
         </Button>
       </nav>

@@ -180,6 +180,7 @@ function Publishing(): JSX.Element {
         language={brand.language}
         image={studioImage}
         openRequest={state.publishRequest}
+        planAt={state.planAt}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}
         onOpenSlide={(index, selection) => {
           commands.goTo(index, selection)

@@ -68,6 +68,8 @@ export interface EditorState {
   shortcutsOpen: boolean
   /** Rises with every wish to publish; the panel opens each time. */
   publishRequest: number
+  /** The time slot that the plan wants this slideshow for. */
+  planAt: string | null
 }
 
 export interface EditorCommands {

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, us
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { clamp } from '../../models/core/numbers.ts'
@@ -28,7 +29,7 @@ import { useDeckChecks } from './use-deck-checks.ts'
 import { useDesignAutofix } from './use-design-autofix.ts'
 import { useLateFonts } from './use-late-fonts.ts'
 
-function initialState({ openPublication }: StudioEditorProps): EditorState {
+function initialState(): EditorState {
   return {
     selectedId: null,
     multi: [],
@@ -47,7 +48,8 @@ function initialState({ openPublication }: StudioEditorProps): EditorState {
     historyFlash: null,
     previewOpen: false,
     shortcutsOpen: false,
-    publishRequest: openPublication ? 1 : 0,
+    publishRequest: 0,
+    planAt: null,
   }
 }
 
@@ -60,7 +62,7 @@ export function useEditorOf(
 ): Editor & { slideKeys: readonly number[] } {
   const { slides, slideIndex, theme, studioImage, joins, draftId } = props
   const { t, locale } = useLocale()
-  const [state, setState] = useState(() => initialState(props))
+  const [state, setState] = useState(initialState)
   const newest = useRef({ props, state })
 
   const [keys] = useState(createSlideKeys)
@@ -163,6 +165,13 @@ export function useEditorOf(
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
+  usePageWish('studio', (wish) => {
+    const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
+    if (wanted !== null && wanted !== draftId) return false
+    if ('publishDraft' in wish) update({ publishRequest: state.publishRequest + 1, planAt: wish.planAt })
+    else commands.openTab('stickers')
+    return true
+  })
   useCriticHandoff(props.cloud ? null : draftId, () => commands.openTab('more'))
 
   const slide = slides[Math.min(slideIndex, slides.length - 1)]!

@@ -1,5 +1,5 @@
 import './AutomationsSection.css'
-import { type JSX, useEffect, useEffectEvent, useState } from 'react'
+import { type JSX, useRef, useState } from 'react'
 import {
   type AutomationInput,
   automationDefaults,
@@ -9,6 +9,7 @@ import { requestAutopilotCheck } from '../../../clients/autopilot-client.ts'
 import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { usePageWish } from '../../../clients/page-wishes.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
 import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
 import { useCollections } from '../../../features/collections/use-collections.ts'
@@ -19,10 +20,7 @@ import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Skeleton } from '../../../kit/Skeleton.tsx'
 import { showToast } from '../../../kit/toast-stack.ts'
-import {
-  normalizeTemplateReference,
-  type TemplateReference,
-} from '../../../models/drafts/template-reference.ts'
+import type { TemplateReference } from '../../../models/drafts/template-reference.ts'
 import type { AutomationChannel } from '../../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
@@ -31,19 +29,6 @@ import type { Workspace } from '../../../models/workspace/workspaces.ts'
 import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
 import { useAutomations } from './use-automations.ts'
-
-const TEMPLATE_KEY = 'radarez:automation-template'
-
-/** The template that the user picked for a new automation, once. */
-function takeTemplate(): TemplateReference | null {
-  try {
-    const kept = sessionStorage.getItem(TEMPLATE_KEY)
-    sessionStorage.removeItem(TEMPLATE_KEY)
-    return kept ? normalizeTemplateReference(JSON.parse(kept)) : null
-  } catch {
-    return null
-  }
-}
 
 /** The brand as the service has it now; what the window knows has to do when it doesn't answer. */
 async function readBrand(): Promise<Partial<Workspace>> {
@@ -78,6 +63,7 @@ export function AutomationsSection({
   const formats = useFormats()
   const [editing, setEditing] = useState<{ id: string | null; value: AutomationInput } | null>(null)
   const [isOpening, setIsOpening] = useState(false)
+  const section = useRef<HTMLElement>(null)
   const list = automations.state?.automations
 
   async function startNew(template: TemplateReference | null): Promise<void> {
@@ -90,17 +76,18 @@ export function AutomationsSection({
     setEditing({ id: null, value })
     setIsOpening(false)
   }
-  const startWithTemplate = useEffectEvent(() => {
-    const template = takeTemplate()
+  usePageWish('plan', ({ template }) => {
+    // What stands above has its height by then.
+    setTimeout(() => section.current?.scrollIntoView({ block: 'start' }), 80)
     if (template) void startNew(template)
+    return true
   })
-  useEffect(() => startWithTemplate(), [])
 
   const openDraft = (draftId: string) => {
     if (!onOpenDraft(draftId)) onNavigate('library')
   }
   return (
-    <section className="automations" aria-labelledby="automations">
+    <section ref={section} className="automations" aria-labelledby="automations">
       <header>
         <h2 id="automations">{t('Automationen')}</h2>
         {list && list.length > 0 && (

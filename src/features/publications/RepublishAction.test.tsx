@@ -1,0 +1,47 @@
+import '../../kit/tokens.css'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { JsonRecord } from '../../models/core/json.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { RepublishAction } from './RepublishAction.tsx'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  Reflect.deleteProperty(window, 'vazuvedDesktop')
+})
+
+test('a post sent again goes out although its person has left the page meanwhile', async () => {
+  const answer = Promise.withResolvers<void>()
+  const publishPublication = vi.fn(async () => ({ status: 'publishing', publicationId: 'p2' }))
+  Object.assign(window, { vazuvedDesktop: { publishPublication } })
+  vi.spyOn(window, 'fetch').mockImplementation(async (_path, init) => {
+    const { requestId, channels } = JSON.parse(String(init?.body)) as JsonRecord
+    await answer.promise
+    return Response.json({
+      id: 'p2',
+      fingerprint: 'f2',
+      status: 'ready',
+      reviewToken: 'r2',
+      republishOf: 'p1',
+      republishRequestId: requestId,
+      republishSourceFingerprint: 'f1',
+      republishChannels: channels,
+    })
+  })
+  const job = {
+    id: 'p1',
+    workspaceId: 'main',
+    fingerprint: 'f1',
+    status: 'published',
+    channels: { tiktok: { status: 'published' } },
+  } as unknown as ListedPublication
+  const screen = await render(
+    <RepublishAction job={job} channels={['tiktok']} blocked={false} onResult={vi.fn()} />,
+  )
+  await page.getByRole('button').click()
+  await expect.poll(() => vi.mocked(fetch).mock.calls.length).toBe(1)
+  await screen.unmount()
+  answer.resolve()
+  await expect.poll(() => publishPublication.mock.calls.length).toBe(1)
+})
