@@ -137,7 +137,7 @@ export function createAiRouter({
       try {
         await testCredential({ provider, apiKey: key, ...options })
       } catch (error) {
-        note(false)
+        if (error instanceof AppError && error.code === 'AI_CREDENTIAL_INVALID') note(false)
         throw error
       }
       note(true)

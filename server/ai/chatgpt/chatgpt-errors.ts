@@ -39,6 +39,15 @@ const errors = {
       'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
     recovery: 'settings',
   },
+  CHATGPT_PLAN_WITHOUT_PICTURES: {
+    message:
+      'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.',
+    recovery: 'settings',
+  },
+  CHATGPT_LOGOUT_FAILED: {
+    message: 'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.',
+    recovery: 'retry',
+  },
   CHATGPT_BAD_RESPONSE: {
     message: 'ChatGPT lieferte keine gültige Antwort. Dein Auftrag bleibt gespeichert.',
     recovery: 'retry',

@@ -1,9 +1,11 @@
 import type { JSX } from 'react'
-import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
+import { activeProviders, aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { SIGN_IN_LOST } from '../../models/ai/recovery.ts'
+import { RecoveryButton } from './RecoveryButton.tsx'
 
 const TEXTS = {
   missing: {
@@ -28,9 +30,23 @@ export function AiKeyNotice({
   compact?: boolean
 }): JSX.Element | null {
   const { t } = useLocale()
-  const status = aiKeyStatus(useAiSetup(), { images })
+  const setup = useAiSetup()
+  const status = aiKeyStatus(setup, { images })
   if (status !== 'missing' && status !== 'unavailable') return null
-  const { title, text, action } = TEXTS[status]
+  const { text, image } = activeProviders(setup)
+  const usesPlan = text === 'chatgpt' || (images && image === 'chatgpt')
+  if (status === 'missing' && usesPlan && setup.catalog?.chatgpt?.lost) {
+    return (
+      <ErrorBanner
+        tone="warning"
+        title={t('KI-Anmeldung nötig')}
+        action={<RecoveryButton recovery="signin" size="compact" />}
+      >
+        {!compact && t(SIGN_IN_LOST)}
+      </ErrorBanner>
+    )
+  }
+  const { title, text: explanation, action } = TEXTS[status]
   return (
     <ErrorBanner
       tone="warning"
@@ -41,7 +57,7 @@ export function AiKeyNotice({
         </Button>
       }
     >
-      {!compact && t(text)}
+      {!compact && t(explanation)}
     </ErrorBanner>
   )
 }
