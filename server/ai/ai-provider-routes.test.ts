@@ -154,6 +154,7 @@ test('a phone sees the choice but changes nothing', async () => {
 test('every brand follows the first one until it chooses for itself', async () => {
   const { body } = await service.request('/api/workspaces', { body: { name: 'Bakery' } })
   const { id } = body.workspace
+  const { imageProvider } = (await offered()).body.preferences
   await prefer({ textProvider: 'Gemini', textModel: 'gemini-3.8-flash', aiSpeed: 'balanced' })
   expect((await offered(id)).body.preferences).toMatchObject({ textProvider: 'gemini', aiSpeed: 'balanced' })
   expect((await offered()).body.selected).toEqual({ provider: 'gemini', model: 'gemini-3.8-flash' })
@@ -167,7 +168,7 @@ test('every brand follows the first one until it chooses for itself', async () =
     imageProvider: 'openai',
     imageModel: 'gpt-image-2.5-flare',
   })
-  expect((await offered()).body.preferences.imageProvider).toBe('chatgpt')
+  expect((await offered()).body.preferences.imageProvider).toBe(imageProvider)
 })
 
 describe('preferences are refused for', () => {

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { ChatGPTQuickStatus } from '../../src/models/ai/chatgpt-status.ts'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
@@ -20,10 +20,12 @@ import type { AiRouter } from './ai-router.ts'
 import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { findProvider } from './providers/catalog.ts'
+import type { TaskRouting } from './task-routing.ts'
 
 export interface AiProviderRoutesOptions {
   store: DocumentStore
   router: AiRouter
+  routing: TaskRouting
   credentials: ProviderCredentialStore
   chatgpt: Pick<ChatGPTPlan, 'quickStatus'>
   preferencesOf: ReadAiPreferences
@@ -38,7 +40,7 @@ const maxKeyLength = 500
 
 /** Shows what a brand can work with, and lets its owner choose and store keys. A key never comes back out. */
 export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteHandler {
-  const { store, router, credentials, preferencesOf, workspaceFor } = options
+  const { store, router, routing, credentials, preferencesOf, workspaceFor } = options
 
   /** Demonstrations without a provider go as if the plan were there. */
   async function chatgptStatus(): Promise<ChatGPTQuickStatus> {
@@ -65,6 +67,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
       providers: router.catalog(),
       selected: options.choiceFor(id),
       preferences: preferencesOf(id),
+      movedFrom: routing.movedFrom(id),
       speedOptions: speedOptions(),
       workspaceId: id,
       credentialManagementAllowed: madeOnThisMac(request),
@@ -104,7 +107,11 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     if (provider?.auth !== 'api-key') {
       throw new AppError('Dieser Anbieter unterstützt keine API-Key-Konfiguration.')
     }
-    if (input.action === 'remove') return { ...(await credentials.remove(provider.id)) }
+    if (input.action === 'remove') {
+      const removed = await credentials.remove(provider.id)
+      await settleTasks()
+      return { ...removed }
+    }
     if (input.action === 'test') return { ...(await testKey(provider.id)) }
     if (input.action) throw new AppError('Unbekannte Schlüssel-Aktion.')
 
@@ -112,12 +119,16 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     if (!apiKey || apiKey.length > maxKeyLength || /[\r\n]/.test(apiKey)) {
       throw new AppError('API-Key fehlt oder ist ungültig.')
     }
-    if (input.validate !== true) return { ...(await credentials.set(provider.id, apiKey)) }
-    await testKey(provider.id, { apiKey })
+    if (input.validate === true) await testKey(provider.id, { apiKey })
     const stored = await credentials.set(provider.id, apiKey)
-    credentials.markTested(provider.id, true)
-    return { ...stored, valid: true }
+    if (input.validate === true) credentials.markTested(provider.id, true)
+    await settleTasks()
+    return input.validate === true ? { ...stored, valid: true } : { ...stored }
   }
+
+  /** The key is stored or gone, whatever becomes of the tasks. */
+  const settleTasks = () =>
+    routing.settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
 
   function savePreferences(id: string, input: JsonRecord): AiPreferences {
     const preferences = changedPreferences(preferencesOf(id), input)
@@ -129,6 +140,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
         ...preferences,
         aiProvider,
         aiModel,
+        movedFrom: null,
       })
     } else {
       store.put('workspace-ai', { id, ...preferences })

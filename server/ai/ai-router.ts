@@ -16,7 +16,7 @@ import {
 } from './providers/catalog.ts'
 import { type ImageRequest, requestImage } from './providers/images.ts'
 import { testProviderCredential } from './providers/key-test.ts'
-import type { ProviderCallOptions } from './providers/provider-request.ts'
+import { type ProviderCallOptions, ProviderHttpError } from './providers/provider-request.ts'
 import { requestStructured } from './providers/structured.ts'
 
 /** What anyone may know about a provider; no addresses. */
@@ -113,6 +113,24 @@ export function createAiRouter({
     return apiKey
   }
 
+  const refused = new Set<ProviderId>()
+
+  /** What a provider says of a key while it works counts as a test of it. */
+  async function withStoredKey<T>(entry: AiProvider, work: (apiKey: string) => Promise<T>): Promise<T> {
+    const apiKey = await storedKey(entry)
+    try {
+      const answer = await work(apiKey)
+      if (refused.delete(entry.id)) credentials.markTested(entry.id, true)
+      return answer
+    } catch (error) {
+      if (error instanceof ProviderHttpError && error.providerStatus === 401) {
+        refused.add(entry.id)
+        credentials.markTested(entry.id, false)
+      }
+      throw error
+    }
+  }
+
   return {
     catalog: () => publicCatalog,
 
@@ -137,7 +155,7 @@ export function createAiRouter({
       try {
         await testCredential({ provider, apiKey: key, ...options })
       } catch (error) {
-        note(false)
+        if (error instanceof AppError && error.code === 'AI_CREDENTIAL_INVALID') note(false)
         throw error
       }
       note(true)
@@ -146,18 +164,17 @@ export function createAiRouter({
 
     async generate({ provider: id, model: asked, prompt, responseSchema, images }, options) {
       const entry = providerFor(id)
-      const apiKey = await storedKey(entry)
       const provider = entry.id
       const model = resolveModel(entry, asked)
-      const result = await request({ ...options, provider, model, prompt, responseSchema, images, apiKey })
+      const asking = { ...options, provider, model, prompt, responseSchema, images }
+      const result = await withStoredKey(entry, (apiKey) => request({ ...asking, apiKey }))
       return { result, engine: provider, provider, model }
     },
 
     async generateImage({ orchestrator: _plan, ...picture }, options) {
       const entry = providerFor(picture.provider)
-      const apiKey = await storedKey(entry)
       const model = resolveImageModel(entry, picture.model)
-      return image({ ...options, ...picture, model, apiKey })
+      return withStoredKey(entry, (apiKey) => image({ ...options, ...picture, model, apiKey }))
     },
   }
 }

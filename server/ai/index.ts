@@ -1,6 +1,8 @@
+import { planDraws } from '../../src/models/ai/chatgpt-status.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { KeyTest, ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createAiChoice } from './ai-choice.ts'
@@ -11,7 +13,8 @@ import { type AiRouter, createAiRouter, withChatGPTRoute } from './ai-router.ts'
 import type { CodexRoute, SpeedStep } from './ai-speed.ts'
 import { followSignIn } from './chatgpt/chatgpt-preferences.ts'
 import { createChatGPTRoute } from './chatgpt/chatgpt-routes.ts'
-import { createChatGPTCodex } from './chatgpt/chatgpt-runtime.ts'
+import { type ChatGPTCodex, createChatGPTCodex } from './chatgpt/chatgpt-runtime.ts'
+import type { RefusedSignIn } from './chatgpt/chatgpt-status.ts'
 import { NATIVE_IMAGE_CONCURRENCY } from './codex/codex-images.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
 import { createImageLimiter, isRetryableImageError, requestWithSlot } from './image-pool.ts'
@@ -19,7 +22,16 @@ import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
 import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
 import { createOnDeviceRoutes, onDeviceEnabled } from './on-device/on-device-routes.ts'
+import { type Connected, createTaskRouting } from './task-routing.ts'
 import { createVoiceRoutes } from './voice-routes.ts'
+
+/** Every open window hears when it changes. */
+function refusedSignIn({ get, put }: ServiceCore['store']): RefusedSignIn {
+  return {
+    get: () => textForm(get('ai-connection', 'chatgpt')?.refused) || null,
+    set: (refused) => void put('ai-connection', { id: 'chatgpt', refused }),
+  }
+}
 
 interface AiOptions
   extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections'>,
@@ -59,9 +71,35 @@ const imagePool = {
 
 export function createAi({ core, credentials, tasks, workspaceFor, ...others }: AiOptions): Ai {
   const { data, now, root, store } = core
-  const chatgpt = createChatGPTCodex({ data, root, ...followSignIn(store) })
-  const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
   const preferencesOf = createAiPreferences(store)
+  const routing = createTaskRouting({ store, preferencesOf, connected })
+  const chatgpt: ChatGPTCodex = createChatGPTCodex({
+    data,
+    root,
+    refusedSignIn: refusedSignIn(store),
+    ...followSignIn(store, routing.settle),
+  })
+  const router = withChatGPTRoute(createAiRouter({ credentials: { ...credentials, markTested } }), chatgpt)
+
+  /** Every open window hears what became of a key. */
+  function markTested(provider: string, valid = true): KeyTest {
+    const test = credentials.markTested(provider, valid)
+    store.put('ai-connection', { id: provider, ...test })
+    return test
+  }
+
+  async function connected(): Promise<Connected> {
+    const [keys, { signedIn, plan }] = await Promise.all([
+      // A key that can't be read can't be used, either.
+      credentials.configured().catch(() => ({})),
+      chatgpt.status(),
+    ])
+    const providers = Object.entries({ ...keys, chatgpt: signedIn }).flatMap(([id, isThere]) =>
+      isThere ? id : [],
+    )
+    return { providers: new Set(providers), planDraws: planDraws(plan) }
+  }
+
   const choiceFor = createAiChoice(store)
   const shared = { store, credentials, preferencesOf, workspaceFor }
   const intel = createOnDeviceIntel({
@@ -86,7 +124,7 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     router,
     routes: [
       createChatGPTRoute(chatgpt),
-      createAiProviderRoutes({ ...shared, router, chatgpt, choiceFor, ...others }),
+      createAiProviderRoutes({ ...shared, router, routing, chatgpt, choiceFor, ...others }),
       createVoiceRoutes({ ...shared, data, now }),
       createImageLimitRoutes({ store, now, ...others }),
       createOnDeviceRoutes({ store, data, intel, now }),

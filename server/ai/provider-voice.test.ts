@@ -1,5 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import {
+  type Behaviour,
+  FAKE_KEY,
+  type FakeProviders,
+  startFakeProviders,
+} from '../../tests/support/fake-providers.ts'
 import { listVoices, synthesizeVoice } from './provider-voice.ts'
 
 let fakes: FakeProviders
@@ -42,15 +47,20 @@ describe('nothing is sent for', () => {
 
 describe('a failure is worded', () => {
   const cases = [
-    { behaviour: { status: 401 }, code: 'VOICE_PROVIDER_HTTP' },
+    { behaviour: { status: 401, detail: 'invalid_api_key' }, code: 'VOICE_PROVIDER_HTTP', says: /abgelehnt/ },
+    { behaviour: { status: 401, detail: 'quota_exceeded' }, code: 'VOICE_PROVIDER_HTTP', says: /Guthaben/ },
+    { behaviour: { status: 500 }, code: 'VOICE_PROVIDER_HTTP', says: /HTTP 500/ },
     { behaviour: 'garbage', code: 'VOICE_PROVIDER_RESPONSE' },
     { behaviour: 'drop', code: 'VOICE_REQUEST_FAILED' },
     { behaviour: 'hang', code: 'VOICE_TIMEOUT' },
-  ] as const
-  for (const { behaviour, code } of cases) {
-    test(code, async () => {
+  ] satisfies { behaviour: Behaviour; code: string; says?: RegExp }[]
+  for (const { behaviour, code, says = /./ } of cases) {
+    test(`${code} ${says}`, async () => {
       fakes.behave = () => behaviour
-      await expect(speak(behaviour === 'hang' ? { timeoutMs: 1 } : {})).rejects.toMatchObject({ code })
+      await expect(speak(behaviour === 'hang' ? { timeoutMs: 1 } : {})).rejects.toMatchObject({
+        code,
+        message: expect.stringMatching(says),
+      })
     })
   }
 })

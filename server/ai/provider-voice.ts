@@ -3,7 +3,12 @@ import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/co
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PROVIDER_CATALOG } from './providers/catalog.ts'
-import { type ProviderCallOptions, readBytes, withTimeLimit } from './providers/provider-request.ts'
+import {
+  httpMessage,
+  type ProviderCallOptions,
+  readBytes,
+  withTimeLimit,
+} from './providers/provider-request.ts'
 
 const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
 const defaultTimeoutMs = 60_000
@@ -43,7 +48,7 @@ export async function listVoices(request: VoiceListRequest): Promise<Voice[]> {
   }
   return withTimeLimit({ ...limitOf(request), texts }, async (ask) => {
     const response = await ask(`${endpoint}/voices`, { headers })
-    refuseFailure(response)
+    await refuseFailure(response)
     const reply: unknown = JSON.parse((await readBytes(response)).toString('utf8'))
     const voices = listOf(recordOf(reply).voices)
     return voices
@@ -92,7 +97,7 @@ export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenTex
       headers,
       body: JSON.stringify({ text, model_id: model }),
     })
-    refuseFailure(response)
+    await refuseFailure(response)
     const bytes = await readBytes(response)
     if (bytes.length > maxAudioBytes || !isMp3(bytes)) {
       throw new AppError('ElevenLabs lieferte keine gültige MP3-Datei.', { code: 'VOICE_PROVIDER_RESPONSE' })
@@ -114,10 +119,17 @@ function limitOf({ signal, fetchImpl, timeoutMs = defaultTimeoutMs }: ProviderCa
   return { signal, fetchImpl, timeoutMs: clamp(timeoutMs, 1000, 180_000), prefix: 'VOICE_' as const }
 }
 
-function refuseFailure({ ok, status }: Response): void {
-  if (!ok) {
-    throw new AppError(`ElevenLabs-Anfrage fehlgeschlagen (HTTP ${status}).`, { code: 'VOICE_PROVIDER_HTTP' })
-  }
+/** ElevenLabs answers 401 to a wrong key, to one that may do less, and to an empty account. */
+const meanings: Readonly<Record<string, number>> = { quota_exceeded: 402, missing_permissions: 403 }
+
+async function refuseFailure(response: Response): Promise<void> {
+  if (response.ok) return
+  const reply: unknown = await response.json().catch(() => null)
+  const status = meanings[textForm(recordOf(recordOf(reply).detail).status)] ?? response.status
+  const message = [401, 402, 403].includes(status)
+    ? httpMessage(status)
+    : `ElevenLabs-Anfrage fehlgeschlagen (HTTP ${status}).`
+  throw new AppError(message, { code: 'VOICE_PROVIDER_HTTP' })
 }
 
 function isMp3(bytes: Buffer): boolean {

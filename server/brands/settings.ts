@@ -68,7 +68,8 @@ export function createBrandSettings({
   function workspaceFor(id: unknown): Workspace {
     const workspace = store.get<Workspace>('workspace', normalizeWorkspaceId(id))
     if (!workspace) throw new AppError('Marke nicht gefunden.')
-    return workspace
+    // Older records lack it.
+    return { ...workspace, benefit: workspace.benefit ?? '' }
   }
 
   const requestUiLocale = (request?: IncomingMessage | null) =>

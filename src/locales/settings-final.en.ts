@@ -15,4 +15,12 @@ export default {
   'Aufgabenverteilung gespeichert.': 'Task assignments saved.',
   'API-Key entfernt.': 'API key removed.',
   'Sprachspur erstellt.': 'Voice track created.',
+  // What an AI can't do just now, and what helps
+  'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.': 'There is too little free disk space for the ChatGPT connection. It needs a good 600 MB for a moment.',
+  'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.': 'Text and analysis run on your account. The free plan creates no images: use photos or an OpenAI API key.',
+  'Deine Anmeldung bei ChatGPT gilt nicht mehr. Melde dich erneut an.': 'Your ChatGPT sign-in is no longer valid. Sign in again.',
+  '{provider} kann gerade nicht antworten. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} can’t answer right now. What is connected takes over your tasks.',
+  'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Connect an API key or use another plan.',
+  'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
+  'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.': 'Signing out didn’t work. You are still connected to ChatGPT.',
 }

@@ -34,6 +34,20 @@ const errors = {
     message: 'Dieses Modell ist mit deinem ChatGPT-Plan nicht verfügbar.',
     recovery: 'settings',
   },
+  CHATGPT_PLAN_EXCLUDED: {
+    message:
+      'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
+    recovery: 'settings',
+  },
+  CHATGPT_PLAN_WITHOUT_PICTURES: {
+    message:
+      'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.',
+    recovery: 'settings',
+  },
+  CHATGPT_LOGOUT_FAILED: {
+    message: 'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.',
+    recovery: 'retry',
+  },
   CHATGPT_BAD_RESPONSE: {
     message: 'ChatGPT lieferte keine gültige Antwort. Dein Auftrag bleibt gespeichert.',
     recovery: 'retry',
@@ -110,6 +124,7 @@ const codeOfFailure: Record<CodexFailure['code'], ChatGPTErrorCode> = {
   CODEX_USAGE_LIMIT: 'CHATGPT_PLAN_LIMIT',
   CODEX_AUTH_REQUIRED: 'CHATGPT_NOT_SIGNED_IN',
   CODEX_MODEL_UNAVAILABLE: 'CHATGPT_MODEL_UNAVAILABLE',
+  CODEX_PLAN_EXCLUDED: 'CHATGPT_PLAN_EXCLUDED',
   CODEX_SCHEMA_INVALID: 'CHATGPT_BAD_RESPONSE',
   CODEX_REQUEST_FAILED: 'CHATGPT_FAILED',
 }
@@ -127,6 +142,7 @@ const codeOfImageFailure: Record<NonNullable<CodexImageError['code']>, ChatGPTEr
   CODEX_IMAGE_TOOL: 'CHATGPT_BAD_RESPONSE',
   CODEX_AUTH_REQUIRED: 'CHATGPT_NOT_SIGNED_IN',
   CODEX_USAGE_LIMIT: 'CHATGPT_PLAN_LIMIT',
+  CODEX_PLAN_EXCLUDED: 'CHATGPT_PLAN_EXCLUDED',
   CODEX_RATE_LIMIT: 'CHATGPT_RATE_LIMIT',
   CODEX_MODEL_UNAVAILABLE: 'CHATGPT_MODEL_UNAVAILABLE',
 }

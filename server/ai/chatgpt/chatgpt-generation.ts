@@ -26,9 +26,9 @@ interface GenerationOptions {
   codexHome: string
   env: NodeJS.ProcessEnv
   /** The program to run, or the reason why the plan can't be used. */
-  requireSignIn(): Promise<CodexRuntime>
-  /** The plan has refused the sign-in. */
-  signInLost(): void
+  requireSignIn(options?: { draws?: boolean }): Promise<CodexRuntime>
+  /** Whether ChatGPT has refused the sign-in. */
+  noteAnswer(isRefused: boolean): Promise<void>
 }
 
 const textSlots = 8
@@ -47,7 +47,7 @@ export function createPlanGeneration({
   codexHome,
   env,
   requireSignIn,
-  signInLost,
+  noteAnswer,
 }: GenerationOptions): PlanGeneration {
   const slots = createRunSlots(() => textSlots, planCancelled)
   const isWarm = env.RADAREZ_CODEX_WARM !== '0'
@@ -66,14 +66,17 @@ export function createPlanGeneration({
   async function onPlan<T>(
     signal: AbortSignal | undefined,
     work: (program: CodexRuntime) => Promise<T>,
+    options?: { draws: boolean },
   ): Promise<T> {
-    const program = await unlessAborted(requireSignIn(), signal, planCancelled)
+    const program = await unlessAborted(requireSignIn(options), signal, planCancelled)
     try {
-      return await work(program)
+      const answer = await work(program)
+      await noteAnswer(false)
+      return answer
     } catch (cause) {
       const error = cause instanceof AppError ? cause : new ChatGPTError('CHATGPT_FAILED', { cause })
       if (error.code === 'CHATGPT_NOT_SIGNED_IN') {
-        signInLost()
+        await noteAnswer(true)
         forgetAccount()
       }
       throw error
@@ -140,7 +143,7 @@ export function createPlanGeneration({
           const failure = imageRunError(error, signal)
           throw orchestrator ? routedModelError(failure, orchestrator.model) : failure
         })
-      const { bytes, mime, timing } = await onPlan(signal, draw)
+      const { bytes, mime, timing } = await onPlan(signal, draw, { draws: true })
       return { bytes, mime, provider: 'chatgpt', model: 'chatgpt-image', timing }
     },
   }

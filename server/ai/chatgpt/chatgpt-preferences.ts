@@ -32,25 +32,40 @@ export function chatgptRoutingAfterSignOut<Preferences extends JsonRecord | AiPr
   }
 }
 
-/** The AI preferences follow the plan's sign-in: into use for the first brand, out of use for every brand. */
-export function followSignIn(store: Pick<DocumentStore, 'get' | 'list' | 'put' | 'transaction'>) {
+/**
+ * The AI preferences follow the plan's sign-in: into use for the first brand, out of use for every brand. `settle` then
+ * finds those that still wait for a provider that is gone.
+ */
+export function followSignIn(
+  store: Pick<DocumentStore, 'get' | 'list' | 'put' | 'transaction'>,
+  settle: () => Promise<void>,
+) {
   const preferencesOf = createAiPreferences(store)
 
   function writeFirstBrand(preferences: AiPreferences): void {
-    const settings = { ...store.get('settings', 'main'), id: 'main' }
+    const settings = { ...store.get('settings', 'main'), id: 'main', movedFrom: null }
     const { textProvider: aiProvider, textModel: aiModel } = preferences
     store.put('settings', { ...settings, ...preferences, aiProvider, aiModel })
   }
 
   return {
-    onSignedIn: () => writeFirstBrand(chatgptRoutingAfterSignIn(preferencesOf())),
-    onSignedOut: () =>
+    async onSignedIn() {
+      writeFirstBrand(chatgptRoutingAfterSignIn(preferencesOf()))
+      await settle()
+    },
+    async onSignedOut() {
+      await settle()
+      // Where nothing else can answer, the tasks wait for a key of the usual provider.
       store.transaction(() => {
-        writeFirstBrand(chatgptRoutingAfterSignOut(preferencesOf()))
+        if (usesPlan(preferencesOf())) writeFirstBrand(chatgptRoutingAfterSignOut(preferencesOf()))
         for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          const usesPlan = [own.textProvider, own.visionProvider, own.imageProvider].includes('chatgpt')
-          if (usesPlan) store.put('workspace-ai', chatgptRoutingAfterSignOut(own))
+          if (usesPlan(own)) store.put('workspace-ai', chatgptRoutingAfterSignOut(own))
         }
-      }),
+      })
+    },
   }
+}
+
+function usesPlan({ textProvider, visionProvider, imageProvider }: JsonRecord | AiPreferences): boolean {
+  return [textProvider, visionProvider, imageProvider].includes('chatgpt')
 }

@@ -173,7 +173,9 @@ async function aPackage(folder: string, binary: string) {
   const archive = join(folder, 'codex.tgz')
   await promisify(execFile)('tar', ['-czf', archive, '-C', folder, 'package'])
   const bytes = await readFile(archive)
+  let loads = 0
   const server = createServer((_request, response) => {
+    loads += 1
     response.setHeader('Content-Length', bytes.length).write(bytes.subarray(0, 300))
     setTimeout(() => response.end(bytes.subarray(300)), 1500)
   })
@@ -181,14 +183,15 @@ async function aPackage(folder: string, binary: string) {
   onTestFinished(() => void server.close())
   const address = `http://127.0.0.1:${Object(server.address()).port}/codex.tgz`
   await writeFile(join(folder, 'npm'), `#!/bin/sh\necho ${address}\n`, { mode: 0o755 })
-  return `sha512-${createHash('sha512').update(bytes).digest('base64')}`
+  const digest = `sha512-${createHash('sha512').update(bytes).digest('base64')}`
+  return { digest, loads: () => loads }
 }
 
 test('the first sign-in loads the program, says how far it is, and keeps nothing that is damaged; then the plan answers', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'codex-package-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true }))
   const codex = await installFakeCodex(join(folder, 'program'))
-  const digest = await aPackage(folder, codex.binary)
+  const { digest } = await aPackage(folder, codex.binary)
   const log = vi.spyOn(console, 'error').mockReturnValue()
   for (const [expected, status] of [
     ['sha512-other', 'failed'],
@@ -207,6 +210,27 @@ test('the first sign-in loads the program, says how far it is, and keeps nothing
     assert.deepEqual(kept, status === 'failed' ? [] : ['0.162.1'])
     if (status === 'signed-in') expect(await plan.generate({ prompt: 'x' })).toMatchObject({ ok: true })
   }
+  log.mockRestore()
+})
+
+test('a program that found no room is not loaded again', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'codex-package-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  const codex = await installFakeCodex(join(folder, 'program'))
+  const { digest, loads } = await aPackage(folder, codex.binary)
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const env = { RADAREZ_CODEX_BIN: '', PATH: `${folder}:${process.env.PATH}` }
+  const { plan, reaches } = await aPlan(
+    {},
+    { env, digests: { [`${process.platform}-${process.arch}`]: digest } },
+  )
+  await writeFile(join(folder, 'tar'), '#!/bin/sh\nexit 2\n', { mode: 0o755 })
+  await plan.startLogin('device')
+  await reaches('failed')
+  await rm(join(folder, 'tar'))
+  await plan.startLogin('device')
+  await reaches('signed-in')
+  assert.equal(loads(), 1)
   log.mockRestore()
 })
 

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
-import type { ChatGPTLogin, ChatGPTStatus } from '../../../src/models/ai/chatgpt-status.ts'
+import { type ChatGPTLogin, type ChatGPTStatus, planDraws } from '../../../src/models/ai/chatgpt-status.ts'
 import { readProgramOutput, startProgram } from '../../core/outside-program.ts'
 import { ChatGPTError } from './chatgpt-errors.ts'
 import { createPlanGeneration } from './chatgpt-generation.ts'
 import type { ChatGPTPlan } from './chatgpt-plan.ts'
 import { createChatGPTSignIn } from './chatgpt-sign-in.ts'
-import { createPlanStatus } from './chatgpt-status.ts'
+import { createPlanStatus, type RefusedSignIn } from './chatgpt-status.ts'
 import { prepareCodexHome } from './codex-home.ts'
 import { type CodexRuntime, createShippedRuntime, signInSettings } from './shipped-runtime.ts'
 
@@ -19,8 +19,9 @@ interface ChatGPTOptions {
   digests?: Readonly<Record<string, string>>
   loginTimeoutMs?: number
   /** Follow a sign-in and a sign-out; their failure changes neither. */
-  onSignedIn?(): void
-  onSignedOut?(): void
+  onSignedIn?(): unknown
+  onSignedOut?(): unknown
+  refusedSignIn?: RefusedSignIn
 }
 
 /** The user's own ChatGPT plan, through the Codex program that belongs to this app. */
@@ -39,10 +40,11 @@ export function createChatGPTCodex({
   loginTimeoutMs = 600_000,
   onSignedIn,
   onSignedOut,
+  refusedSignIn = inMemory(),
 }: ChatGPTOptions): ChatGPTCodex {
   const codexHome = join(data, 'ai/codex-home')
   const runtime = createShippedRuntime({ env, data, codexHome, digests, resources: join(root, 'resources') })
-  const found = createPlanStatus(runtime, codexHome)
+  const found = createPlanStatus(runtime, codexHome, refusedSignIn)
   const signIn = createChatGPTSignIn({
     isLoadable: runtime.isLoadable,
     load: runtime.load,
@@ -57,7 +59,7 @@ export function createChatGPTCodex({
       found.forget()
       forgetAccount()
       const { signedIn } = await found.look({ force: true })
-      if (signedIn) tell(onSignedIn)
+      if (signedIn) await tell(onSignedIn)
       return signedIn
     },
   })
@@ -67,12 +69,14 @@ export function createChatGPTCodex({
   }
 
   /** The program to run, once it is known to be the right one and signed in. */
-  async function requireSignIn(): Promise<CodexRuntime> {
+  async function requireSignIn({ draws = false } = {}): Promise<CodexRuntime> {
     // Not from what is known: the app may have been updated a moment ago.
     const program = await runtime.require()
-    const { available, signedIn } = await found.look()
+    const { available, plan } = await found.look()
     if (!available) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
-    if (!signedIn) throw new ChatGPTError('CHATGPT_NOT_SIGNED_IN')
+    // A refused one is tried again: nobody but ChatGPT knows whether it counts once more.
+    if (!(await found.hasSignIn())) throw new ChatGPTError('CHATGPT_NOT_SIGNED_IN')
+    if (draws && !planDraws(plan)) throw new ChatGPTError('CHATGPT_PLAN_WITHOUT_PICTURES')
     return program
   }
 
@@ -81,7 +85,7 @@ export function createChatGPTCodex({
     codexHome,
     env,
     requireSignIn,
-    signInLost: found.forget,
+    noteAnswer: found.noteAnswer,
   })
 
   return {
@@ -99,16 +103,27 @@ export function createChatGPTCodex({
       await readProgramOutput(binary, ['logout', ...signInSettings], { env, ...limits })
       found.forget()
       forgetAccount()
-      tell(onSignedOut)
+      if (await found.hasSignIn()) throw new ChatGPTError('CHATGPT_LOGOUT_FAILED')
+      await tell(onSignedOut)
       return status({ force: true })
     },
     ...plan,
   }
 }
 
-function tell(hook: (() => void) | undefined): void {
+function inMemory(): RefusedSignIn {
+  let refused: string | null = null
+  return {
+    get: () => refused,
+    set(fingerprint) {
+      refused = fingerprint
+    },
+  }
+}
+
+async function tell(hook: (() => unknown) | undefined): Promise<void> {
   try {
-    hook?.()
+    await hook?.()
   } catch (error) {
     console.error('[chatgpt] The AI preferences could not follow the sign-in:', String(error))
   }

@@ -1,4 +1,5 @@
 import type { ChatGPTLogin } from '../../../src/models/ai/chatgpt-status.ts'
+import { recordOf } from '../../../src/models/core/json.ts'
 import type { OutsideProgram } from '../../core/outside-program.ts'
 import type { DownloadProgress } from './runtime-download.ts'
 
@@ -91,7 +92,8 @@ export function createChatGPTSignIn({
     } catch (error) {
       if (!signal.aborted) {
         console.error('[chatgpt] The program could not be loaded:', String(error))
-        end('failed', 'CHATGPT_DOWNLOAD_FAILED')
+        const isFull = ['ENOSPC', 'EDQUOT'].includes(String(recordOf(error).code))
+        end('failed', isFull ? 'CHATGPT_DISK_FULL' : 'CHATGPT_DOWNLOAD_FAILED')
       }
     }
     if (state.status === 'cancelled') state = idle

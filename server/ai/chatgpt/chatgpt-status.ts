@@ -9,9 +9,20 @@ import { type CodexRuntime, type ShippedRuntime, signInSettings } from './shippe
 
 export type FoundStatus = Omit<ChatGPTStatus, 'home' | 'login'>
 
+/** Outlives the service: the program itself goes on calling a refused sign-in one. */
+export interface RefusedSignIn {
+  /** The state of the sign-in file that was refused. */
+  get(): string | null
+  set(fingerprint: string | null): void
+}
+
 export interface PlanStatus {
   /** Looks at most once a minute while the sign-in file stays as it is; `force` looks now. */
   look(options?: { force?: boolean }): Promise<FoundStatus>
+  /** Whether the program has a sign-in, be it refused or not. */
+  hasSignIn(): Promise<boolean>
+  /** ChatGPT has refused the sign-in, or accepted it again. */
+  noteAnswer(isRefused: boolean): Promise<void>
   /** What is known without starting a program. */
   quickStatus(): Promise<ChatGPTQuickStatus>
   /** What was found so far, or is being looked for, no longer counts. */
@@ -29,7 +40,11 @@ const unavailable: FoundStatus = {
   error: 'CHATGPT_BINARY_MISSING',
 }
 
-export function createPlanStatus(runtime: ShippedRuntime, codexHome: string): PlanStatus {
+export function createPlanStatus(
+  runtime: ShippedRuntime,
+  codexHome: string,
+  refused: RefusedSignIn,
+): PlanStatus {
   const authFile = join(codexHome, 'auth.json')
   const signIn = createSignInCheck({
     authFile,
@@ -63,16 +78,32 @@ export function createPlanStatus(runtime: ShippedRuntime, codexHome: string): Pl
     return { ...found, method: usesKey ? 'api-key' : null }
   }
 
+  /** A new sign-in, or one that the program has renewed, is another file. */
+  const isRefused = async () => {
+    const fingerprint = refused.get()
+    return fingerprint !== null && fingerprint === (await fileFingerprint(authFile))
+  }
+
   return {
     async look(options) {
       const { status, cached } = await signIn.look(options)
-      return cached ? { ...status, cached } : status
+      const isLost = status.signedIn && (await isRefused())
+      return { ...status, ...(cached && { cached }), ...(isLost && { signedIn: false, lost: true }) }
+    },
+    hasSignIn: async () => (await signIn.look()).status.signedIn,
+    async noteAnswer(wasRefused) {
+      if (wasRefused) {
+        signIn.forget()
+        refused.set(await fileFingerprint(authFile))
+      } else if (refused.get() !== null) refused.set(null)
     },
     async quickStatus() {
       if ((await runtime.find()) === null) return { available: await runtime.isLoadable(), signedIn: false }
       const hasSignedIn = (await fileFingerprint(authFile)) !== 'none'
       const known = await signIn.known()
-      return { available: true, signedIn: hasSignedIn && known?.signedIn !== false }
+      const signedIn = hasSignedIn && known?.signedIn !== false
+      if (signedIn && (await isRefused())) return { available: true, signedIn: false, lost: true }
+      return { available: true, signedIn }
     },
     forget: signIn.forget,
   }

@@ -29,7 +29,7 @@ case "$*" in
 esac
 command="$1"
 shift
-[ "$command" = app-server ] && set -- -c 'model_providers.openai-https.base_url="${backend.url}/v1"' "$@"
+[ "$command" = app-server ] && set -- ${['sockets', 'https'].map((way) => `-c 'model_providers.openai-${way}.base_url="${backend.url}/v1"'`).join(' ')} "$@"
 exec "${program}" "$command" ${settings} "$@"
 `,
     { mode: 0o755 },
@@ -98,8 +98,10 @@ test.skipIf(!program)(
       timeout: 30_000,
       interval: 200,
     })
+    const begun = performance.now()
     assert.deepEqual(await plan.generate({ prompt: 'Write' }), { ok: true })
     const start = performance.now()
+    assert.ok(start - begun < 15_000, `The first answer took ${start - begun} ms`)
     assert.deepEqual(await plan.generate({ prompt: 'Write' }), { ok: true })
     assert.equal((await plan.generateImage({ prompt: 'A lake' })).mime, 'image/png')
     assert.ok(performance.now() - start < 30_000)

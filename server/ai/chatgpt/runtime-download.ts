@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
-import { delimiter, dirname, join } from 'node:path'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir, readdir, rename, rm, statfs } from 'node:fs/promises'
+import { basename, delimiter, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { readProgramOutput } from '../../core/outside-program.ts'
@@ -24,6 +24,9 @@ export const RUNTIME_DIGESTS: Readonly<Record<string, string>> = {
 
 const ownSystem = `${process.platform}-${process.arch}`
 const maxBytes = 600_000_000
+// As large as the largest of them, and a little more.
+const packedBytes = 165_000_000
+const unpackedBytes = 455_000_000
 
 export interface DownloadProgress {
   signal?: AbortSignal
@@ -58,24 +61,49 @@ export async function downloadRuntime({
   ...progress
 }: DownloadOptions): Promise<void> {
   const place = dirname(folder)
-  // With it goes what an earlier version or a killed download left.
-  await rm(place, { recursive: true, force: true })
+  const archive = join(place, `${basename(folder)}-${system}.tgz`)
+  // What an earlier version or a killed download left. A whole package that found no room is not loaded again.
+  const left = await readdir(place).catch(() => [])
+  const old = left.filter((name) => name !== basename(archive))
+  await Promise.all(old.map((name) => rm(join(place, name), { recursive: true, force: true })))
   const work = join(place, `.${randomUUID()}`)
   await mkdir(work, { recursive: true })
   try {
-    const archive = join(work, 'runtime.tgz')
-    const digest = await save(await packageAddress(system, env), archive, progress)
-    if (digest !== digests[system]) {
-      throw new AppError('Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.')
+    if ((await digestOf(archive)) !== digests[system]) {
+      await rm(archive, { force: true })
+      await requireRoom(place, packedBytes + unpackedBytes)
+      const loaded = join(work, 'runtime.tgz')
+      if ((await save(await packageAddress(system, env), loaded, progress)) !== digests[system]) {
+        throw new AppError('Die geladene ChatGPT-Verbindung ist beschädigt und wurde entfernt.')
+      }
+      await rename(loaded, archive)
     }
+    await requireRoom(place, unpackedBytes)
     const limits = { timeoutMs: 120_000, maxLength: 4000 }
     const { exitCode } = await readProgramOutput('tar', ['-xzf', archive, '-C', work], { env, ...limits })
     if (exitCode !== 0) throw new AppError('Die ChatGPT-Verbindung konnte nicht entpackt werden.')
     progress.signal?.throwIfAborted()
     await rename(join(work, 'package'), folder)
+    await rm(archive, { force: true })
   } finally {
     await rm(work, { recursive: true, force: true })
   }
+}
+
+async function requireRoom(place: string, neededBytes: number): Promise<void> {
+  const { bavail, bsize } = await statfs(place)
+  // As the disk itself would say it later.
+  if (bavail * bsize < neededBytes) throw Object.assign(new Error('No room for Codex.'), { code: 'ENOSPC' })
+}
+
+async function digestOf(file: string): Promise<string | null> {
+  const hash = createHash('sha512')
+  try {
+    for await (const chunk of createReadStream(file)) hash.update(chunk)
+  } catch {
+    return null
+  }
+  return `sha512-${hash.digest('base64')}`
 }
 
 async function packageAddress(system: string, env: NodeJS.ProcessEnv): Promise<string> {

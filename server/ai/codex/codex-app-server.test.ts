@@ -94,7 +94,7 @@ test('a network that swallows WebSockets is waited for only once', async () => {
   await ask()
   const threads = await codex.calls('thread/start')
   const providers = threads.map(({ input }) => recordOf(input).modelProvider)
-  assert.deepEqual(providers, [undefined, 'openai-https'])
+  assert.deepEqual(providers, ['openai-sockets', 'openai-https'])
 })
 
 test('a process that no longer reacts makes way for a new one', async () => {

@@ -58,14 +58,19 @@ interface AppServerOptions {
 }
 
 /**
- * The same provider without WebSockets. Some networks swallow those: a thread then waits for two minutes before it
- * takes HTTPS, and the next one would wait again.
+ * The program's own provider, in two ways. Some networks swallow WebSockets: left to itself, a thread waits for two
+ * minutes before it takes HTTPS, and the next one waits again. Here it gives them three times 2.5 seconds, once.
  */
+const socketsProvider = 'openai-sockets'
 const httpsProvider = 'openai-https'
-const httpsProviderSettings = overrides([
-  `model_providers.${httpsProvider}.name="OpenAI"`,
-  `model_providers.${httpsProvider}.requires_openai_auth=true`,
-  `model_providers.${httpsProvider}.supports_websockets=false`,
+const providerSettings = overrides([
+  ...[socketsProvider, httpsProvider].flatMap((provider) => [
+    `model_providers.${provider}.name="OpenAI"`,
+    `model_providers.${provider}.requires_openai_auth=true`,
+    `model_providers.${provider}.supports_websockets=${provider === socketsProvider}`,
+  ]),
+  `model_providers.${socketsProvider}.websocket_connect_timeout_ms=2500`,
+  `model_providers.${socketsProvider}.stream_max_retries=2`,
 ])
 
 const perTurnSettings = ['model_reasoning_effort=', 'service_tier=', 'model=']
@@ -94,7 +99,7 @@ export function createCodexAppServer({
     const key = JSON.stringify([binary, await fileFingerprint(binary), args, env.CODEX_HOME ?? '', cwd])
     if (current?.key !== key || !current.connection.isOpen()) {
       stop()
-      const connection = openConnection(binary, ['app-server', ...args, ...httpsProviderSettings], {
+      const connection = openConnection(binary, ['app-server', ...args, ...providerSettings], {
         env,
         cwd,
       })
@@ -176,7 +181,7 @@ async function startThread(
     ephemeral: true,
     cwd,
     baseInstructions,
-    ...(withoutSockets && { modelProvider: httpsProvider }),
+    modelProvider: withoutSockets ? httpsProvider : socketsProvider,
   })
   const id = isRecord(result.thread) && result.thread.id
   if (typeof id !== 'string' || !id) {

@@ -18,6 +18,43 @@ const failures: [string, string, string][] = [
   ['an error within JSON text', limit({}), 'CODEX_USAGE_LIMIT'],
   ['a rate limit in words', failed({ message: 'Rate limit reached, please slow down' }), 'CODEX_USAGE_LIMIT'],
   ['an empty account', failed({ message: 'Your workspace is out of credits.' }), 'CODEX_USAGE_LIMIT'],
+  [
+    'a sign-in that is no longer renewed',
+    failed({
+      message: 'Your access token could not be refreshed because your refresh token was already used.',
+    }),
+    'CODEX_AUTH_REQUIRED',
+  ],
+  [
+    'a refusal that only its kind explains',
+    failed({ message: 'Please try another way.', codexErrorInfo: 'unauthorized' }),
+    'CODEX_AUTH_REQUIRED',
+  ],
+  [
+    'a used-up plan that only its kind explains',
+    failed({ message: 'Come back later.', codexErrorInfo: 'usageLimitExceeded' }),
+    'CODEX_USAGE_LIMIT',
+  ],
+  [
+    'a plan without Codex',
+    failed({
+      message: 'To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus.',
+      codexErrorInfo: 'usageLimitExceeded',
+    }),
+    'CODEX_PLAN_EXCLUDED',
+  ],
+  [
+    'a model that the plan lacks, over HTTPS',
+    failed({
+      message: `{"detail":"The 'gpt-6-astra' model is not supported when using Codex with a ChatGPT account."}`,
+    }),
+    'CODEX_MODEL_UNAVAILABLE',
+  ],
+  [
+    'a connection that was refused before another one broke',
+    `${JSON.stringify({ type: 'error', message: 'Reconnecting... 2/5 (unexpected status 401 Unauthorized)' })}\n${failed({ message: 'stream closed' })}`,
+    'CODEX_REQUEST_FAILED',
+  ],
   ['an expired sign-in', failed({ message: 'Your refresh token\nhas expired' }), 'CODEX_AUTH_REQUIRED'],
   [
     'a refused schema',

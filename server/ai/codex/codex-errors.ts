@@ -14,6 +14,8 @@ const messages = {
     'Die verfügbare Codex-Nutzung ist momentan ausgeschöpft. Dein Auftrag bleibt gespeichert; versuche es später erneut.',
   CODEX_MODEL_UNAVAILABLE:
     'Das ausgewählte KI-Modell ist nicht verfügbar. Wähle in den Einstellungen ein verfügbares Modell und setze den Auftrag fort.',
+  CODEX_PLAN_EXCLUDED:
+    'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.',
   CODEX_REQUEST_FAILED:
     'Die Texterstellung mit Codex konnte nicht abgeschlossen werden. Dein Auftrag bleibt gespeichert; du kannst die Erstellung fortsetzen.',
 }
@@ -101,16 +103,22 @@ const rules: [CodexFailureCode, RegExp][] = [
   ['CODEX_SCHEMA_INVALID', /invalid schema|schema\..*required|response_format.*schema/is],
   [
     'CODEX_AUTH_REQUIRED',
-    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked)|invalid authentication/is,
+    /unauthorized|unauthenticated|authentication_error|not logged in|token.*(expired|revoked|already used)|refresh_token_\w+|sign in again|invalid authentication/is,
   ],
-  ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]limit|quota|out of credits|too many requests/i],
+  // Said as a usage limit, though no waiting helps.
+  [
+    'CODEX_PLAN_EXCLUDED',
+    /usage_not_included|to use codex with your chatgpt plan|not included in your plan/i,
+  ],
+  ['CODEX_USAGE_LIMIT', /(rate|usage)[_ -]?limit|quota|out of credits|too many requests/i],
   ['CODEX_MODEL_UNAVAILABLE', /model_not_found|model.*(not supported|does not exist|do not have access)/is],
 ]
 
 /** Classifies a failed run by the errors among its events. */
 export function codexFailureError(output: string, { timedOut = false } = {}): CodexFailure {
   if (timedOut) return new CodexFailure('CODEX_TIMEOUT')
-  const errors = codexEvents(output).filter(({ type }) => type === 'error' || type === 'turn.failed')
+  // What made the program try again is no reason for its end.
+  const errors = codexEvents(output).filter(isFatalCodexEvent)
   const detail = errors.flatMap((event) => errorTexts(event)).join(' ')
   const code = rules.find(([, pattern]) => pattern.test(detail))?.[0] ?? 'CODEX_REQUEST_FAILED'
   if (code !== 'CODEX_USAGE_LIMIT') return new CodexFailure(code)
@@ -128,7 +136,8 @@ function errorTexts(value: unknown, depth = 0): string[] {
     return inner ? errorTexts(inner, depth) : [value]
   }
   if (!isRecord(value)) return []
-  return [value.message, value.error, value.code, value.type].flatMap((part) => errorTexts(part, depth + 1))
+  const { message, error, code, type, detail, codexErrorInfo } = value
+  return [message, error, code, type, detail, codexErrorInfo].flatMap((part) => errorTexts(part, depth + 1))
 }
 
 const dayMs = 86_400_000

@@ -47,15 +47,17 @@ export async function testProviderCredential(
   return withTimeLimit({ timeoutMs, fetchImpl, prefix: 'AI_', texts }, async (ask) => {
     const { address, headers } = probes[provider]
     const response = await ask(address, { headers: headers(apiKey) })
-    if (!response.ok && !(await isOnlyLimited(response))) {
-      throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
-    }
-    return { valid: true, provider }
+    if (response.ok || (await isOnlyLimited(response))) return { valid: true, provider }
+    // A provider that is busy or down has said nothing about the key.
+    if (response.status === 429 || response.status >= 500) throw new Error('The provider has no time.')
+    throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
   })
 }
 
-/** ElevenLabs knows keys that may only speak. They are valid, and may not read what others may. */
+/** Without credit, or allowed to speak only, a key is still the right one. ElevenLabs says 401 for all of it. */
 async function isOnlyLimited(response: Response): Promise<boolean> {
+  if (response.status === 402) return true
   const reply: unknown = await response.json().catch(() => null)
-  return recordOf(recordOf(reply).detail).status === 'missing_permissions'
+  const { status } = recordOf(recordOf(reply).detail)
+  return status === 'missing_permissions' || status === 'quota_exceeded'
 }

@@ -65,7 +65,7 @@ export class ProviderHttpError extends AppError {
 /** Longer than this is no short wait. */
 const longWaitMs = 120_000
 
-function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): string {
+export function httpMessage(status: number, billingCode?: string, retryAfterMs = 0): string {
   if (status === 401) {
     return 'Der KI-Anbieter hat den API-Key abgelehnt. Bitte unter Einstellungen → KI-Anbieter aktualisieren.'
   }

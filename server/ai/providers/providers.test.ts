@@ -359,10 +359,20 @@ describe('a key is tested without generating anything', () => {
     })
   }
 
-  test('one that may only speak is valid', async () => {
+  test('a provider that is busy or down says nothing about it', async () => {
+    for (const status of [429, 500, 503]) {
+      fakes.behave = () => ({ status })
+      const check = testProviderCredential({ provider: 'openai', apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+      await expect(check).rejects.toMatchObject({ code: 'AI_CREDENTIAL_TEST_FAILED' })
+    }
+  })
+
+  test('one that may only speak, or has no credit left, is valid', async () => {
     fakes.behave = () => ({ status: 401, detail: 'missing_permissions' })
     const check = () =>
       testProviderCredential({ provider: 'elevenlabs', apiKey: FAKE_KEY, fetchImpl: fakes.fetch })
+    expect(await check()).toMatchObject({ valid: true })
+    fakes.behave = () => ({ status: 401, detail: 'quota_exceeded' })
     expect(await check()).toMatchObject({ valid: true })
     fakes.behave = () => ({ status: 401, detail: 'invalid_api_key' })
     await expect(check()).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })

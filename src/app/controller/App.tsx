@@ -5,6 +5,7 @@ import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import { lazyScreen, loadScreensWhenIdle } from '../navigation/lazy-screen.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
+import { useAiConnectionEvents } from '../runners/ai-connection-events.ts'
 import { usePublicationEvents } from '../runners/publication-events.ts'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
 import { AppScreens } from './AppScreens.tsx'
@@ -55,6 +56,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands, onShown }: 
   useBrandGuard(app, registerGuard)
   useDesktopEditorState(app)
   useAssistantTools(app)
+  useAiConnectionEvents()
   usePublicationEvents(app)
 
   return (

@@ -1,11 +1,17 @@
 import type { JSX } from 'react'
-import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
+import { useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { SIGN_IN_LOST } from '../../models/ai/recovery.ts'
+import { type AiObstacle, aiObstacle } from './ai-obstacle.ts'
+import { RecoveryButton } from './RecoveryButton.tsx'
 
-const TEXTS = {
+/** Without an `action`, the way out is that of every failure of this kind. */
+const TEXTS: Record<AiObstacle, { title: string; text: string; action?: string }> = {
+  signin: { title: 'KI-Anmeldung nötig', text: SIGN_IN_LOST },
+  key: { title: 'Dein KI-Anbieter akzeptiert deinen Key gerade nicht.', text: '' },
   missing: {
     title: 'Verbinde zuerst deine KI · etwa eine Minute',
     text: 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.',
@@ -28,20 +34,24 @@ export function AiKeyNotice({
   compact?: boolean
 }): JSX.Element | null {
   const { t } = useLocale()
-  const status = aiKeyStatus(useAiSetup(), { images })
-  if (status !== 'missing' && status !== 'unavailable') return null
-  const { title, text, action } = TEXTS[status]
+  const obstacle = aiObstacle(useAiSetup(), { images })
+  if (!obstacle) return null
+  const { title, text, action } = TEXTS[obstacle]
   return (
     <ErrorBanner
       tone="warning"
       title={t(title)}
       action={
-        <Button size="compact" onClick={() => openSetup('ai')}>
-          {t(action)}
-        </Button>
+        obstacle === 'signin' || obstacle === 'key' ? (
+          <RecoveryButton recovery={obstacle} size="compact" />
+        ) : (
+          <Button size="compact" onClick={() => openSetup('ai')}>
+            {action && t(action)}
+          </Button>
+        )
       }
     >
-      {!compact && t(text)}
+      {!compact && text && t(text)}
     </ErrorBanner>
   )
 }

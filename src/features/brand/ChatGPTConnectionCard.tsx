@@ -4,13 +4,15 @@ import { type JSX, useCallback, useEffect, useEffectEvent, useRef, useState } fr
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton, OutsideLink } from '../../kit/TextLink.tsx'
-import type { ChatGPTLogin, ChatGPTStatus } from '../../models/ai/chatgpt-status.ts'
+import { type ChatGPTLogin, type ChatGPTStatus, planDraws } from '../../models/ai/chatgpt-status.ts'
+import { SIGN_IN_LOST } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { chatgptCardState } from './chatgpt-card-state.ts'
 
@@ -23,8 +25,12 @@ const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
   timeout: 'Die Anmeldung ist abgelaufen. Starte sie neu.',
   cancelled: 'Anmeldung abgebrochen.',
 }
-const DOWNLOAD_FAILED =
-  'Die ChatGPT-Verbindung konnte nicht geladen werden. Prüfe deine Internetverbindung und versuche es erneut.'
+const PROGRAM_NOTES: Partial<Record<NonNullable<ChatGPTLogin['error']>, string>> = {
+  CHATGPT_DOWNLOAD_FAILED:
+    'Die ChatGPT-Verbindung konnte nicht geladen werden. Prüfe deine Internetverbindung und versuche es erneut.',
+  CHATGPT_DISK_FULL:
+    'Für die ChatGPT-Verbindung ist zu wenig Speicherplatz frei. Sie braucht für einen Moment gut 600 MB.',
+}
 
 /** Connects the user's ChatGPT plan, the shortest way to AI. */
 export function ChatGPTConnectionCard(): JSX.Element {
@@ -56,6 +62,14 @@ export function ChatGPTConnectionCard(): JSX.Element {
     setBusy(false)
   }
   useEffect(() => void read(), [read])
+  useEffect(
+    () =>
+      // After a restart of the service, and when the sign-in was lost, gained or ended elsewhere.
+      subscribeChanges((frame, { kinds }) => {
+        if (frame === 'hello' || (Array.isArray(kinds) && kinds.includes('ai-connection'))) void read()
+      }),
+    [read],
+  )
   const login = status?.login
   const state = chatgptCardState(status, error)
   const isWaiting = state === 'waiting'
@@ -87,7 +101,11 @@ export function ChatGPTConnectionCard(): JSX.Element {
           </h3>
           <p>
             {status?.email && `${status.email} · `}
-            {t('Texte, Bilder und Analyse laufen über dein Abo.')}
+            {t(
+              planDraws(status?.plan)
+                ? 'Texte, Bilder und Analyse laufen über dein Abo.'
+                : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
+            )}
           </p>
         </div>
         <Button busy={busy} onClick={() => void act({ action: 'logout' })}>
@@ -109,8 +127,8 @@ export function ChatGPTConnectionCard(): JSX.Element {
     )
   }
 
-  const note = error || (login?.error === 'CHATGPT_DOWNLOAD_FAILED' && DOWNLOAD_FAILED)
-  const loginNote = note || (login && LOGIN_NOTES[login.status])
+  const note = error || (login?.error && PROGRAM_NOTES[login.error])
+  const loginNote = note || (login && LOGIN_NOTES[login.status]) || (status?.lost && SIGN_IN_LOST)
   const isRetry = state === 'error' || state === 'failed' || state === 'timeout'
   return (
     <section className="chatgpt-card" aria-label="ChatGPT" aria-live="polite">

@@ -16,6 +16,7 @@ import type { Recovery } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { RecoveryButton } from '../ai/RecoveryButton.tsx'
+import { recoveryWay } from '../ai/recovery-ways.ts'
 import { PhotoInput } from '../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../collections/PinterestPicker.tsx'
 import { uploadPhotos, uploadProblem } from '../collections/upload-photos.ts'
@@ -73,6 +74,8 @@ function Choices({
   }, [])
 
   const hasFailed = limit.reason === 'failed'
+  // Where the cure is known, no picture has failed by itself.
+  const cause = hasFailed && recoveryWay({ recovery }) ? reason : null
   const when = retryAfterLabel(limit.retryAfter, { now, locale: getFormattingLocale(), t })
   const isFree = Boolean(limit.retryAfter) && !when
   const missing = limit.missing?.length ?? 0
@@ -110,14 +113,11 @@ function Choices({
   return (
     <section className="image-limit">
       <h2 className="image-limit-title">
-        {t(imageLimitPrompt(limit))}{' '}
+        {t(cause ?? imageLimitPrompt(limit))}{' '}
         <InfoTip id={limit.provider === 'api' ? 'settings.imageRoute' : 'settings.chatgptPlan'} />
       </h2>
-      {reason && (
-        <p className="image-limit-note">
-          {t(reason)} <RecoveryButton recovery={recovery} size="compact" />
-        </p>
-      )}
+      {reason && !cause && <p className="image-limit-note">{t(reason)}</p>}
+      <RecoveryButton recovery={recovery} />
       <div className="image-limit-options" role="group" aria-label={t('Fehlende Bilder ersetzen')}>
         <OptionButton
           first

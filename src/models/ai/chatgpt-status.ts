@@ -2,6 +2,8 @@ export interface ChatGPTQuickStatus {
   /** The program is there, or comes with the first sign-in. */
   available: boolean
   signedIn: boolean
+  /** ChatGPT no longer accepts the sign-in that the program has. */
+  lost?: boolean
 }
 
 /** What `/api/ai/chatgpt` answers. */
@@ -16,6 +18,11 @@ export interface ChatGPTStatus extends ChatGPTQuickStatus {
   login: ChatGPTLogin
   cached?: boolean
   unverified?: boolean
+}
+
+/** The program gives the free plan no tool for pictures. */
+export function planDraws(plan: string | null | undefined): boolean {
+  return plan !== 'free'
 }
 
 export interface ChatGPTLogin {
@@ -34,5 +41,6 @@ export interface ChatGPTLogin {
     | 'CHATGPT_LOGIN_FAILED'
     | 'CHATGPT_BINARY_MISSING'
     | 'CHATGPT_DOWNLOAD_FAILED'
+    | 'CHATGPT_DISK_FULL'
     | null
 }

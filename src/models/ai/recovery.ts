@@ -9,6 +9,8 @@ const recoveries = ['signin', 'key', 'settings', 'template', 'wait', 'retry', 'u
  */
 export type Recovery = (typeof recoveries)[number]
 
+export const SIGN_IN_LOST = 'Deine Anmeldung bei ChatGPT gilt nicht mehr. Melde dich erneut an.'
+
 /** What the way out is called. German. */
 export const RECOVERY_LABELS: Readonly<Record<Recovery, string>> = {
   signin: 'Mit ChatGPT anmelden',

@@ -269,6 +269,8 @@ export function creationStatus(job: CreationJobFields | null | undefined): Statu
         label: 'Bereit zur Prüfung',
         detail: 'Der Entwurf ist gespeichert und bereit für deine Prüfung.',
         next: 'Entwurf öffnen',
+        // Its pictures are still to come.
+        recovery: aiNeedsPerson(job, '')?.recovery,
       })
     case 'blocked':
     case 'error':

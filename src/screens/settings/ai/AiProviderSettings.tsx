@@ -1,7 +1,7 @@
 import './AiSettings.css'
 import { CircleCheck, Trash2 } from 'lucide'
 import { type JSX, useState } from 'react'
-import { refreshAiSetup, useAiSetup } from '../../../clients/ai-setup.ts'
+import { type ProviderCatalog, refreshAiSetup, useAiSetup } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { KeychainWarning, KeyForm, KeyProblemBanner } from '../../../features/ai/KeyForm.tsx'
 import {
@@ -90,7 +90,8 @@ export function AiProviderSettings(): JSX.Element {
           <AiSpeedSettings catalog={catalog} />
           <OnDeviceSetting />
           <Fold
-            key={String(hasOwnKey && !isSignedIn)}
+            // Opened once it is known what there is; whoever works in it is not disturbed.
+            key={String(credentials !== null)}
             className="settings-part"
             title={t('Eigenen API-Key verwenden (optional)')}
             tip={<InfoTip id="settings.apiKeys" />}
@@ -106,11 +107,17 @@ export function AiProviderSettings(): JSX.Element {
               isLoading={keys === 'loading'}
             />
           </Fold>
-          {hasOwnKey && <AiTaskRouting catalog={catalog} />}
+          {(hasOwnKey || isRoutedElsewhere(catalog)) && <AiTaskRouting catalog={catalog} />}
         </>
       )}
     </section>
   )
+}
+
+/** Tasks that don't run on the plan can be brought back to it. */
+function isRoutedElsewhere({ preferences = {} }: ProviderCatalog): boolean {
+  const { textProvider, visionProvider, imageProvider } = preferences
+  return [textProvider, visionProvider, imageProvider].some((provider) => provider && provider !== 'chatgpt')
 }
 
 const CAPABILITY_LABELS = [
@@ -137,6 +144,8 @@ function KeyRows({
   const { t } = useLocale()
   const [opened, setOpened] = useState('')
   const [notice, setNotice] = useState('')
+  /** What was said of a key goes with it. */
+  const [savedCount, setSavedCount] = useState(0)
   /** The voice part keeps its text and its track while its row is closed. */
   const [wasVoiceOpen, setVoiceOpen] = useState(false)
   const describe = ({ id, capabilities = {} }: AiProvider) => {
@@ -193,9 +202,12 @@ function KeyRows({
                   <KeyForm
                     provider={provider}
                     configured={hasKey}
-                    onSaved={() => setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
+                    onSaved={() => {
+                      setSavedCount((count) => count + 1)
+                      setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')
+                    }}
                   >
-                    {hasKey && <StoredKey provider={provider} onNotice={setNotice} />}
+                    {hasKey && <StoredKey key={savedCount} provider={provider} onNotice={setNotice} />}
                   </KeyForm>
                   {notice && (
                     <p className="settings-saved" role="status">

@@ -56,6 +56,7 @@ export function AiTaskRouting({
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
   const { selected, preferences = {} } = catalog
+  const gone = providers.find(({ id }) => id === catalog.movedFrom)
   const routing: Routing = {
     ...(preferences as Routing),
     textProvider: preferences.textProvider || selected?.provider || providers[0]?.id,
@@ -95,6 +96,13 @@ export function AiTaskRouting({
           <InfoTip id="settings.routing" />
         </h3>
         <p>{t('Standard passt für fast alle.')}</p>
+        {gone && (
+          <p role="status">
+            {t('{provider} kann gerade nicht antworten. Deine Aufgaben übernimmt, was verbunden ist.', {
+              provider: gone.name,
+            })}
+          </p>
+        )}
       </div>
       {AI_TASK_ROUTES.map((task) => {
         const able = providers.filter(
