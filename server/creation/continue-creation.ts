@@ -1,9 +1,10 @@
 import { listOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { creationSteps } from '../../src/models/creation/creation-steps.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { type CreationRecords, withEvent } from './creation-records.ts'
+import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
 import type { CreationAndDraft } from './public-creation.ts'
 import type { StoryboardGate } from './start-creation.ts'
 
@@ -34,6 +35,15 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
     if (storyboard && isAsItWas) storyboards.markBuilding(storyboard, id)
   }
 
+  /** What was saved when it stopped is the same slideshow, unless a person has made it one of its own. */
+  function takeBackPartial({ partialDraftId, partialDraftAt }: CreationJob, now: string): CreationFields {
+    const partial = partialDraftId ? store.get<Draft>('draft', partialDraftId) : null
+    const isPosted = store.cachedList('publication').some(({ draftId }) => draftId === partialDraftId)
+    if (!partial || partial.updatedAt !== partialDraftAt || isPosted) return {}
+    store.put('draft', { ...partial, trashedAt: partial.trashedAt ?? now })
+    return { partialDraftId: null }
+  }
+
   return (job) => {
     const { job: current, gaps } = readWithDraft(job)
     if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
@@ -44,6 +54,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       holdStoryboard(job)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
+        ...takeBackPartial(job, now),
         execution: 'native-direct',
         preparationRequested: true,
         status: isPrepared ? 'pendingNative' : 'pending',

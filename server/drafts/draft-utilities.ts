@@ -89,7 +89,10 @@ export function savePartialDrafts({ store, saveDraft, partialRemixDraft, since }
       const draft = partialRemixDraft(partialDraftId === 'saving' ? ended : job)
       if (!draft) continue
       // Together, so that no restart can save the draft a second time.
-      store.transaction(() => store.put('adaptation-job', { ...job, partialDraftId: saveDraft(draft).id }))
+      store.transaction(() => {
+        const { id, updatedAt } = saveDraft(draft)
+        store.put('adaptation-job', { ...job, partialDraftId: id, partialDraftAt: updatedAt })
+      })
     } catch (error) {
       // The disk refuses this note, too: the next look may find room.
       if (storageProblem(error)) return

@@ -172,6 +172,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   /** Since then the draft can be edited while its pictures are made. */
   earlyDraftAt?: string | null
   partialDraftId?: string | null
+  /** When that was saved; a person has changed it since if it says otherwise. */
+  partialDraftAt?: string
   imagesPending?: number
   imageLimit?: JsonRecord | null
   carouselLexicon?: JsonRecord | null
