@@ -16,6 +16,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from '../controller/app-types.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
+import { leaveEditor } from './late-answer.ts'
 import {
   briefFields,
   changeDraft,
@@ -83,6 +84,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
+      // What was typed, or answered, while it was read.
+      if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
       if (!whole || app.get().draft.editor !== editor || app.get().page !== page) return
       loadDraft(whole)
@@ -147,13 +150,13 @@ export function createDraftCommands(app: AppController): DraftCommands {
   }
 }
 
-/** Ends the open editor, with the text generation that runs in it, and opens an empty one with these fields. */
+/** Leaves the open editor, and opens an empty one with these fields. */
 export function replaceEditor(
   app: AppController,
   draftId: string | null,
   fields: Partial<OpenDraft> = {},
 ): EditorContext {
-  app.get().draft.editor.rewrite?.abort()
+  leaveEditor(app)
   const draft = { ...emptyDraft({ draftId }), ...fields }
   app.update({ draft })
   return draft.editor

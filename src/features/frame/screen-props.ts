@@ -20,6 +20,17 @@ import type { WorkspaceChannels } from '../../models/workspace/workspaces.ts'
 /** Sets a value, or makes the next one from the current one. */
 export type Setter<Value> = (next: Value | ((current: Value) => Value)) => void
 
+/**
+ * Changes the slides of a slideshow that may have been left meanwhile: they show it, or it is stored with them. Null
+ * when there was nothing left to change, or somebody else changed the same.
+ */
+export type AnswerSlides = (change: (slides: Slide[]) => Slide[]) => Promise<'shown' | 'stored' | null>
+/** As `AnswerSlides`, for the slide that asked, wherever it is by then. */
+export type AnswerSlide = (
+  asked: Slide,
+  change: (slide: Slide, index: number) => Slide,
+) => ReturnType<AnswerSlides>
+
 /** A page id, or a name that the frame turns into one. */
 export type Navigate = (page: string) => void
 export type OpenPublication = (publicationId: string) => void
@@ -233,6 +244,8 @@ export interface StudioEditorProps extends CreateBriefProps {
 
   slides: Slide[]
   setSlides: Setter<Slide[]>
+  answerSlides: AnswerSlides
+  answerSlide: AnswerSlide
   slideIndex: number
   setSlideIndex: Setter<number>
   theme: DraftTheme
@@ -266,7 +279,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   busy: boolean
   exporting: boolean
   exportSlides: () => Promise<void>
-  uploadImage: (event: React.ChangeEvent<HTMLInputElement>) => Promise<void>
+  /** `show` makes the picture visible on its slide. */
+  uploadImage: (event: React.ChangeEvent<HTMLInputElement>, show: (slide: Slide) => Slide) => Promise<void>
   autosave: AutosaveControl
   notify: (message: string) => void
   fail: (error: unknown) => void

@@ -1,16 +1,17 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
-import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-operations.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
+import { CHANGED_MEANWHILE } from './ai-actions.ts'
 import { addSticker, showPhoto, withTexts } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
@@ -80,25 +81,22 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
     async 'editor.replaceImage'({ slide, prompt }, report) {
       const index = indexOf(slide)
       if (!trimmed(prompt)) throw new AppError('Beschreib das Bild.')
-      const keys = createSlideKeys()
-      const wanted = keys.follow(deck.slides())[index]!
-      // The picture belongs to its slide, wherever that goes until it is there.
-      const endFollowing = deck.follow(keys.follow)
+      const asked = deck.slides()[index]!
       deck.goTo(index)
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
       const failure = 'Das Bild konnte nicht erstellt werden.'
-      try {
-        const body = { prompt: trimmed(prompt) }
-        const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure }
-        const { url } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
-        const now = keys.follow(deck.slides()).indexOf(wanted)
-        if (!url || now < 0) throw new AppError(failure)
-        deck.seal()
-        deck.changeSlide((current) => showPhoto({ ...current, image: url }), now)
-        return { slide: now + 1, image: url }
-      } finally {
-        endFollowing()
-      }
+      const body = { prompt: trimmed(prompt) }
+      const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch }
+      const { url: image } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
+      if (!image) throw new AppError(failure)
+      let now = index
+      const answered = await deck.answerSlide(asked, (current, at) => {
+        now = at
+        // A picture that was chosen meanwhile is the newer wish.
+        return current.image === asked.image ? showPhoto({ ...current, image }) : current
+      })
+      if (!answered) throw new AppError(CHANGED_MEANWHILE)
+      return { slide: now + 1, image }
     },
     async 'editor.addSlide'({ position, title, body, logo, logoUrl }, report) {
       const count = deck.slides().length

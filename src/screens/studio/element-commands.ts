@@ -132,12 +132,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       const aspect = await aspectOf(item)
       if (deck.index() === index) replaceSlide((slide) => replaceSticker(slide, id, item.url, aspect))
     },
-    async uploadImage(event) {
-      const before = deck.slide()?.image
-      const index = deck.index()
-      await host.props().uploadImage(event)
-      deck.changeSlide((slide) => (slide.image && slide.image !== before ? showPhoto(slide) : slide), index)
-    },
+    uploadImage: (event) => host.props().uploadImage(event, showPhoto),
     duplicateSelection() {
       const slide = deck.slide()
       if (slide) paste(elementsPayload(slide, selection()))
