@@ -193,4 +193,11 @@ test('a slideshow opened from the video studio of another one stays as it was, w
   await page.reload()
   await page.getByText('Licht aus').first().waitFor()
   expect(await slidesOf(other)).toEqual(before)
+
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByText('Worum geht es in deiner Slideshow?').waitFor()
 }, 120_000)

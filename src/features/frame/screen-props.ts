@@ -8,6 +8,7 @@ import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { MakeMoreInput } from '../../models/results/insights.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
@@ -232,6 +233,7 @@ export interface CreateBriefProps {
 
 /** The slide editor, with the create brief as its first step. */
 export interface StudioEditorProps extends CreateBriefProps {
+  editor: EditorContext
   videoOpen: boolean
   onOpenVideo: () => void
   onCloseVideo: () => void

@@ -2,8 +2,9 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
+import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-operations.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
@@ -55,20 +56,25 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       host.props().setCaption((isText(text) ? text : '').slice(0, CAPTION_LENGTH))
       return { caption: true }
     },
-    'editor.setTexts'({ changes }) {
+    async 'editor.setTexts'({ changes }) {
       const accepted = recordsOf(changes).filter(
         ({ slide, title, body }) => deck.slides()[Number(slide) - 1] && (isText(title) || isText(body)),
       )
       if (!accepted[0]) throw new AppError('Keine Textänderung erkannt.')
-      deck.seal()
-      deck.changeSlides((slides) =>
-        slides.map((slide, index) => {
+      let changed: number[] = []
+      const answered = await deck.answerSlides((slides) => {
+        const texts = slides.map((slide, index) => {
           const change = accepted.find((entry) => Number(entry.slide) - 1 === index)
-          return change ? rewritten(slide, change) : slide
-        }),
-      )
-      deck.goTo(Number(accepted[0].slide) - 1)
-      return { changed: accepted.length }
+          // What its person wrote since counts more.
+          const isMeant = !change?.before || isSameText(describeSlide(slide, index), recordOf(change.before))
+          return change && isMeant ? rewritten(slide, change) : slide
+        })
+        changed = [...texts.keys()].filter((index) => texts[index] !== slides[index])
+        return changed.length > 0 ? texts : slides
+      })
+      if (!answered) throw new AppError(CHANGED_MEANWHILE)
+      deck.goTo(changed[0]!)
+      return { changed: changed.length }
     },
     'editor.removeSlide'({ slide }) {
       const index = indexOf(slide)
@@ -114,14 +120,14 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
         const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
         slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
       }
-      deck.seal()
-      deck.changeSlides((slides) => slides.toSpliced(index, 0, slide))
+      await deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
       deck.goTo(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
   }
 
   return {
+    slideshow: () => host.props().editor.draftId,
     snapshot: () => ({
       draftId: host.props().draftId,
       slide: deck.index() + 1,
