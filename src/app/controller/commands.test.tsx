@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { scopedStorage } from '../../clients/workspace-scope.ts'
+import { saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -512,6 +512,21 @@ test('an idea that was typed when the window closed begins the next new slidesho
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
+})
+
+test('a creation that stood still, and was finished elsewhere, no longer stands before its slideshow', async () => {
+  for (const end of ends.splice(0)) end()
+  const remembered = JSON.stringify({ id: 'j1', status: 'blocked' })
+  localStorage.setItem('vazuved-research:public-adapt:active:v2', remembered)
+  saveWorkspaceView({ page: 'studio' }, 'main')
+  const draft = aDraft('d1', ['One'])
+  service['public-adapt?jobId=j1'] = () => ({ job: { id: 'j1', status: 'completed' }, draft })
+  service['drafts/d1'] = () => draft
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [draft] } as unknown as BrandState, page: 'studio' })
+  ends.push(followCreation(app))
+  await openDraftAtStart(app)
+  expect(app.get()).toMatchObject({ draft: { draftId: 'd1' }, creation: { studioView: 'editor' } })
 })
 
 test('an idea that was begun waits for the next new slideshow while a draft is open', async () => {
