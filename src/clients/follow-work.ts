@@ -24,6 +24,10 @@ export interface FollowedWork {
   end(): void
 }
 
+/** There is no such work any more, or not for this device. */
+export const isGone = (error: unknown): boolean =>
+  error instanceof AppError && (error.status === 403 || error.status === 404)
+
 /** Asks for work that the service does until it is over: less often after lost answers, at once after news. */
 export function followWork<Answer>(work: Work<Answer>): FollowedWork {
   const { evenHidden = false, wakes = [] } = work
@@ -65,7 +69,7 @@ export function followWork<Answer>(work: Work<Answer>): FollowedWork {
     } catch (error) {
       if (signal.aborted) return
       work.lost?.(error)
-      if (error instanceof AppError && (error.status === 403 || error.status === 404)) return end()
+      if (isGone(error)) return end()
       delayMs = Math.min(LONGEST_RETRY_MS, FIRST_RETRY_MS * 2 ** Math.min(++failures, 4))
     } finally {
       isAsking = false
@@ -81,15 +85,40 @@ export function followWork<Answer>(work: Work<Answer>): FollowedWork {
   }
 
   // The service tells of every step, and greets everyone when it is back. The clock is for when it can't.
-  const stopListening =
-    wakes.length === 0
-      ? () => {}
-      : subscribeChanges((frame, { kinds }) => {
-          const isNews =
-            frame === 'hello' ? failures > 0 : listOf(kinds).some((kind) => wakes.includes(String(kind)))
-          if (isNews) wakeByNews()
-        })
+  const stopListening = subscribeChanges((frame, { kinds }) => {
+    const isNews =
+      frame === 'hello' ? failures > 0 : listOf(kinds).some((kind) => wakes.includes(String(kind)))
+    if (isNews) wakeByNews()
+  })
   document.addEventListener('visibilitychange', wake)
   void ask()
   return { ask: wakeByNews, end }
+}
+
+interface AwaitedWork<Answer> extends Pick<Work<Answer>, 'read' | 'everyMs'> {
+  /** Answers whether it is over. */
+  take(answer: Answer): boolean
+  isWaiting(): boolean
+}
+
+/** The last answer for work that somebody waits for, wherever they look meanwhile. Null once nobody does. */
+export function endOfWork<Answer>({ isWaiting, ...work }: AwaitedWork<Answer>): Promise<Answer | null> {
+  return new Promise((resolve, reject) => {
+    const followed = followWork<Answer>({
+      ...work,
+      evenHidden: true,
+      take(answer) {
+        if (!work.take(answer)) return 'again'
+        settle(() => resolve(answer))
+        return 'over'
+      },
+      lost: (error) => isGone(error) && settle(() => reject(error)),
+    })
+    const watch = setInterval(() => isWaiting() || settle(() => resolve(null)), work.everyMs)
+    function settle(tell: () => void): void {
+      clearInterval(watch)
+      followed.end()
+      tell()
+    }
+  })
 }

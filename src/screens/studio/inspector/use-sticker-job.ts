@@ -1,8 +1,8 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { type FollowedWork, followWork } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
-import type { Recovery } from '../../../models/ai/recovery.ts'
 import { activeWorkspaceId, lastingFetch, workspaceKey } from '../../../clients/workspace-scope.ts'
+import type { Recovery } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 
