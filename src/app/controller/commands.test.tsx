@@ -434,6 +434,25 @@ test('an idea typed while another one is made has a brief of its own, and keeps 
   expect(app.get().draft).toMatchObject({ topic: 'Cold water', slides: [] })
 })
 
+test('an export shows the slideshow that it was asked for, whichever is open when it is saved', async () => {
+  const saved = Promise.withResolvers<void>()
+  service.drafts = async (body) => {
+    await saved.promise
+    return { ...body, updatedAt: '' }
+  }
+  const files: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
+    files.push(file as Blob)
+    return '#'
+  })
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const exporting = app.commands.exportSlides()
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  saved.resolve()
+  await exporting
+  expect(await files[0]?.text()).toContain('slide-02.png')
+})
+
 test('of two images for one slide the later choice stays, whichever arrives last', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   const arrived = { first: Promise.withResolvers<void>(), second: Promise.withResolvers<void>() }
