@@ -5,7 +5,7 @@ import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
 beforeAll(async () => {
-  service = await startService()
+  service = await startService({ env: { RADAREZ_TRANSLATE_STUB: '1' } })
 })
 afterAll(async () => {
   await closeBrowser()
@@ -44,6 +44,9 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   const morning = await saveDraft('Morgen')
   const evening = await saveDraft('Abend')
   const beach = await saveDraft('Strand', sea)
+  const noon = await saveDraft('Mittag')
+  const template = { id: 'slow-mornings', language: 'fr' }
+  const foreign = (await service.request('/api/starter-templates/use', { body: template })).body
   const others = async () => [await stored(evening), await stored(beach, sea)]
   const before = await others()
 
@@ -60,6 +63,10 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   ]
   const text = await hold(page, 'studio/text-assist', { options: ['Kurz'] })
   const picture = await hold(page, 'agent/slide-image')
+  const texts = await hold(page, 'studio/generate', {
+    slides: ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' })),
+  })
+  const translation = await hold(page, 'drafts/translate')
   const sticker = await hold(page, 'stickers?jobId=*')
   await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Gern.', actions } }))
 
@@ -68,6 +75,14 @@ test('what was begun for one slideshow arrives there, wherever its person has go
     .getByRole('button', { name: /Morgen/ })
     .first()
     .waitFor()
+  await open(foreign.title)
+  await page.getByRole('button', { name: /übersetzen/ }).click()
+  await translation.arrived
+  await open('Mittag')
+  await page.getByRole('button', { name: 'Texte mit KI neu schreiben' }).click()
+  await page.getByRole('button', { name: 'Texte neu schreiben' }).click()
+  await texts.arrived
+
   await open('Morgen')
   await page.getByRole('button', { name: 'Morgen Eins' }).first().click()
   await page.getByRole('button', { name: 'Kürzer' }).click()
@@ -95,8 +110,7 @@ test('what was begun for one slideshow arrives there, wherever its person has go
     .getByRole('button', { name: /Strand/ })
     .first()
     .waitFor()
-  picture.release()
-  sticker.release()
+  for (const held of [picture, sticker, texts, translation]) held.release()
   await expect
     .poll(async () => (await stored(morning)).slides)
     .toMatchObject([
@@ -104,5 +118,9 @@ test('what was begun for one slideshow arrives there, wherever its person has go
       { title: 'Morgen Zwei', image: expect.stringContaining('/media/'), layers: [] },
       { title: 'Morgen Drei', image: '' },
     ])
+  const titlesOf = async (id: string) =>
+    (await stored(id)).slides.map(({ title }: { title: string }) => title)
+  await expect.poll(() => titlesOf(noon)).toEqual(['Neu 1', 'Neu 2', 'Neu 3'])
+  await expect.poll(() => stored(foreign.id)).toMatchObject({ language: 'fr' })
   expect(await others()).toEqual(before)
 }, 60_000)

@@ -1,6 +1,7 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -109,7 +110,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
         'drafts/translate',
         { draftId, language: pendingTranslation.to },
-        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED },
+        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
       )
       if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
       if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
