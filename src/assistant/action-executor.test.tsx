@@ -1,11 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { registerAgentSurface } from '../clients/agent-surfaces.ts'
+import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ConsentDetails } from './chat-messages.ts'
+
+const openEditor = (slideshow: string) =>
+  registerAgentSurface('editor', { slideshow: () => slideshow, snapshot: () => ({}), apply: applied })
 
 let slides: { slide: number; title: string; body: string }[]
 let answers: Record<string, () => object>
@@ -28,10 +31,7 @@ beforeEach(() => {
     return Response.json(answers[address.split('?')[0]!]?.() ?? {})
   })
   const app = { snapshot: () => ({ draft: { slides }, brand: {} }), navigate: () => ({ page: '' }) }
-  leave.push(
-    registerAgentSurface('app', app as unknown as AppSurface),
-    registerAgentSurface('editor', { snapshot: () => ({}), apply: applied }),
-  )
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface), openEditor('a'))
 })
 afterEach(() => {
   for (const end of leave.splice(0)) end()
@@ -70,15 +70,45 @@ test('a slide goes only after a yes, and only if it is still the one that was me
   expect(applied).toHaveBeenCalledOnce()
 })
 
-test('new texts leave alone what the user wrote while they were made', async () => {
+test('a run stays with the slideshow that it was asked for', async () => {
+  const written: string[] = []
+  const asked = { slideshow: () => 'a', snapshot: () => ({}), apply: () => written.push('a') }
+  leave.push(registerAgentSurface('editor', asked))
   answers['/api/agent/rewrite'] = () => {
-    slides = slides.with(0, { slide: 1, title: 'Von Hand', body: '' })
-    return { slides: [1, 2].map((slide) => ({ slide, title: `Neu ${slide}`, body: '' })) }
+    leave.push(openEditor('b'))
+    return { slides: [{ slide: 1, title: 'Neu', body: '' }] }
   }
-  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
-  const [command, args] = applied.mock.calls[0]!
-  expect(command).toBe('editor.setTexts')
-  expect(args).toEqual({ changes: [{ slide: 2, title: 'Neu 2', body: '' }] })
+  const results = await run(
+    [
+      ['editor.rewrite', { instruction: 'kürzer' }],
+      ['editor.removeSlide', { slide: 1 }],
+      ['publish.open', {}],
+    ],
+    () => true,
+  )
+  const refused = { error: 'Eine andere Slideshow ist offen.' }
+  expect(results).toMatchObject([{ ok: true }, refused, refused])
+  expect([written, applied.mock.calls]).toEqual([['a'], []])
+})
+
+test('a run goes on in the slideshow that it made, once that is open', async () => {
+  const app = {
+    snapshot: () => ({ draft: { slides }, brand: {} }),
+    createSlideshow: async () => {
+      setTimeout(() => leave.push(openEditor('made')), 50)
+      return { draftId: 'made' }
+    },
+  }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  applied.mockImplementation(() => ({ slideshow: agentSurface('editor')?.slideshow() }))
+  await run(
+    [
+      ['slideshow.create', { idea: 'Suppen', templateId: 'calm' }],
+      ['editor.setCaption', { text: 'Neu' }],
+    ],
+    () => true,
+  )
+  expect(applied.mock.results).toMatchObject([{ value: { slideshow: 'made' } }])
 })
 
 test('automatic posting never starts again unasked', async () => {

@@ -9,15 +9,17 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
-import { jsonRequest } from '../clients/json-request.ts'
+import { apiRequest, jsonRequest } from '../clients/json-request.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
   activeWorkspaceId,
   announceWorkspaceUpdate,
+  lastingFetch,
 } from '../clients/workspace-scope.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
+import { isSameText } from '../models/assistant/describe-slide.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
@@ -50,32 +52,51 @@ const CHANNEL_NAMES: Record<AutomationChannel, string> = {
   instagram: 'Instagram',
   youtube: 'YouTube',
 }
-/** A brand's interface is normally there within a second. */
-const BRAND_OPENS_MS = 15_000
+/** It is normally there within a second. */
+const LONGEST_OPENING_MS = 15_000
+
+/** The slideshow in the editor; null while there is none. */
+export const openSlideshow = (): string | null => agentSurface('editor')?.slideshow() ?? null
+
+const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
+/** After these the editor shows another slideshow, or none yet. */
+const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
+
+interface RunOptions {
+  ui: ActionUi
+  context: ActionContext
+  /** The one that was open when the user asked. */
+  slideshow?: string | null
+}
 
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   actions: readonly AssistantAction[],
-  { ui, context }: { ui: ActionUi; context: ActionContext },
+  { ui, context, slideshow = openSlideshow() }: RunOptions,
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
   const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
-  const requireBrand = () => {
+  let meant = slideshow
+  /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
+  const requirePlace = (type: string) => {
+    if (type === 'brand.switch') return
     if (activeWorkspaceId() !== brand) throw new AppError('Eine andere Marke ist offen.')
+    const isForSlides = type.startsWith('editor.') || type === 'publish.open'
+    if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, { type, args }] of actions.entries()) {
     ui.step(index, { state: 'running' })
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     try {
-      // Neither the user's own switch nor a failed one may let an action reach the wrong brand.
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
-      else requireBrand()
+      requirePlace(type)
       const mayRun = await isAllowed({ type, args })
-      if (type !== 'brand.switch') requireBrand()
+      requirePlace(type)
       const done = mayRun
         ? await runAgentAction({ type, args, ui, context, report })
         : { text: ui.t('Nichts geändert.') }
+      if (leadsOn.has(type)) meant = openSlideshow()
       ui.step(index, { state: 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {
@@ -136,6 +157,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const created = await appSurface().createSlideshow(args)
+      if ('draftId' in created) await opens(() => openSlideshow() === created.draftId)
       return done(t('opened' in created ? 'Idee im Creator eingetragen.' : 'Slideshow ist offen.'))
     }
     case 'discover.search': {
@@ -195,19 +217,18 @@ async function switchBrand({ args, ui, context }: Run): Promise<ActionDone> {
   if (!(await context.selectWorkspace(brand.id))) {
     throw new AppError('Die Marke konnte nicht gewechselt werden.')
   }
-  await anotherApp(before)
+  await opens(() => Boolean(agentSurface('app')) && agentSurface('app') !== before)
   return done(name)
 }
 
-/** Later actions must reach the new brand's interface, not the one that is leaving. */
-function anotherApp(before: AppSurface | undefined): Promise<void> {
-  const isThere = () => Boolean(agentSurface('app')) && agentSurface('app') !== before
+/** Later actions must reach what has just been opened, not what is leaving. */
+function opens(isThere: () => boolean): Promise<void> {
   if (isThere()) return Promise.resolve()
   return new Promise((resolve, reject) => {
     const timer = setTimeout(() => {
       unsubscribe()
       reject(new AppError('Die App lädt noch. Versuch es gleich noch einmal.'))
-    }, BRAND_OPENS_MS)
+    }, LONGEST_OPENING_MS)
     const unsubscribe = subscribeAgentSurfaces(() => {
       if (!isThere()) return
       clearTimeout(timer)
@@ -333,36 +354,32 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
 
 const slidesOnScreen = () => recordsOf(recordOf(appSurface().snapshot().draft).slides)
 
-function isSameText(one: JsonRecord | undefined, other: JsonRecord | undefined): boolean {
-  return one?.title === other?.title && one?.body === other?.body
-}
-
 /** What the user did while an action waited counts more than the action. */
 const changedMeanwhile = () =>
   new AppError('Die Slides haben sich inzwischen geändert. Versuch es noch einmal.')
 
 async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
-  editorSurface()
+  const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
   const only = listOf(args.slides).map(Number).filter(Boolean)
-  const answer = await jsonRequest('/api/agent/rewrite', {
+  const request = {
     instruction: args.instruction,
     only,
     slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
     brand: name,
     language,
-  })
-  const now = slidesOnScreen()
-  const changes = recordsOf(answer.slides).filter(({ slide }) => {
-    const index = Number(slide) - 1
-    return now[index] && isSameText(now[index], slides[index])
-  })
-  if (changes.length === 0) throw changedMeanwhile()
-  const applied = recordOf(await editorSurface().apply('editor.setTexts', { changes }, report))
+  }
+  const answer = await apiRequest('agent/rewrite', request, { fetchImpl: lastingFetch })
+  const changes = recordsOf(answer.slides).map((change) => ({
+    ...change,
+    before: slides[Number(change.slide) - 1],
+  }))
+  // The editor that was asked knows its slideshow, wherever the user is by now.
+  const applied = recordOf(await editor.apply('editor.setTexts', { changes }, report))
   return done(ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) }))
 }
 
@@ -377,7 +394,7 @@ function withinReach(slides: readonly JsonRecord[], only: readonly number[]): re
 
 async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> {
   const { t } = ui
-  editorSurface()
+  const asked = editorSurface().slideshow()
   const slide = Number(args.slide) || 0
   const thumbs = [...document.querySelectorAll('.film-thumb')]
   if (slide) await moveAgentCursor([thumbs[slide - 1], '.slide-stage'])
@@ -393,7 +410,9 @@ async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> 
 
   const withLogo = type === 'editor.addSlide' && args.logo === true
   const wish = withLogo ? { ...args, logoUrl: appSurface().logo() } : args
-  const applied = recordOf(await editorSurface().apply(type, wish, report))
+  const editor = editorSurface()
+  if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
+  const applied = recordOf(await editor.apply(type, wish, report))
   const n = Number(applied.slide ?? 0)
   if (applied.missingLogo) {
     const noLogo =

@@ -1,7 +1,7 @@
 import { userTimeZone } from '../clients/user-time-zone.ts'
 import { type ActiveWorkspace, WORKSPACE_CHANGED } from '../clients/workspace-scope.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
-import { runAgentActions } from './action-executor.ts'
+import { openSlideshow, runAgentActions } from './action-executor.ts'
 import { askAssistant } from './ask-assistant.ts'
 import { type ChatSession, createChatSession } from './chat-session.ts'
 
@@ -21,12 +21,18 @@ export function offerBrands(newest: AssistantBrands): void {
 /** The chat of the open brand. It goes on while its panel is away for the setup of a brand. */
 export function assistantChat(): ChatSession {
   if (chat) return chat
+  // What a turn was asked for; the next one waits for its end.
+  let slideshow: string | null = null
   const session = createChatSession({
     t,
-    ask: (messages, signal) => askAssistant(messages, brands.workspaces ?? [], signal),
+    ask(messages, signal) {
+      slideshow = openSlideshow()
+      return askAssistant(messages, brands.workspaces ?? [], signal)
+    },
     runActions: (actions, ui) =>
       runAgentActions(actions, {
         ui,
+        slideshow,
         context: {
           workspaces: brands.workspaces ?? [],
           selectWorkspace: async (id) => (await brands.onSelectWorkspace?.(id)) ?? false,

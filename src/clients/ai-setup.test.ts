@@ -1,5 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { type AiSetup, aiBilling, aiKeyStatus, hasAnyAiKey, refreshAiSetup } from './ai-setup.ts'
+import {
+  type AiSetup,
+  activeProviders,
+  aiBilling,
+  aiKeyStatus,
+  hasAnyAiKey,
+  refreshAiSetup,
+} from './ai-setup.ts'
+import { setActiveWorkspace } from './workspace-scope.ts'
 
 const read: AiSetup = {
   providers: 'ready',
@@ -62,21 +70,21 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('screens that ask at the same time share one reading, and a refusal keeps what was known', async () => {
-  const asked: string[] = []
-  const answers: Record<string, () => Response> = {
-    '/api/ai/providers': () => Response.json({ selected: { provider: 'gemini' } }),
-    '/api/ai/credentials': () => Response.json({ configured: { gemini: true } }),
-  }
-  vi.stubGlobal('fetch', async (url: URL) => {
-    asked.push(url.pathname)
-    return answers[url.pathname]!()
-  })
-  const [first, second] = await Promise.all([refreshAiSetup(), refreshAiSetup()])
-  expect(first).toBe(second)
-  expect(asked).toHaveLength(2)
-  expect(aiKeyStatus(first)).toBe('ready')
+const answers: Record<string, () => Response | Promise<Response>> = {}
 
+function answerWith(provider: string): void {
+  answers['/api/ai/providers'] = () => Response.json({ selected: { provider } })
+  answers['/api/ai/credentials'] = () => Response.json({ configured: { [provider]: true } })
+  vi.stubGlobal('fetch', async (url: URL, { signal }: RequestInit) => {
+    const answer = await answers[url.pathname]!()
+    signal?.throwIfAborted()
+    return answer
+  })
+}
+
+test('a refusal keeps what was known', async () => {
+  answerWith('gemini')
+  expect(aiKeyStatus(await refreshAiSetup())).toBe('ready')
   answers['/api/ai/providers'] = () => Response.json({ error: 'Marke nicht gefunden.' }, { status: 404 })
   answers['/api/ai/credentials'] = () => Response.json({ error: 'Nur am Mac.' }, { status: 403 })
   const later = await refreshAiSetup()
@@ -86,4 +94,33 @@ test('screens that ask at the same time share one reading, and a refusal keeps w
     keys: 'mac-only',
   })
   expect(later.catalog?.selected?.provider).toBe('gemini')
+})
+
+test('a reading that began before a change does not answer after it', async () => {
+  answerWith('gemini')
+  const before = Promise.withResolvers<Response>()
+  answers['/api/ai/providers'] = () => before.promise
+  const first = refreshAiSetup()
+  answerWith('openai')
+  const second = refreshAiSetup()
+  await second
+  before.resolve(Response.json({ selected: { provider: 'gemini' } }))
+  expect(await first).toBe(await second)
+  expect(activeProviders().text).toBe('openai')
+})
+
+test('what was read belongs to its brand', async () => {
+  setActiveWorkspace({ id: 'land', name: 'Land' })
+  answerWith('gemini')
+  await refreshAiSetup()
+  const late = refreshAiSetup()
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  await late
+  expect(aiKeyStatus()).toBe('unknown')
+  answerWith('anthropic')
+  await refreshAiSetup()
+  await refreshAiSetup('land')
+  answerWith('gemini')
+  expect([activeProviders().text, aiKeyStatus()]).toEqual(['anthropic', 'ready'])
+  setActiveWorkspace(null)
 })

@@ -4,7 +4,7 @@ import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import type { KeyStatus } from '../models/creator/create-form.ts'
 import { runsOnPhone } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
-import { workspaceFetch } from './workspace-scope.ts'
+import { activeWorkspaceId, workspaceFetch } from './workspace-scope.ts'
 
 type ReadState = 'loading' | 'ready' | 'timeout' | 'error'
 
@@ -40,7 +40,7 @@ const PROVIDERS_TIMEOUT_MS = 8000
 const KEYS_TIMEOUT_MS = 15_000
 const FRESH_MS = 60_000
 
-let setup: AiSetup = {
+const UNKNOWN: AiSetup = {
   providers: 'loading',
   keys: 'loading',
   catalog: null,
@@ -48,61 +48,93 @@ let setup: AiSetup = {
   providersError: '',
   keysError: '',
 }
-let loading: Promise<AiSetup> | null = null
-let loadedAt = 0
+
+interface Known {
+  brand: string
+  setup: AiSetup
+  /** The newest reading while it runs: none that began before it counts any more. */
+  reading: Promise<AiSetup> | null
+  readAt: number
+}
+
+/** Of the open brand: each chooses its own, and is read anew when it opens. */
+let newest: Known | undefined
 const listeners = new Set<() => void>()
 
-function announce(patch: Partial<AiSetup>): void {
-  setup = { ...setup, ...patch }
-  for (const listener of [...listeners]) listener()
+function knownOf(brand: string): Known {
+  if (newest?.brand === brand) return newest
+  const known = { brand, setup: UNKNOWN, reading: null, readAt: 0 }
+  if (brand === activeWorkspaceId()) newest = known
+  return known
 }
 
-/** Reads anew which providers can be used. What was known stays visible meanwhile. */
-export function refreshAiSetup(): Promise<AiSetup> {
-  loading ??= loadSetup().finally(() => {
-    loading = null
-  })
-  return loading
-}
+const currentSetup = (): AiSetup => knownOf(activeWorkspaceId()).setup
 
-async function loadSetup(): Promise<AiSetup> {
+/** Reads anew which providers a brand can use. What was known stays visible meanwhile. */
+export function refreshAiSetup(brand: string = activeWorkspaceId()): Promise<AiSetup> {
+  const known = knownOf(brand)
+  const announce = (patch: Partial<AiSetup>) => {
+    known.setup = { ...known.setup, ...patch }
+    for (const listener of [...listeners]) listener()
+  }
+  const isNewest = () => known.reading === reading
+  const take = async (part: Promise<Partial<AiSetup> | null>): Promise<boolean> => {
+    const read = await part
+    if (read && isNewest()) announce(read)
+    return read !== null
+  }
+  const reading: Promise<AiSetup> = Promise.all([take(readProviders(brand)), take(readKeys(brand))]).then(
+    (parts) => {
+      if (!isNewest()) return known.reading ?? known.setup
+      known.reading = null
+      // What a change of brand has ended is read when the brand opens again.
+      known.readAt = parts.every(Boolean) ? Date.now() : 0
+      return known.setup
+    },
+  )
+  known.reading = reading
   announce({
-    providers: setup.catalog ? 'ready' : 'loading',
-    keys: setup.credentials ? setup.keys : 'loading',
+    providers: known.setup.catalog ? 'ready' : 'loading',
+    keys: known.setup.credentials ? known.setup.keys : 'loading',
   })
-  await Promise.all([loadProviders(), loadKeys()])
-  loadedAt = Date.now()
-  return setup
+  return reading
 }
 
-async function loadProviders(): Promise<void> {
-  const read = await readJson<ProviderCatalog>('/api/ai/providers', PROVIDERS_TIMEOUT_MS)
-  if (read.ok) announce({ catalog: read.answer, providers: 'ready', providersError: '' })
-  else announce({ providers: read.timedOut ? 'timeout' : 'error', providersError: read.message })
+async function readProviders(brand: string): Promise<Partial<AiSetup> | null> {
+  const read = await readJson<ProviderCatalog>('/api/ai/providers', PROVIDERS_TIMEOUT_MS, brand)
+  if (!read) return null
+  if (read.ok) return { catalog: read.answer, providers: 'ready', providersError: '' }
+  return { providers: read.timedOut ? 'timeout' : 'error', providersError: read.message }
 }
 
-async function loadKeys(): Promise<void> {
+async function readKeys(brand: string): Promise<Partial<AiSetup> | null> {
   // The computer's door for phones doesn't even know the way to the keys.
-  if (runsOnPhone()) return announce({ keys: 'mac-only', keysError: '' })
-  const read = await readJson<ProviderCredentials>('/api/ai/credentials', KEYS_TIMEOUT_MS)
+  if (runsOnPhone()) return { keys: 'mac-only', keysError: '' }
+  const read = await readJson<ProviderCredentials>('/api/ai/credentials', KEYS_TIMEOUT_MS, brand)
+  if (!read) return null
   if (!read.ok) {
     const keys = read.status === 403 ? 'mac-only' : read.timedOut ? 'timeout' : 'error'
-    return announce({ keys, keysError: read.message })
+    return { keys, keysError: read.message }
   }
   const { keychain } = read.answer
   if (keychain?.available === false) {
-    return announce({ credentials: read.answer, keys: 'error', keysError: keychain.error ?? '' })
+    return { credentials: read.answer, keys: 'error', keysError: keychain.error ?? '' }
   }
-  announce({ credentials: read.answer, keys: 'ready', keysError: '' })
+  return { credentials: read.answer, keys: 'ready', keysError: '' }
 }
 
 type ReadResult<T> =
   { ok: true; answer: T } | { ok: false; message: string; timedOut: boolean; status?: number }
 
-async function readJson<T extends JsonRecord>(path: string, timeoutMs: number): Promise<ReadResult<T>> {
+/** Null when a change of brand ended the request. */
+async function readJson<T extends JsonRecord>(
+  path: string,
+  timeoutMs: number,
+  brand: string,
+): Promise<ReadResult<T> | null> {
   const signal = AbortSignal.timeout(timeoutMs)
   try {
-    const response = await workspaceFetch(path, { signal })
+    const response = await workspaceFetch(path, { signal }, brand)
     const answer: unknown = await response.json().catch((error) => {
       if (signal.aborted) throw error
       return {}
@@ -113,12 +145,13 @@ async function readJson<T extends JsonRecord>(path: string, timeoutMs: number): 
     return { ok: false, message, timedOut: false, status: response.status }
   } catch (error) {
     if (signal.aborted) return { ok: false, message: 'timeout', timedOut: true }
+    if (error instanceof DOMException && error.name === 'AbortError') return null
     return { ok: false, message: messageOf(error), timedOut: false }
   }
 }
 
 /** The providers that the next AI action calls. */
-export function activeProviders({ catalog }: AiSetup = setup): { text: string; image: string } {
+export function activeProviders({ catalog }: AiSetup = currentSetup()): { text: string; image: string } {
   const { textProvider, imageProvider } = catalog?.preferences ?? {}
   return {
     text: textProvider || catalog?.selected?.provider || RECOMMENDED_TEXT_PROVIDER,
@@ -132,7 +165,7 @@ function neededProviders(state: AiSetup, images: boolean): string[] {
 }
 
 /** Whether the next action can run; with `images` it makes images too. */
-export function aiKeyStatus(state: AiSetup = setup, { images = false } = {}): KeyStatus {
+export function aiKeyStatus(state: AiSetup = currentSetup(), { images = false } = {}): KeyStatus {
   const needed = neededProviders(state, images)
   if (needed.includes(PLAN_PROVIDER)) {
     if (!state.catalog?.chatgpt) return 'unknown'
@@ -147,13 +180,13 @@ export function aiKeyStatus(state: AiSetup = setup, { images = false } = {}): Ke
 }
 
 /** `subscription`: covered by the user's plan; `key`: the provider bills each call. */
-export function aiBilling(state: AiSetup = setup, { images = false } = {}): 'subscription' | 'key' {
+export function aiBilling(state: AiSetup = currentSetup(), { images = false } = {}): 'subscription' | 'key' {
   const covered = neededProviders(state, images).every((provider) => provider === PLAN_PROVIDER)
   return covered ? 'subscription' : 'key'
 }
 
 /** Undefined while the keys have not been read. */
-export function hasAnyAiKey(state: AiSetup = setup): boolean | undefined {
+export function hasAnyAiKey(state: AiSetup = currentSetup()): boolean | undefined {
   if (state.catalog?.chatgpt?.signedIn) return true
   if (state.keys !== 'ready') return undefined
   return Object.entries(state.credentials?.configured ?? {}).some(
@@ -163,8 +196,8 @@ export function hasAnyAiKey(state: AiSetup = setup): boolean | undefined {
 }
 
 /** Lets a new key take over tasks; the setup works without it, so a failure is left alone. */
-export async function routeToKeyProvider(routing: JsonRecord): Promise<void> {
-  await apiRequest('ai/preferences', routing).catch(() => {})
+export async function routeToKeyProvider(routing: JsonRecord, workspaceId: string): Promise<void> {
+  await apiRequest('ai/preferences', routing, { workspaceId }).catch(() => {})
 }
 
 function subscribe(listener: () => void): () => void {
@@ -175,7 +208,8 @@ function subscribe(listener: () => void): () => void {
 /** The shared answer to whether AI can be used; screens that change keys call `refreshAiSetup`. */
 export function useAiSetup(): AiSetup {
   useEffect(() => {
-    if (!loading && Date.now() - loadedAt > FRESH_MS) void refreshAiSetup()
+    const { reading, readAt } = knownOf(activeWorkspaceId())
+    if (!reading && Date.now() - readAt > FRESH_MS) void refreshAiSetup()
   }, [])
-  return useSyncExternalStore(subscribe, () => setup)
+  return useSyncExternalStore(subscribe, currentSetup)
 }

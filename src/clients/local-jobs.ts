@@ -1,9 +1,9 @@
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, messageOf } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { type LiveFrame, subscribeChanges } from './live-events.ts'
+import { followWork } from './follow-work.ts'
 import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -32,8 +32,6 @@ export interface LocalJobState {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000
-/** What is written when a creation gets on. */
-const followedKinds: ReadonlySet<unknown> = new Set(['adaptation-job', 'draft'])
 const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', 'error', 'cancelled'])
 
 const RECONNECTING =
@@ -55,10 +53,6 @@ export function pollDelay(kind: LocalJobKind, job?: LocalJob | null): number {
   return isOpenCreation(job) ? 1000 : 3000
 }
 
-function retryDelay(failures: number): number {
-  return Math.min(30_000, 3000 * 2 ** Math.min(failures, 4))
-}
-
 /** One request to a job route, for callers that act on a job without following it. */
 export async function localRequest(
   kind: LocalJobKind,
@@ -78,10 +72,11 @@ async function requestJob(
 
 async function send(
   kind: LocalJobKind,
-  { body, jobId }: { body?: JsonRecord | null; jobId?: string },
+  { body, jobId, signal }: { body?: JsonRecord | null; jobId?: string; signal?: AbortSignal },
 ): Promise<{ ok: boolean; status: number; text: string }> {
   const headers: Record<string, string> = { Accept: 'application/json' }
-  const init: RequestInit = { headers, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) }
+  const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+  const init: RequestInit = { headers, signal: signal ? AbortSignal.any([signal, timeout]) : timeout }
   let address = `/api/${kind}`
   if (jobId) address += `?jobId=${encodeURIComponent(jobId)}`
   else if (!body) address += '?active=1'
@@ -142,102 +137,45 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
 
   function poll(): void {
     stopPolling()
-    if (state.job) stopPolling = pollJob(state.job)
+    if (state.job) stopPolling = follow(state.job)
   }
 
-  /** Asks for the job until it ends, less often after failures, and never while the page is hidden. */
-  function pollJob(followed: LocalJob): () => void {
+  function follow(followed: LocalJob): () => void {
     let lastJob = followed
     let lastText = ''
-    let failures = 0
-    let timer: ReturnType<typeof setTimeout> | undefined
-    let stage: 'asking' | 'waiting' | 'paused' | 'ended' = 'waiting'
-    let hasNews = false
-    const stopListening = kind === 'public-adapt' ? subscribeChanges(noteChange) : () => {}
-
-    function schedule(delayMs: number): void {
-      stage = 'waiting'
-      if (hasNews) {
-        hasNews = false
-        return void ask()
-      }
-      timer = setTimeout(() => {
-        if (document.hidden) stage = 'paused'
-        else void ask()
-      }, delayMs)
-    }
-
-    /** What a stopped creation had made becomes a draft a little later: the service tells of it. */
-    function rest(): void {
-      stage = 'waiting'
-      if (!hasNews) return
-      hasNews = false
-      void ask()
-    }
-
-    /** The service tells of every step; the clock is for when it can't. */
-    function noteChange(frame: LiveFrame, { kinds }: JsonRecord): void {
-      const isNews =
-        frame === 'change' && Array.isArray(kinds) && kinds.some((name) => followedKinds.has(name))
-      if (!isNews) return
-      if (stage === 'asking') hasNews = true
-      else resume()
-    }
-
-    function resume(): void {
-      if (document.hidden || (stage !== 'waiting' && stage !== 'paused')) return
-      clearTimeout(timer)
-      void ask()
-    }
-
-    function end(): void {
-      stage = 'ended'
-      stopListening()
-      clearTimeout(timer)
-      document.removeEventListener('visibilitychange', resume)
-    }
-
-    async function ask(): Promise<void> {
-      stage = 'asking'
-      try {
-        const { ok, status, text } = await send(kind, { jobId: followed.id })
-        if (hasEnded()) return
-        if (ok && text === lastText) {
-          failures = 0
-          update({ error: '' })
-          return terminal(lastJob.status) ? rest() : schedule(pollDelay(kind, lastJob))
+    const work = followWork({
+      read: (signal) => send(kind, { jobId: followed.id, signal }),
+      take({ ok, status, text }) {
+        if (ok && text === lastText) update({ error: '' })
+        else {
+          const answer = parseAnswer(ok, status, text)
+          lastText = text
+          lastJob = answer.job ?? lastJob
+          accept(answer)
         }
-        const answer = parseAnswer(ok, status, text)
-        failures = 0
-        lastText = text
-        lastJob = answer.job ?? lastJob
-        accept(answer)
-        if (!terminal(lastJob.status)) return schedule(pollDelay(kind, lastJob))
-        if (kind === 'public-adapt' && isUnfinished(lastJob)) return rest()
-        end()
-        if (lastJob.status === 'completed' && answer.draft && !delivered.has(lastJob.id)) {
+        if (!terminal(lastJob.status)) return 'again'
+        // What a stopped creation had made becomes a draft a little later: the service tells of it.
+        if (kind === 'public-adapt' && isUnfinished(lastJob)) return 'rest'
+        const draft = state.result?.draft
+        if (lastJob.status === 'completed' && draft && !delivered.has(lastJob.id)) {
           delivered.add(lastJob.id)
-          onComplete?.(answer.draft)
+          onComplete?.(draft)
         }
-      } catch (error) {
-        if (hasEnded()) return
-        if (error instanceof AppError && error.status === 404) {
-          // The brand has no such job any more: nothing to tell the user.
-          end()
-          memory.forget(followed.id)
-          return update({ job: null, result: null, error: '' })
-        }
-        failures += 1
-        update({ error: RECONNECTING })
-        schedule(retryDelay(failures))
-      }
-    }
-    // A function, so that the compiler does not take the stage for unchanged after a wait.
-    const hasEnded = () => stage === 'ended'
-
-    document.addEventListener('visibilitychange', resume)
-    void ask()
-    return end
+        return 'over'
+      },
+      lost(error) {
+        const status = error instanceof AppError ? error.status : undefined
+        if (status !== 404) return update({ error: status === 403 ? messageOf(error) : RECONNECTING })
+        // The brand has no such job any more: nothing to tell the user.
+        memory.forget(followed.id)
+        update({ job: null, result: null, error: '' })
+      },
+      get everyMs() {
+        return pollDelay(kind, lastJob)
+      },
+      wakes: kind === 'public-adapt' ? ['adaptation-job', 'draft'] : [],
+    })
+    return work.end
   }
 
   async function start(body?: JsonRecord): Promise<JobAnswer | undefined> {

@@ -10,6 +10,7 @@ import { releaseCanvas, sizedContext } from '../render/canvas.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
 import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
 import { drawOverlay } from '../render/video/video-renderer.ts'
+import { endOfWork } from './follow-work.ts'
 import {
   cancelExport,
   createExport,
@@ -123,17 +124,22 @@ export async function runExport(run: ExportRun): Promise<FinishedExport> {
   const { onProgress, isCancelled = () => false } = run
   const { id } = await uploadExportFrames(run)
   await startExport(id)
-  while (true) {
-    if (isCancelled()) {
-      await cancelExport(id).catch(() => {})
-      throw cancelled()
-    }
-    const { status, result, error, progress } = await exportStatus(id)
-    if (status === 'done' && result) return { id, ...result }
-    if (status === 'failed') throw new AppError(error || 'Export fehlgeschlagen.')
-    onProgress?.({ phase: 'render', completed: progress?.completed ?? 0, total: progress?.total || 1 })
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+  const ended = await endOfWork({
+    read: () => exportStatus(id),
+    take({ status, result, progress }) {
+      if (status === 'failed' || (status === 'done' && result)) return true
+      onProgress?.({ phase: 'render', completed: progress?.completed ?? 0, total: progress?.total || 1 })
+      return false
+    },
+    isWaiting: () => !isCancelled(),
+    everyMs: POLL_MS,
+  })
+  if (!ended) {
+    await cancelExport(id).catch(() => {})
+    throw cancelled()
   }
+  if (!ended.result) throw new AppError(ended.error || 'Export fehlgeschlagen.')
+  return { id, ...ended.result }
 }
 
 type LoadProject = (draftId: string) => Promise<VideoProject | null>

@@ -63,10 +63,22 @@ export function scopedStorage(storage: ScopedStorage, id: string = activeWorkspa
 }
 
 /** The one road to the local service: names the brand and the language, and ends with the brand. */
-export async function workspaceFetch(
+export function workspaceFetch(
   input: string | URL | Request,
   options: RequestInit = {},
   workspaceId: string = activeWorkspaceId(),
+): Promise<Response> {
+  return reach(input, options, { workspaceId, endsWithBrand: true })
+}
+
+/** The same road for what a slideshow waits for: its answer has its place, whatever brand is open by then. */
+export const lastingFetch: typeof workspaceFetch = (input, options = {}, workspaceId = activeWorkspaceId()) =>
+  reach(input, options, { workspaceId, endsWithBrand: false })
+
+async function reach(
+  input: string | URL | Request,
+  options: RequestInit,
+  { workspaceId, endsWithBrand }: { workspaceId: string; endsWithBrand: boolean },
 ): Promise<Response> {
   const origin = typeof location === 'undefined' ? SERVICE_ORIGIN : location.origin
   const address = new URL(input instanceof Request ? input.url : input, origin)
@@ -81,7 +93,7 @@ export async function workspaceFetch(
   const ownSignal = request.handle.signal
   // The caller's handle also covers reading the body, after the request has left the registry.
   const signal = options.signal ? AbortSignal.any([options.signal, ownSignal]) : ownSignal
-  inFlight.add(request)
+  if (endsWithBrand) inFlight.add(request)
   try {
     const target = typeof location === 'undefined' && !(input instanceof Request) ? address : input
     return await fetch(target, { ...options, headers, signal })

@@ -11,6 +11,7 @@ export default {
   'Nein, pausiert lassen': 'No, keep it paused',
   'Die Automation bleibt pausiert.': 'The automation stays paused.',
   'Eine andere Marke ist offen.': 'Another brand is open.',
+  'Eine andere Slideshow ist offen.': 'Another slideshow is open.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
   'Änderung: ja': 'Change: yes',
   'Änderung: nein': 'Change: no',

@@ -1,4 +1,5 @@
 export default {
+  'Dein neuer Sticker liegt unter „Meine Sticker“.': 'Your new sticker is under “My stickers”.',
   'Hex': 'Hex',
   'von {total}': 'of {total}',
   'Bild hier ablegen': 'Drop the image here',

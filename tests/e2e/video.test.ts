@@ -164,15 +164,16 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   expect(complaints).toEqual([])
 }, 300_000)
 
-test('a slideshow opened from the video studio of another one stays as it was', async () => {
+test('a slideshow opened from the video studio of another one stays as it was, which gets its last changes', async () => {
   const save = (title: string, titles: string[]) =>
     service.request('/api/drafts', {
       body: { title, brand: 'Mein Laden', slides: titles.map((text) => ({ title: text, body: '' })) },
     })
-  await save('Morgenritual', ['Früh auf', 'Wasser trinken', 'Kurz dehnen'])
+  const first = await save('Morgenritual', ['Früh auf', 'Wasser trinken', 'Kurz dehnen'])
   const other = await save('Abendritual', ['Licht aus', 'Handy weg', 'Tief atmen'])
-  const stored = async () => (await service.request(`/api/drafts/${other.body.id}`)).body.slides
-  const before = await stored()
+  const slidesOf = async ({ body }: typeof other) =>
+    (await service.request(`/api/drafts/${body.id}`)).body.slides
+  const before = await slidesOf(other)
 
   const { page } = await openPage(service.url, { locale: 'de' })
   await page.goto(`${service.url}/#library`)
@@ -188,7 +189,15 @@ test('a slideshow opened from the video studio of another one stays as it was', 
   await page.keyboard.type('Abendritual')
   await page.keyboard.press('Enter')
   await page.getByText('Licht aus').first().waitFor()
+  await expect.poll(async () => (await slidesOf(first))[0]).toHaveProperty('videoTransition')
   await page.reload()
   await page.getByText('Licht aus').first().waitFor()
-  expect(await stored()).toEqual(before)
+  expect(await slidesOf(other)).toEqual(before)
+
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByText('Worum geht es in deiner Slideshow?').waitFor()
 }, 120_000)

@@ -5,6 +5,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
 import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
+import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import {
   AdaptationProgress,
@@ -14,6 +15,7 @@ import {
   StudioEditor,
 } from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
+import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { hasUnsavedEdits } from '../open-draft/open-draft.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
@@ -88,14 +90,23 @@ function OpenEditor({ app }: { app: AppController }) {
   const vault = useBrandPart(app, 'vault') ?? NO_ASSETS
   const { submitting } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
   const facts = useBrandFacts(app)
-  const setters = useMemo(() => createDraftSetters(app, draft.editor), [app, draft.editor])
+  const { editor } = draft
+  const setters = useMemo(
+    () =>
+      ({
+        ...createDraftSetters(app, editor),
+        answerSlides: (change) => answerSlides(app, editor, change),
+        answerSlide: (asked, change) => answerSlide(app, editor, asked, change),
+      }) satisfies Partial<StudioEditorProps>,
+    [app, editor],
+  )
 
   const { commands, autosaver } = app
   const enabled = draft.slides.length > 0 && draft.step !== 'brief' && !cloud
   if (draft.loading) return <PageLoading />
   return (
     <StudioEditor
-      key={draft.editor.key}
+      key={editor.key}
       {...draft}
       {...setters}
       brand={{ ...facts, brand: draft.brand || facts.brand }}

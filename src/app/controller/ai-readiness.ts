@@ -1,4 +1,4 @@
-import { aiKeyStatus } from '../../clients/ai-setup.ts'
+import { aiKeyStatus, refreshAiSetup } from '../../clients/ai-setup.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 
@@ -6,6 +6,8 @@ import { showToast } from '../../kit/toast-stack.ts'
 export function aiIsReady({ images = false } = {}): boolean {
   const status = aiKeyStatus(undefined, { images })
   if (status === 'ready' || status === 'unknown') return true
+  // Another window, or a phone, may have seen to it since: the next try knows.
+  void refreshAiSetup()
   showToast({
     id: 'ai-setup',
     message:

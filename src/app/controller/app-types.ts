@@ -10,6 +10,7 @@ import type {
   RemixChoice,
   ResearchFilters,
   StartAdaptation,
+  StudioEditorProps,
 } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
@@ -300,7 +301,7 @@ export interface ResearchCommands {
 export interface ExportCommands {
   exportSlides(): Promise<void>
   downloadOriginals(post: ReferencePost): Promise<void>
-  uploadImage(event: React.ChangeEvent<HTMLInputElement>): Promise<void>
+  uploadImage: StudioEditorProps['uploadImage']
   exportResearchData(): Promise<void>
   importResearch(): Promise<void>
 }

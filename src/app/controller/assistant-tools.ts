@@ -3,10 +3,10 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
+import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { clipText } from '../../models/core/clip-text.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { oneLine, textForm } from '../../models/core/text.ts'
+import { textForm } from '../../models/core/text.ts'
 import {
   IDEA_MAX_LENGTH,
   TEMPLATE_SLIDE_LIMIT,
@@ -16,7 +16,6 @@ import {
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import { requestLinkResearch } from '../../screens/discover/link-research.ts'
@@ -78,9 +77,9 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     async createSlideshow({ idea, templateId, slideCount }) {
-      const topic = clip(idea, IDEA_MAX_LENGTH)
+      const topic = clipLine(idea, IDEA_MAX_LENGTH)
       if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
-      const template = templateOf(clip(templateId, 80))
+      const template = templateOf(clipLine(templateId, 80))
       if (!template) {
         await leaveDialogs()
         await commands.createPost(topic)
@@ -102,7 +101,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     async discover(query) {
-      const keyword = clip(query, 200)
+      const keyword = clipLine(query, 200)
       if (!keyword) throw new AppError('Wonach soll ich suchen?')
       await leaveDialogs()
       if (looksLikeLink(keyword)) return readLink(textForm(query).trim())
@@ -140,12 +139,12 @@ function snapshot(app: AppController): JsonRecord {
     page,
     workspaceId: workspace.id,
     brand: {
-      name: clip(brand.brand || workspace.brand || workspace.name, 100),
-      benefit: clip(brand.benefit || workspace.benefit, 400),
-      website: clip(workspace.website, 120),
+      name: clipLine(brand.brand || workspace.brand || workspace.name, 100),
+      benefit: clipLine(brand.benefit || workspace.benefit, 400),
+      website: clipLine(workspace.website, 120),
       language: brand.language,
       topics: workspace.topics ?? [],
-      cta: clip(workspace.cta, 100),
+      cta: clipLine(workspace.cta, 100),
       hasLogo: Boolean(brand.logo || workspace.logo),
       channels: {
         tiktok: channels?.tiktok ?? null,
@@ -157,8 +156,8 @@ function snapshot(app: AppController): JsonRecord {
       page === 'studio' && draft.slides.length > 0
         ? {
             id: draft.draftId,
-            title: clip(plainText(draft.slides[0]?.title), 120),
-            caption: clip(draft.caption, 400),
+            title: clipLine(plainText(draft.slides[0]?.title), 120),
+            caption: clipLine(draft.caption, 400),
             slides: draft.slides.map(describeSlide),
           }
         : null,
@@ -166,26 +165,9 @@ function snapshot(app: AppController): JsonRecord {
       .filter(({ trashedAt }) => !trashedAt)
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, RECENT_DRAFTS)
-      .map(({ id, title, firstTitle }) => ({ id, title: clip(firstTitle, 90) || clip(title, 90) })),
+      .map(({ id, title, firstTitle }) => ({ id, title: clipLine(firstTitle, 90) || clipLine(title, 90) })),
     templates: starterCatalog({ contentLanguage: brand.language === 'de' ? 'de' : 'en' }).map(
       ({ id, title, format, niche, slideCount: slides }) => ({ id, title, format, niche, slides }),
     ),
   }
-}
-
-function describeSlide({ title, body, image, layers }: Slide, index: number): JsonRecord {
-  return {
-    slide: index + 1,
-    title: clip(plainText(title), 240),
-    body: clip(plainText(body), 400),
-    image: image ? 'photo' : 'none',
-    logo: layers.some(
-      (layer) => layer.type === 'image' && 'purpose' in layer && layer.purpose === 'brand-logo',
-    ),
-  }
-}
-
-/** One line of at most `length` characters. */
-function clip(value: unknown, length: number): string {
-  return clipText(oneLine(value), length)
 }

@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { scopedStorage } from '../../clients/workspace-scope.ts'
+import { saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
+import { answerSlide } from '../open-draft/late-answer.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController } from './app-types.ts'
@@ -297,14 +300,73 @@ test('an idea gets all its slides while the service is away, and no name that it
   expect([caption, ...slides.map(({ body }) => body)].join()).not.toContain('My brand')
 })
 
-test('texts that arrive after another draft was opened are dropped', async () => {
+test('texts that arrive after another draft was opened are stored in their own', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise
+  const stored = storeDrafts(aDraft('d1', ['One']))
   app.commands.loadDraft(aDraft('d1', ['One']))
   const writing = app.commands.generate({ ai: false })
   app.commands.loadDraft(aDraft('d2', ['Other']))
   texts.resolve({ slides: [{ title: 'Late', body: '' }] })
   expect([await writing, titles(), app.get().error]).toEqual([false, ['Other'], ''])
+  expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
+})
+
+test('first texts of an idea that was left are not wanted any more', async () => {
+  await app.commands.createPost('Three soups for cold days')
+  service['studio/generate'] = () => new Promise(() => {})
+  void app.commands.generate({ ai: false })
+  const { rewrite } = app.get().draft.editor
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  expect((rewrite as AbortController).signal.aborted).toBe(true)
+})
+
+const lateAnswers = [
+  { name: 'beside what others changed', theirs: ['One', 'Theirs'], gives: ['Late', 'Theirs'] },
+  { name: 'on its slide, which others moved', theirs: ['Two', 'One'], gives: ['Two', 'Late'] },
+  { name: 'not over what others wrote there', theirs: ['Theirs', 'Two'], gives: ['Theirs', 'Two'] },
+  { name: 'not at all when its slide is gone', theirs: ['Two'], gives: ['Two'] },
+]
+for (const { name, theirs, gives } of lateAnswers) {
+  test(`a late answer goes into the slideshow that was left: ${name}`, async () => {
+    app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+    const { editor, slides } = app.get().draft
+    const stored = storeDrafts({ ...aDraft('d1', theirs), updatedAt: 'later' })
+    app.commands.loadDraft(aDraft('d2', ['Other']))
+    const change = (slide: Slide) => ({ ...slide, title: 'Late' })
+    const isTold = gives.includes('Late') ? 'stored' : null
+    expect(await answerSlide(app, editor, slides[0]!, change)).toBe(isTold)
+    expect((stored.d1 as unknown as Draft).slides.map(({ title }) => title)).toEqual(gives)
+    expect(titles()).toEqual(['Other'])
+  })
+}
+
+test('a late answer finds its slide in a slideshow that is open again, beside what was typed there', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const { editor, slides } = app.get().draft
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  type('Typed', 1)
+  const image = '/media/late.png'
+  expect(await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, image }))).toBe('shown')
+  expect(app.get().draft.slides[1]).toMatchObject({ title: 'Typed', image })
+  expect(bodiesOf('drafts')).toEqual([])
+})
+
+test('answers for a brand that was left reach it, and wait on the device while the service is away', async () => {
+  const end = careForOpenDraft(app)
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const { editor, slides } = app.get().draft
+  end()
+  const write = (index: number) =>
+    answerSlide(app, editor, slides[index]!, (slide) => ({ ...slide, title: `Late ${index}` }))
+  service.drafts = () => {
+    throw new TypeError('Failed to fetch')
+  }
+  expect(await write(0)).toBe('stored')
+  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+  expect(await write(1)).toBe('stored')
+  expect(stored.d1?.slides).toMatchObject([{ title: 'Late 0' }, { title: 'Late 1' }])
 })
 
 test('a slideshow with images is planned first; three variants are made at once', async () => {
@@ -372,6 +434,25 @@ test('an idea typed while another one is made has a brief of its own, and keeps 
   expect(app.get().draft).toMatchObject({ topic: 'Cold water', slides: [] })
 })
 
+test('an export shows the slideshow that it was asked for, whichever is open when it is saved', async () => {
+  const saved = Promise.withResolvers<void>()
+  service.drafts = async (body) => {
+    await saved.promise
+    return { ...body, updatedAt: '' }
+  }
+  const files: Blob[] = []
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
+    files.push(file as Blob)
+    return '#'
+  })
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const exporting = app.commands.exportSlides()
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  saved.resolve()
+  await exporting
+  expect(await files[0]?.text()).toContain('slide-02.png')
+})
+
 test('of two images for one slide the later choice stays, whichever arrives last', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   const arrived = { first: Promise.withResolvers<void>(), second: Promise.withResolvers<void>() }
@@ -385,7 +466,7 @@ test('of two images for one slide the later choice stays, whichever arrives last
   const choose = (name: string) => {
     const files = [new File([picture], name, { type: 'image/png' })]
     const event = { target: { files, value: name } }
-    return app.commands.uploadImage(event as unknown as React.ChangeEvent<HTMLInputElement>)
+    return app.commands.uploadImage(event as unknown as React.ChangeEvent<HTMLInputElement>, (slide) => slide)
   }
   const uploads = [choose('first'), choose('second')]
   arrived.second.resolve()
@@ -401,9 +482,8 @@ test('a damaged picture is refused, and the slide keeps the one it has', async (
   app.commands.loadDraft({ ...draft, slides: [{ ...draft.slides[0]!, image: '/media/good.png' }] })
   service.vault = () => ({ id: 'bad', url: '/media/bad.png' })
   const files = [new File(['\x89PNG\r\n\x1a\n and noise'], 'photo.png', { type: 'image/png' })]
-  await app.commands.uploadImage({
-    target: { files, value: 'photo.png' },
-  } as unknown as React.ChangeEvent<HTMLInputElement>)
+  const event = { target: { files, value: 'photo.png' } } as unknown as React.ChangeEvent<HTMLInputElement>
+  await app.commands.uploadImage(event, (slide) => slide)
   expect(app.get().error).toBe('Dein Bild konnte nicht gelesen werden.')
   expect(app.get().draft.slides[0]?.image).toBe('/media/good.png')
 })
@@ -451,6 +531,21 @@ test('an idea that was typed when the window closed begins the next new slidesho
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
+})
+
+test('a creation that stood still, and was finished elsewhere, no longer stands before its slideshow', async () => {
+  for (const end of ends.splice(0)) end()
+  const remembered = JSON.stringify({ id: 'j1', status: 'blocked' })
+  localStorage.setItem('vazuved-research:public-adapt:active:v2', remembered)
+  saveWorkspaceView({ page: 'studio' }, 'main')
+  const draft = aDraft('d1', ['One'])
+  service['public-adapt?jobId=j1'] = () => ({ job: { id: 'j1', status: 'completed' }, draft })
+  service['drafts/d1'] = () => draft
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [draft] } as unknown as BrandState, page: 'studio' })
+  ends.push(followCreation(app))
+  await openDraftAtStart(app)
+  expect(app.get()).toMatchObject({ draft: { draftId: 'd1' }, creation: { studioView: 'editor' } })
 })
 
 test('an idea that was begun waits for the next new slideshow while a draft is open', async () => {

@@ -1,16 +1,16 @@
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
-import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
-import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { answerSlide } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
-import type { AppController, ExportCommands } from './app-types.ts'
+import type { AppController, AppState, ExportCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
@@ -27,18 +27,18 @@ export function createExportCommands(app: AppController): ExportCommands {
 
   return {
     async exportSlides() {
-      const { editor, exporting } = app.get().draft
+      const state = app.get()
+      const { editor, exporting, slides, caption, topic } = state.draft
       if (exporting) return
       changeDraft(app, editor, { exporting: true })
       app.update({ error: '' })
       try {
-        const { slides, caption, topic } = app.get().draft
         if (slides.length < 1 || slides.length > MAX_SLIDES) {
           throw new AppError('Zum Exportieren brauchst du 1 bis 35 Slides.')
         }
         const saved = isSnapshot(app.get().brandState) ? draftFields(app) : await commands.saveDraft()
         const archive = await zipArchive({
-          ...(await drawSlides(app)),
+          ...(await drawSlides(state)),
           'caption.txt': caption,
           'draft.json': JSON.stringify(saved, null, 2),
         })
@@ -70,22 +70,17 @@ export function createExportCommands(app: AppController): ExportCommands {
         commands.notify('{n} Bilder lokal gesichert.', { n: files.length })
       }),
 
-    async uploadImage({ target }) {
+    async uploadImage({ target }, show) {
       const file = target.files?.[0]
       // So that the same file can be chosen again.
       target.value = ''
       if (!file) return
       const { editor, slideIndex, slides } = app.get().draft
-      const replaced = slides[slideIndex]?.image
+      const asked = slides[slideIndex]
+      if (!asked) return
       const upload = {}
       editor.uploads.set(slideIndex, upload)
-      const isLatest = () => app.get().draft.editor === editor && editor.uploads.get(slideIndex) === upload
-      // Slides may be added or moved meanwhile.
-      const keys = createSlideKeys()
-      const wanted = keys.follow(slides)[slideIndex]
-      const endFollowing = app.subscribe(() => {
-        if (app.get().draft.editor === editor) keys.follow(app.get().draft.slides)
-      })
+      const isLatest = () => editor.uploads.get(slideIndex) === upload
       changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
       app.update({ error: '' })
       try {
@@ -95,30 +90,27 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
         const data = await readAsDataUrl(file)
         const place = (image: string) =>
-          changeDraft(app, editor, (draft) => {
-            const index = keys.follow(draft.slides).indexOf(wanted!)
-            const slide = draft.slides[index]
+          answerSlide(app, editor, asked, (slide) =>
             // An image that was set meanwhile is the newer wish.
-            return slide?.image === replaced ? { slides: draft.slides.with(index, { ...slide!, image }) } : {}
-          })
+            slide.image === asked.image ? show({ ...slide, image }) : slide,
+          )
         if (isSnapshot(app.get().brandState)) {
-          if (isLatest()) place(data)
+          if (isLatest()) await place(data)
           commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
           return
         }
         const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
           'vault',
           { data, name: file.name },
-          { workspaceId },
+          { workspaceId, fetchImpl: lastingFetch },
         )
         placeAsset(app, asset)
         if (!isLatest()) return
-        place(asset.url)
+        await place(asset.url)
         commands.notify('Bild in deiner Bildsammlung gespeichert.')
       } catch (error) {
         if (isLatest()) commands.fail(error)
       } finally {
-        endFollowing()
         changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
       }
     },
@@ -168,12 +160,11 @@ async function canBeShown(file: File): Promise<boolean> {
   }
 }
 
-async function drawSlides(app: AppController): Promise<ArchiveEntries> {
+async function drawSlides(state: AppState): Promise<ArchiveEntries> {
   const [{ drawSlide }, { releaseCanvas }] = await Promise.all([
     import('../../render/slide-renderer.ts'),
     import('../../render/canvas.ts'),
   ])
-  const state = app.get()
   const { slides, theme, studioImage } = state.draft
   const { brand, language } = draftBrand(state)
   const entries: ArchiveEntries = {}

@@ -1,6 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
-import { isUnreachable } from '../../clients/workspace-scope.ts'
+import { isUnreachable, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
@@ -19,6 +19,7 @@ import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
+import { answerSlides } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
@@ -27,6 +28,7 @@ import { draftBrand } from './brand-facts.ts'
 const offlineTexts = loadedAhead(() => import('./offline-texts.ts'))
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
+const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 
 /** In the language of the slideshow, not of the interface. */
 const MORE_WITH = { de: 'Mehr mit', en: 'More from' }
@@ -40,7 +42,7 @@ interface GeneratedTexts {
 export function createTextCommands(app: AppController): TextCommands {
   const { commands } = app
 
-  /** Runs the one text generation that an editor may have; whatever replaces the editor ends it. */
+  /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
     const { editor } = app.get().draft
     if (editor.rewrite) return false
@@ -67,20 +69,23 @@ export function createTextCommands(app: AppController): TextCommands {
     const { brand, benefit, language } = draftBrand(state)
     const input = { ...request, brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
-    const answer = await apiRequest<GeneratedTexts>('studio/generate', input, { signal }).catch(
+    const options = { signal, fetchImpl: lastingFetch }
+    const answer = await apiRequest<GeneratedTexts>('studio/generate', input, options).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
         const { writeOffline } = await offlineTexts().catch(() => Promise.reject(error))
         return writeOffline({ ...input, topic: state.draft.topic, slideCount })
       },
     )
-    if (app.get().draft.editor !== editor) return false
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
     const written = withImagePrompts(answer.slides, state.draft)
     // Whatever was edited since the request stays.
-    changeDraft(app, editor, ({ slides: now }) => ({
-      slides: openStoredSlides(mergeRewrittenSlides(before, now, written)),
-    }))
+    const answered = await answerSlides(app, editor, (now) => {
+      const merged = mergeRewrittenSlides(before, now, written)
+      return merged === now ? now : openStoredSlides(merged)
+    })
+    if (!answered) throw new AppError(CHANGED_MEANWHILE)
+    if (answered === 'stored') return false
     if (before.length === 0) changeDraft(app, editor, (draft) => firstTexts(app, draft, answer))
     commands.notify(
       ai

@@ -2,6 +2,7 @@ import type { AppController } from '../controller/app-types.ts'
 import { followStoredDraft } from './follow-stored-draft.ts'
 import { keepDraftSaved } from './keep-draft-saved.ts'
 import { saveKeptEdits } from './kept-edits.ts'
+import { leaveEditor, returnToEditor } from './late-answer.ts'
 
 /**
  * Everything that keeps the open slideshow's edits safe while its brand is open: they are saved after every pause,
@@ -9,9 +10,11 @@ import { saveKeptEdits } from './kept-edits.ts'
  * through its setters and call `saveDraft` or `flushOpenDraft`; nothing else is needed. Ends with the returned function.
  */
 export function careForOpenDraft(app: AppController): () => void {
+  returnToEditor(app)
   const ends = [keepDraftSaved(app), followStoredDraft(app), onceLoaded(app, () => saveKeptEdits(app))]
   return () => {
     for (const end of ends) end()
+    leaveEditor(app)
   }
 }
 

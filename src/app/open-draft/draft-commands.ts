@@ -1,6 +1,7 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -16,6 +17,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from '../controller/app-types.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
+import { leaveEditor } from './late-answer.ts'
 import {
   briefFields,
   changeDraft,
@@ -83,6 +85,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
+      // What was typed, or answered, while it was read.
+      if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
       if (!whole || app.get().draft.editor !== editor || app.get().page !== page) return
       loadDraft(whole)
@@ -106,7 +110,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
         'drafts/translate',
         { draftId, language: pendingTranslation.to },
-        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED },
+        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
       )
       if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
       if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
@@ -147,13 +151,13 @@ export function createDraftCommands(app: AppController): DraftCommands {
   }
 }
 
-/** Ends the open editor, with the text generation that runs in it, and opens an empty one with these fields. */
+/** Leaves the open editor, and opens an empty one with these fields. */
 export function replaceEditor(
   app: AppController,
   draftId: string | null,
   fields: Partial<OpenDraft> = {},
 ): EditorContext {
-  app.get().draft.editor.rewrite?.abort()
+  leaveEditor(app)
   const draft = { ...emptyDraft({ draftId }), ...fields }
   app.update({ draft })
   return draft.editor

@@ -59,16 +59,22 @@ export function saveKeptEdits(app: AppController): () => void {
   }
 }
 
-async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
+/** Saves edits together with what was stored since they began; null when both changed the same. */
+export async function saveJoined(payload: DraftPayload, workspaceId: string): Promise<Draft | null> {
   try {
     return await sendDraft(payload, workspaceId)
   } catch (error) {
     const stored = storedElsewhere(error)
     if (!stored) throw error
     const joined = joinStored(stored, payload)
-    if (joined && draftVersion(joined) === draftVersion(stored)) return stored
-    if (joined) return sendDraft(joined, workspaceId)
+    if (!joined || draftVersion(joined) === draftVersion(stored)) return joined && stored
+    return saveJoined({ ...joined, base: stored }, workspaceId)
   }
+}
+
+async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
+  const saved = await saveJoined(payload, workspaceId)
+  if (saved) return saved
   // Someone changed the same since: these edits become one of their own, and only once.
   try {
     return await sendDraft({ ...payload, id: besideId(payload) }, workspaceId)

@@ -23,6 +23,12 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   const view = readWorkspaceView(app.workspace.id)
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
   if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
+  if (!draftId) {
+    changeDraft(app, draft.editor, { loading: true })
+    await lastCreationAsked(app)
+    if (app.get().draft.editor !== draft.editor) return
+    changeDraft(app, draft.editor, { loading: false })
+  }
   if (!draftId && isCreationShown(app, view.page === 'studio')) {
     app.update((state) => ({ creation: { ...state.creation, studioView: 'progress' } }))
     return
@@ -30,6 +36,22 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   const last = lastEditedDraft(brandState?.drafts ?? [])
   if (last && (await loadStoredDraft(app, last.id))) return
   changeDraft(app, app.get().draft.editor, { step: 'brief' })
+}
+
+/** It may have ended while nobody looked: what is remembered of it decides nothing. */
+function lastCreationAsked({ creationJob }: AppController): Promise<void> {
+  const isAsked = () => {
+    const { job, result, error } = creationJob.getState()
+    return !job || result !== null || error !== ''
+  }
+  if (isAsked()) return Promise.resolve()
+  return new Promise((resolve) => {
+    const unsubscribe = creationJob.subscribe(() => {
+      if (!isAsked()) return
+      unsubscribe()
+      resolve()
+    })
+  })
 }
 
 /** One that ended is shown again only after a reload. A finished one has opened its draft, a remix is compared. */

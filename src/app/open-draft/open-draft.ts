@@ -57,7 +57,12 @@ export function changeDraft(
 ): void {
   const { draft } = app.get()
   if (draft.editor !== editor) return
-  app.update({ draft: { ...draft, ...(typeof change === 'function' ? change(draft) : change) } })
+  const changes = typeof change === 'function' ? change(draft) : change
+  if (changes.slides) {
+    editor.slideKeys.follow(draft.slides)
+    editor.slideKeys.follow(changes.slides)
+  }
+  app.update({ draft: { ...draft, ...changes } })
 }
 
 const BRIEF_FIELDS = [

@@ -6,7 +6,7 @@ import {
   routeToKeyProvider,
 } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { isUnreachable } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, isUnreachable } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 
@@ -26,12 +26,13 @@ export const providersOf = (catalog: ProviderCatalog | null): AiProvider[] =>
 
 /** The provider checks the key before it is stored. The tasks go to it where nothing else can do them. */
 export async function saveProviderKey(provider: AiProvider, apiKey: string): Promise<void> {
+  const brand = activeWorkspaceId()
   await apiRequest('ai/credentials', { provider: provider.id, apiKey, validate: true })
-  const setup = await refreshAiSetup()
+  const setup = await refreshAiSetup(brand)
   const { text } = activeProviders(setup)
   if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
-  await routeToKeyProvider(routesTo(provider))
-  await refreshAiSetup()
+  await routeToKeyProvider(routesTo(provider), brand)
+  await refreshAiSetup(brand)
 }
 
 function routesTo({ id, models = [], imageModels = [], capabilities = {} }: AiProvider): JsonRecord {

@@ -2,6 +2,7 @@ import './ChatGPTConnectionCard.css'
 import { Check, CircleCheck, Copy } from 'lucide'
 import { type JSX, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../../clients/live-events.ts'
@@ -40,21 +41,26 @@ export function ChatGPTConnectionCard(): JSX.Element {
   const [busy, setBusy] = useState(false)
   const signedIn = useRef<boolean>(undefined)
 
-  const take = useCallback(async (read: () => Promise<ChatGPTStatus>) => {
-    try {
-      const next = await read()
-      setStatus(next)
-      setError('')
-      // Everything that uses AI learns of it, and which provider the tasks go to now.
-      if (signedIn.current !== undefined && signedIn.current !== next.signedIn) void refreshAiSetup()
-      signedIn.current = next.signedIn
-    } catch (reason) {
-      const isElsewhere = reason instanceof AppError && reason.status === 403
-      setError(
-        isElsewhere ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.' : messageOf(reason),
-      )
-    }
+  const accept = useCallback((next: ChatGPTStatus) => {
+    setStatus(next)
+    setError('')
+    // Everything that uses AI learns of it, and which provider the tasks go to now.
+    if (signedIn.current !== undefined && signedIn.current !== next.signedIn) void refreshAiSetup()
+    signedIn.current = next.signedIn
   }, [])
+  const take = useCallback(
+    async (read: () => Promise<ChatGPTStatus>) => {
+      try {
+        accept(await read())
+      } catch (reason) {
+        const isElsewhere = reason instanceof AppError && reason.status === 403
+        setError(
+          isElsewhere ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.' : messageOf(reason),
+        )
+      }
+    },
+    [accept],
+  )
   const read = useCallback(() => take(() => apiRequest<ChatGPTStatus>('ai/chatgpt')), [take])
   const act = async (...actions: Action[]) => {
     setBusy(true)
@@ -75,9 +81,17 @@ export function ChatGPTConnectionCard(): JSX.Element {
   const isWaiting = state === 'waiting'
   useEffect(() => {
     if (!isWaiting) return
-    const timer = setInterval(() => void read(), POLL_MS)
-    return () => clearInterval(timer)
-  }, [isWaiting, read])
+    const signIn = followWork({
+      read: (signal) => apiRequest<ChatGPTStatus>('ai/chatgpt', undefined, { signal }),
+      take(next) {
+        accept(next)
+        return chatgptCardState(next, '') === 'waiting' ? 'again' : 'over'
+      },
+      everyMs: POLL_MS,
+      evenHidden: true,
+    })
+    return signIn.end
+  }, [isWaiting, accept])
 
   if (state === 'loading') {
     return (

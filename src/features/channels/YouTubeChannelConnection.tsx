@@ -2,6 +2,7 @@ import './YouTubeChannelConnection.css'
 import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import {
@@ -29,7 +30,6 @@ import { setupErrorMessage } from './account-setup.ts'
 import type { RowExtras } from './SocialAccountsList.tsx'
 import { useConfirmedWork } from './use-confirmed-work.ts'
 
-const FIRST_POLL_MS = 250
 const POLL_MS = 1000
 const LONGEST_SIGN_IN_MS = 600_000
 const UNAVAILABLE = 'Die Google-Verbindung ist gerade nicht verfügbar. Versuch es später noch mal.'
@@ -196,10 +196,8 @@ function Connection({
     })
   }
 
-  /** Answers whether to look again. */
-  const look = useEffectEvent(async (id: string): Promise<boolean> => {
-    const next = await readYouTubeOAuth(workspaceId, id)
-    if (next.status === 'authorizing') return true
+  const read = useEffectEvent((id: string) => readYouTubeOAuth(workspaceId, id))
+  const goOn = useEffectEvent(async (id: string, next: YouTubeSignIn) => {
     if (next.status === 'choosing-channel') {
       setFlow(next)
       const [only, ...others] = next.channels ?? []
@@ -209,7 +207,6 @@ function Connection({
       setFlow(null)
       onGuidedOutcome?.({ status: 'cancelled' })
     } else fail(id, next.error || 'Google-Verbindung konnte nicht hergestellt werden.')
-    return false
   })
   const lost = useEffectEvent((id: string, reason: unknown) =>
     fail(id, setupErrorMessage(reason, 'Google-Verbindung konnte nicht geprüft werden.')),
@@ -221,21 +218,22 @@ function Connection({
   useEffect(() => {
     if (!waitingFor) return
     const deadline = Date.now() + LONGEST_SIGN_IN_MS
-    let current = true
-    let timer = setTimeout(poll, FIRST_POLL_MS, waitingFor)
-    async function poll(id: string): Promise<void> {
-      try {
-        const again = await look(id)
-        if (!current || !again) return
-        if (Date.now() > deadline) late(id)
-        else timer = setTimeout(poll, POLL_MS, id)
-      } catch (reason) {
-        if (current) lost(id, reason)
-      }
-    }
+    let isCurrent = true
+    endOfWork({
+      read: () => read(waitingFor),
+      take: ({ status }) => status !== 'authorizing',
+      isWaiting: () => isCurrent && Date.now() < deadline,
+      everyMs: POLL_MS,
+    }).then(
+      (next) => {
+        if (!isCurrent) return
+        if (next) void goOn(waitingFor, next)
+        else late(waitingFor)
+      },
+      (reason: unknown) => isCurrent && lost(waitingFor, reason),
+    )
     return () => {
-      current = false
-      clearTimeout(timer)
+      isCurrent = false
     }
   }, [waitingFor])
 

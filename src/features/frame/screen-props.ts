@@ -8,6 +8,7 @@ import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { MakeMoreInput } from '../../models/results/insights.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { StoryboardKind } from '../../models/storyboard/storyboard-brief.ts'
@@ -19,6 +20,17 @@ import type { WorkspaceChannels } from '../../models/workspace/workspaces.ts'
 
 /** Sets a value, or makes the next one from the current one. */
 export type Setter<Value> = (next: Value | ((current: Value) => Value)) => void
+
+/**
+ * Changes the slides of a slideshow that may have been left meanwhile: they show it, or it is stored with them. Null
+ * when there was nothing left to change, or somebody else changed the same.
+ */
+export type AnswerSlides = (change: (slides: Slide[]) => Slide[]) => Promise<'shown' | 'stored' | null>
+/** As `AnswerSlides`, for the slide that asked, wherever it is by then. */
+export type AnswerSlide = (
+  asked: Slide,
+  change: (slide: Slide, index: number) => Slide,
+) => ReturnType<AnswerSlides>
 
 /** A page id, or a name that the frame turns into one. */
 export type Navigate = (page: string) => void
@@ -221,6 +233,7 @@ export interface CreateBriefProps {
 
 /** The slide editor, with the create brief as its first step. */
 export interface StudioEditorProps extends CreateBriefProps {
+  editor: EditorContext
   videoOpen: boolean
   onOpenVideo: () => void
   onCloseVideo: () => void
@@ -233,6 +246,8 @@ export interface StudioEditorProps extends CreateBriefProps {
 
   slides: Slide[]
   setSlides: Setter<Slide[]>
+  answerSlides: AnswerSlides
+  answerSlide: AnswerSlide
   slideIndex: number
   setSlideIndex: Setter<number>
   theme: DraftTheme
@@ -266,7 +281,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   busy: boolean
   exporting: boolean
   exportSlides: () => Promise<void>
-  uploadImage: (event: React.ChangeEvent<HTMLInputElement>) => Promise<void>
+  /** `show` makes the picture visible on its slide. */
+  uploadImage: (event: React.ChangeEvent<HTMLInputElement>, show: (slide: Slide) => Slide) => Promise<void>
   autosave: AutosaveControl
   notify: (message: string) => void
   fail: (error: unknown) => void

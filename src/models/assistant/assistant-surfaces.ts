@@ -27,6 +27,8 @@ export interface AppSurface extends AssistantSurface {
 }
 
 export interface EditorSurface extends AssistantSurface {
+  /** Names the slideshow, from its first moment on. */
+  slideshow(): string | null
   apply(command: string, args: JsonRecord, report?: (text: string) => void): unknown
 }
 

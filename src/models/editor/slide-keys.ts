@@ -4,6 +4,8 @@ import type { Slide } from '../slide/slide-types.ts'
 export interface SlideKeys {
   /** The keys of a deck, slide by slide. A slide keeps its key while it is edited, moved, or brought back. */
   follow(slides: readonly Slide[]): readonly number[]
+  /** Where a slide of an earlier state is in this one; -1 when it is gone. */
+  find(slide: Slide, slides: readonly Slide[]): number
 }
 
 const REMEMBERED = 100
@@ -17,8 +19,9 @@ export function createSlideKeys(): SlideKeys {
   let keys: readonly number[] = []
   let gone: { slide: Slide; key: number }[] = []
   let next = 1
+  const keyOf = new WeakMap<Slide, number>()
 
-  return {
+  const slideKeys: SlideKeys = {
     follow(slides) {
       if (slides === last) return keys
       const left = new Map(keys.map((key, index) => [key, last[index]!]))
@@ -46,7 +49,10 @@ export function createSlideKeys(): SlideKeys {
       gone = [...gone, ...[...left].map(([key, slide]) => ({ slide, key }))].slice(-REMEMBERED)
       last = slides
       keys = followed
+      for (const [index, slide] of slides.entries()) keyOf.set(slide, keys[index]!)
       return keys
     },
+    find: (slide, slides) => slideKeys.follow(slides).indexOf(keyOf.get(slide) ?? 0),
   }
+  return slideKeys
 }

@@ -4,6 +4,7 @@ import { isRecord, recordOf } from '../core/json.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 import { isColor } from '../slide/colors.ts'
 import type { Slide, SlideDesign } from '../slide/slide-types.ts'
+import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
 
 /*
  * How the slide list of an open draft changes. What is not possible gives back the very same list, so
@@ -116,13 +117,22 @@ export interface EditorContext {
   rewrite: { abort(reason?: unknown): void } | null
   /** The token of the latest image upload by slide position. */
   uploads: Map<number, unknown>
+  /** Finds the slide that an answer was asked for. */
+  slideKeys: SlideKeys
 }
 
 let lastContextKey = 0
 
 export function createEditorContext(draftId: string | null = null): EditorContext {
   lastContextKey++
-  return { key: lastContextKey, draftId, saveTail: Promise.resolve(), rewrite: null, uploads: new Map() }
+  return {
+    key: lastContextKey,
+    draftId,
+    saveTail: Promise.resolve(),
+    rewrite: null,
+    uploads: new Map(),
+    slideKeys: createSlideKeys(),
+  }
 }
 
 /** Saves of one editor run one after another, each with the id that the one before it returned. */

@@ -168,7 +168,7 @@ function useCanvasDrop(stage: RefObject<HTMLElement | null>) {
         event.preventDefault()
         setIsFile(false)
         const sticker = parseStickerPayload(event.dataTransfer.getData(STICKER_MIME))
-        if (sticker) return void commands.insertSticker(sticker, pointOf(event))
+        if (sticker) return void commands.insertSticker(sticker, { drop: pointOf(event) })
         const picture = [...event.dataTransfer.files].find((file) => PICTURE_TYPES.includes(file.type))
         if (!picture) return
         const chosen = document.createElement('input')

@@ -154,7 +154,7 @@ function useSettled(): boolean {
 function VideoPage(): JSX.Element {
   const { t } = useLocale()
   const { props } = useEditor()
-  const { brand, studioImage, draftTitle, topic, onCloseVideo } = props
+  const { brand, studioImage, draftTitle, topic, onCloseVideo, answerSlides } = props
   return (
     <Suspense fallback={<p role="status">{t('Video wird vorbereitet …')}</p>}>
       <VideoGeneratorDialog
@@ -163,6 +163,10 @@ function VideoPage(): JSX.Element {
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
+        // The last changes may still be waiting when another slideshow opens.
+        setSlides={(next) =>
+          void answerSlides(typeof next === 'function' ? next : () => next).catch(props.fail)
+        }
         onBack={onCloseVideo}
       />
     </Suspense>

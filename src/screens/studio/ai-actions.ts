@@ -1,9 +1,9 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { RECOVERY_LABELS, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
-import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
@@ -12,6 +12,7 @@ import type { EditorCommands } from './editor-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 const NO_ANSWER = 'Die KI hat gerade nicht geantwortet.'
+export const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 const TIMEOUT_MS = 120_000
 
 /** What AI writes into the open deck. */
@@ -19,13 +20,10 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
   return {
     async assist(role, action, slideIndex = deck.index(), id = `${role}:${action}`) {
       const slides = deck.slides()
-      const text = slides[slideIndex]?.[role] ?? ''
+      const asked = slides[slideIndex]
+      const text = asked?.[role]
       if (!text || host.state().assistBusy) return
       const { topic, brand, notify } = host.props()
-      const keys = createSlideKeys()
-      const wanted = keys.follow(slides)[slideIndex]!
-      // The text belongs to its slide, wherever that goes until the answer comes.
-      const endFollowing = deck.follow(keys.follow)
       host.update({ assistBusy: id })
       try {
         const body = {
@@ -45,17 +43,18 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         const answer = await apiRequest<{ options?: string[] }>('studio/text-assist', body, {
           timeoutMs: TIMEOUT_MS,
           failure: NO_ANSWER,
+          fetchImpl: lastingFetch,
         })
         const option = answer.options?.[0]
         if (!option) throw new Error(NO_ANSWER)
-        const index = keys.follow(deck.slides()).indexOf(wanted)
-        // Whoever went on writing keeps their own words.
-        if (deck.slides()[index]?.[role] !== text) return
-        deck.seal()
-        deck.changeSlide(
-          (slide) => withTexts(slide, { [role]: carryColors(text, plainText(option)) }, measureContext()),
-          index,
+        const answered = await deck.answerSlide(asked, (slide) =>
+          // Whoever went on writing keeps their own words.
+          slide[role] === text
+            ? withTexts(slide, { [role]: carryColors(text, plainText(option)) }, measureContext())
+            : slide,
         )
+        if (!answered) notify(CHANGED_MEANWHILE)
+        if (answered !== 'shown') return
         notify(action === 'shorter' ? 'Gekürzt · mit ⌘Z rückgängig' : 'Geändert · mit ⌘Z rückgängig')
       } catch (error) {
         const message = (!(error instanceof DOMException) && messageOf(error)) || NO_ANSWER
@@ -64,7 +63,6 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         if (!recovery || !onClick) return notify(message)
         showToast({ message, tone: 'error', action: { label: RECOVERY_LABELS[recovery], onClick } })
       } finally {
-        endFollowing()
         host.update({ assistBusy: '' })
       }
     },

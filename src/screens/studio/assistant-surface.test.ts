@@ -17,6 +17,11 @@ function openEditor(titles: string[]) {
       setSlides: (change: (current: Slide[]) => Slide[]) => {
         slides = change(slides)
       },
+      answerSlides: async (change: (current: Slide[]) => Slide[]) => {
+        const before = slides
+        slides = change(slides)
+        return slides === before ? null : 'shown'
+      },
       setSlideIndex: (index: number) => {
         slideIndex = index
       },
@@ -46,6 +51,15 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
   expect(titles()).toEqual(['Eins', 'Der [[#ffd84d|goldener]] Morgen'])
   expect(slides()[1]?.design).toMatchObject({ titleVisible: true, bodyVisible: false })
   expect(at()).toBe(1)
+})
+
+test('new texts leave alone what was written while they were made', async () => {
+  const { surface, titles } = openEditor(['Von Hand', 'Zwei'])
+  const asked = ['Eins', 'Zwei'].map((title) => ({ title, body: '' }))
+  const changes = [1, 2].map((slide) => ({ slide, title: `Neu ${slide}`, before: asked[slide - 1] }))
+  expect(await surface.apply('editor.setTexts', { changes })).toEqual({ changed: 1 })
+  expect(titles()).toEqual(['Von Hand', 'Neu 2'])
+  await expect(surface.apply('editor.setTexts', { changes })).rejects.toThrow('inzwischen geändert')
 })
 
 test.each([

@@ -1,16 +1,18 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
+import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
-import { createSlideKeys } from '../../models/editor/slide-keys.ts'
 import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-operations.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
+import { CHANGED_MEANWHILE } from './ai-actions.ts'
 import { addSticker, showPhoto, withTexts } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
@@ -54,20 +56,25 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       host.props().setCaption((isText(text) ? text : '').slice(0, CAPTION_LENGTH))
       return { caption: true }
     },
-    'editor.setTexts'({ changes }) {
+    async 'editor.setTexts'({ changes }) {
       const accepted = recordsOf(changes).filter(
         ({ slide, title, body }) => deck.slides()[Number(slide) - 1] && (isText(title) || isText(body)),
       )
       if (!accepted[0]) throw new AppError('Keine Textänderung erkannt.')
-      deck.seal()
-      deck.changeSlides((slides) =>
-        slides.map((slide, index) => {
+      let changed: number[] = []
+      const answered = await deck.answerSlides((slides) => {
+        const texts = slides.map((slide, index) => {
           const change = accepted.find((entry) => Number(entry.slide) - 1 === index)
-          return change ? rewritten(slide, change) : slide
-        }),
-      )
-      deck.goTo(Number(accepted[0].slide) - 1)
-      return { changed: accepted.length }
+          // What its person wrote since counts more.
+          const isMeant = !change?.before || isSameText(describeSlide(slide, index), recordOf(change.before))
+          return change && isMeant ? rewritten(slide, change) : slide
+        })
+        changed = [...texts.keys()].filter((index) => texts[index] !== slides[index])
+        return changed.length > 0 ? texts : slides
+      })
+      if (!answered) throw new AppError(CHANGED_MEANWHILE)
+      deck.goTo(changed[0]!)
+      return { changed: changed.length }
     },
     'editor.removeSlide'({ slide }) {
       const index = indexOf(slide)
@@ -80,25 +87,22 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
     async 'editor.replaceImage'({ slide, prompt }, report) {
       const index = indexOf(slide)
       if (!trimmed(prompt)) throw new AppError('Beschreib das Bild.')
-      const keys = createSlideKeys()
-      const wanted = keys.follow(deck.slides())[index]!
-      // The picture belongs to its slide, wherever that goes until it is there.
-      const endFollowing = deck.follow(keys.follow)
+      const asked = deck.slides()[index]!
       deck.goTo(index)
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
       const failure = 'Das Bild konnte nicht erstellt werden.'
-      try {
-        const body = { prompt: trimmed(prompt) }
-        const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure }
-        const { url } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
-        const now = keys.follow(deck.slides()).indexOf(wanted)
-        if (!url || now < 0) throw new AppError(failure)
-        deck.seal()
-        deck.changeSlide((current) => showPhoto({ ...current, image: url }), now)
-        return { slide: now + 1, image: url }
-      } finally {
-        endFollowing()
-      }
+      const body = { prompt: trimmed(prompt) }
+      const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch }
+      const { url: image } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
+      if (!image) throw new AppError(failure)
+      let now = index
+      const answered = await deck.answerSlide(asked, (current, at) => {
+        now = at
+        // A picture that was chosen meanwhile is the newer wish.
+        return current.image === asked.image ? showPhoto({ ...current, image }) : current
+      })
+      if (!answered) throw new AppError(CHANGED_MEANWHILE)
+      return { slide: now + 1, image }
     },
     async 'editor.addSlide'({ position, title, body, logo, logoUrl }, report) {
       const count = deck.slides().length
@@ -116,14 +120,14 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
         const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
         slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
       }
-      deck.seal()
-      deck.changeSlides((slides) => slides.toSpliced(index, 0, slide))
+      await deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
       deck.goTo(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
   }
 
   return {
+    slideshow: () => host.props().editor.draftId,
     snapshot: () => ({
       draftId: host.props().draftId,
       slide: deck.index() + 1,

@@ -113,8 +113,12 @@ export interface EditorCommands {
 
   addText(at?: { x: number; y: number }): void
   addLine(): void
-  insertSticker(item: StickerPayload, drop?: { x: number; y: number } | null): Promise<void>
-  replaceSticker(id: string, item: StickerPayload): Promise<void>
+  /** On the current slide, or the one that it was made for. False when that has no room for it, or is gone. */
+  insertSticker(
+    item: StickerPayload,
+    place?: { drop?: { x: number; y: number } | null; on?: Slide },
+  ): Promise<boolean>
+  replaceSticker(id: string, item: StickerPayload, on?: Slide): Promise<boolean>
   /** Puts a chosen picture file on the slide, and shows it where the design has no photo. */
   uploadImage(event: ChangeEvent<HTMLInputElement>): Promise<void>
   duplicateSelection(): void

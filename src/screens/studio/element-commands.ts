@@ -113,31 +113,26 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       replaceSlide((slide) => addLayer(slide, layer))
       showAdded([layer.id])
     },
-    async insertSticker(item, drop = null) {
-      const index = deck.index()
-      if (!hasRoom()) return
+    async insertSticker(item, { drop, on = deck.slide() } = {}) {
+      if (!on) return false
       const aspect = await aspectOf(item)
-      const slide = deck.slide()
-      // Meanwhile the user may have gone to another slide.
-      if (!slide || deck.index() !== index) return
       const zones = safeZoneRects(checkedPlatform(host.state().publishChannels))
-      const added = addSticker(slide, item, { aspect, drop, zones })
-      if (!added) return
-      replaceSlide(() => added.slide)
-      showAdded([added.id])
+      let addedId = ''
+      const answered = await deck.answerSlide(on, (slide) => {
+        const added = addSticker(slide, item, { aspect, drop, zones })
+        addedId = added?.id ?? ''
+        return added?.slide ?? slide
+      })
+      // Meanwhile the user may have gone to another slide.
+      if (elementBox(deck.slide(), addedId)) showAdded([addedId])
+      return answered !== null
     },
-    async replaceSticker(id, item) {
-      if (item.kind !== 'image') return
-      const index = deck.index()
+    async replaceSticker(id, item, on = deck.slide()) {
+      if (item.kind !== 'image' || !on) return false
       const aspect = await aspectOf(item)
-      if (deck.index() === index) replaceSlide((slide) => replaceSticker(slide, id, item.url, aspect))
+      return (await deck.answerSlide(on, (slide) => replaceSticker(slide, id, item.url, aspect))) !== null
     },
-    async uploadImage(event) {
-      const before = deck.slide()?.image
-      const index = deck.index()
-      await host.props().uploadImage(event)
-      deck.changeSlide((slide) => (slide.image && slide.image !== before ? showPhoto(slide) : slide), index)
-    },
+    uploadImage: (event) => host.props().uploadImage(event, showPhoto),
     duplicateSelection() {
       const slide = deck.slide()
       if (slide) paste(elementsPayload(slide, selection()))

@@ -1,5 +1,5 @@
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
-import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { AnswerSlide, AnswerSlides, StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
@@ -29,14 +29,17 @@ export interface OpenDeck {
   changeSlides(change: (slides: Slide[]) => Slide[]): void
   /** Only what can be stored reaches the slide. */
   changeSlide(change: (slide: Slide) => Slide, index?: number): void
+  /** For what takes its time: the slideshow may have been left by then. It is one undo step. */
+  answerSlides: AnswerSlides
+  answerSlide: AnswerSlide
   /** Shows an earlier or later state of the whole deck. */
   restore(state: EditorSnapshot): void
   goTo(index: number, selectedId?: string | null): void
   /** The slide that the editor itself went to last. */
   lastIndex(): number | null
   seal(): void
-  /** Tells of every new state of the slides, until the function that it returns is called. */
-  follow(listener: (slides: readonly Slide[]) => void): () => void
+  /** Tells of every new state of the slides. */
+  follow(listener: (slides: readonly Slide[]) => void): void
   /** The editor has drawn what was changed. */
   drawn(): void
 }
@@ -71,6 +74,14 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
         return changed && changed !== slide ? slides.with(index, changed) : slides
       })
     },
+    answerSlides(change) {
+      deck.seal()
+      return host.props().answerSlides(change)
+    },
+    answerSlide(asked, change) {
+      deck.seal()
+      return host.props().answerSlide(asked, (slide, index) => storable(slide, change(slide, index)))
+    },
     restore({ slides, theme, studioImage }) {
       // What is the same stays the same object, so that only the rest is drawn again.
       deck.changeSlides((shown) =>
@@ -91,10 +102,7 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
     },
     lastIndex: () => lastIndex,
     seal: () => host.history().endGesture(),
-    follow(listener) {
-      followers.add(listener)
-      return () => followers.delete(listener)
-    },
+    follow: (listener) => void followers.add(listener),
     drawn() {
       written = {}
       for (const follower of followers) follower(deck.slides())

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { deepCopy } from '../../models/core/deep-values.ts'
 import { createEditorHistory, type EditorHistory } from '../../models/editor/editor-history.ts'
+import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { TEXT_LOOK_CHOICES } from '../../models/editor/text-look-choices.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../models/slide/design-contract.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -23,6 +24,12 @@ function openDeck(slides: Slide[]) {
     const changed = typeof next === 'function' ? next(props.slides) : next
     props = { ...props, slides: changed }
     observe()
+  }
+  const { slideKeys } = createEditorContext()
+  props.answerSlide = async (asked, change) => {
+    const index = slideKeys.find(asked, props.slides)
+    props.setSlides((current) => current.with(index, change(current[index]!, index)))
+    return 'shown'
   }
   props.setSlideIndex = (next) => {
     props = { ...props, slideIndex: typeof next === 'function' ? next(props.slideIndex) : next }
@@ -68,7 +75,7 @@ test('whatever is done can be stored, and undone and redone to the same slides',
   const edits: ((commands: EditorCommands) => unknown)[] = [
     () => commands.addText(),
     () => commands.addLine(),
-    () => commands.insertSticker(icon, { x: random(), y: random() }),
+    () => commands.insertSticker(icon, { drop: { x: random(), y: random() } }),
     () =>
       commands.run({
         command: pick(['next', 'select-all', 'group', 'ungroup', 'lock', 'forward', 'backward']),

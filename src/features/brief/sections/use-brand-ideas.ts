@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { type FollowedWork, followWork, isGone } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -27,7 +28,6 @@ export interface IdeasRequest {
 
 const TIMEOUT_MS = 12_000
 const POLL_MS = 1000
-const FIRST_POLL_MS = 700
 
 /** The ideas that the AI has for a brand. They arrive one after another. */
 export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
@@ -38,21 +38,16 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
     recovery: null as Recovery | null,
     open: false,
   })
-  /** Ends whatever was asked before. */
-  const latest = useRef<AbortController>(null)
+  const followed = useRef<FollowedWork>(null)
+  const starting = useRef<AbortController>(null)
 
   const [actions] = useState(() => {
-    function begin(): AbortSignal {
-      latest.current?.abort()
-      latest.current = new AbortController()
-      return latest.current.signal
+    function end(): void {
+      followed.current?.end()
+      starting.current?.abort()
     }
 
-    function take(
-      { ideas = [], status, error, recovery = null }: IdeasAnswer,
-      signal: AbortSignal,
-      delayMs: number,
-    ): void {
+    function take({ ideas = [], status, error, recovery = null }: IdeasAnswer): 'again' | 'over' {
       const isRunning = status === 'running'
       setState((last) => ({
         ideas,
@@ -61,37 +56,43 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
         recovery,
         open: last.open || ideas.length > 0,
       }))
-      if (!isRunning) return
-      const timer = setTimeout(() => void read(signal, true), delayMs)
-      signal.addEventListener('abort', () => clearTimeout(timer))
+      return isRunning ? 'again' : 'over'
     }
 
-    async function read(signal: AbortSignal, isAsked: boolean): Promise<void> {
+    function follow(): void {
       const query = new URLSearchParams({ brand, benefit, language })
-      try {
-        const failure = 'Ideen konnten nicht geladen werden.'
-        const answer = await apiRequest<IdeasAnswer>(`studio/ideas?${query}`, undefined, {
-          signal,
-          failure,
-          timeoutMs: TIMEOUT_MS,
-        })
-        if (!signal.aborted) take(answer, signal, POLL_MS)
-      } catch (error) {
-        if (signal.aborted) return
-        // Nobody waits for ideas that were only looked up.
-        setState((last) => ({
-          ...last,
-          isRunning: false,
-          error: isAsked ? messageOf(error) : '',
-          recovery: null,
-        }))
-      }
+      const failure = 'Ideen konnten nicht geladen werden.'
+      followed.current = followWork({
+        read: (signal) =>
+          apiRequest<IdeasAnswer>(`studio/ideas?${query}`, undefined, {
+            signal,
+            failure,
+            timeoutMs: TIMEOUT_MS,
+          }),
+        take,
+        lost: (error) =>
+          setState((last) => ({
+            ...last,
+            isRunning: last.isRunning && !isGone(error),
+            // Nobody waits for ideas that were only looked up.
+            error: last.isRunning && isGone(error) ? messageOf(error) : '',
+            recovery: null,
+          })),
+        everyMs: POLL_MS,
+      })
     }
 
     return {
-      load: () => void read(begin(), false),
+      end,
+      load() {
+        end()
+        follow()
+      },
       async start(regenerate: boolean): Promise<void> {
-        const signal = begin()
+        end()
+        const start = new AbortController()
+        const { signal } = start
+        starting.current = start
         setState(({ ideas }) => ({ ideas, isRunning: true, error: '', recovery: null, open: true }))
         const body = { brand, benefit, language, regenerate, async: true }
         try {
@@ -101,7 +102,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
             failure,
             timeoutMs: TIMEOUT_MS,
           })
-          if (!signal.aborted) take(answer, signal, FIRST_POLL_MS)
+          if (!signal.aborted && take(answer) === 'again') follow()
         } catch (error) {
           if (signal.aborted) return
           setState(({ ideas }) => ({
@@ -119,7 +120,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
 
   useEffect(() => {
     actions.load()
-    return () => latest.current?.abort()
+    return actions.end
   }, [actions])
   return { ...state, ...actions }
 }

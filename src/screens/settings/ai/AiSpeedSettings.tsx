@@ -2,6 +2,7 @@ import { type JSX, useRef, useState } from 'react'
 import { type ProviderCatalog, refreshAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { activeWorkspaceId } from '../../../clients/workspace-scope.ts'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Fold } from '../../../kit/Fold.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
@@ -79,11 +80,12 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
     setChosen(next)
     setNotice('')
     setError('')
+    const workspaceId = activeWorkspaceId()
     const send = () =>
       apiRequest(
         'ai/preferences',
         { aiSpeed: next.speed, aiSpeedOverrides: next.overrides },
-        { timeoutMs: 8000 },
+        { timeoutMs: 8000, workspaceId },
       )
     // The controls stay usable meanwhile, so the last choice has to arrive last.
     const saving = lastSave.current.then(send, send)

@@ -344,7 +344,7 @@ function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
       <OpacityRow layer={layer} />
       <CollapsibleSection title={t('Sticker ersetzen')} defaultOpen={false}>
         <Suspense fallback={null}>
-          <StickerPanel mode="replace" onInsert={(item) => void commands.replaceSticker(layer.id, item)} />
+          <StickerPanel mode="replace" onInsert={(item, on) => commands.replaceSticker(layer.id, item, on)} />
         </Suspense>
       </CollapsibleSection>
     </>

@@ -2,9 +2,11 @@ import { ImageUp, Scissors, Sparkles } from 'lucide'
 import { type DragEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { lastingFetch } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
@@ -24,12 +26,13 @@ export function StickerMakers({
   jobs,
   idea,
   onIdea,
-  onCutOut,
+  prepareCutOut,
 }: {
   jobs: StickerJobControl
   idea: string
   onIdea: (idea: string) => void
-  onCutOut: (asset: StickerAsset) => void
+  /** Answers who takes the sticker that is cut out now. */
+  prepareCutOut: () => (asset: StickerAsset) => void
 }): JSX.Element {
   const { t } = useLocale()
   const { cloud } = useEditor().props
@@ -56,14 +59,7 @@ export function StickerMakers({
         ))}
       </div>
       {open === 'ai' && <IdeaMaker jobs={jobs} idea={idea} onIdea={onIdea} />}
-      {open === 'cut' && (
-        <CutOutMaker
-          onDone={(asset) => {
-            onCutOut(asset)
-            setOpen(null)
-          }}
-        />
-      )}
+      {open === 'cut' && <CutOutMaker prepare={prepareCutOut} onDone={() => setOpen(null)} />}
       <JobNews jobs={jobs} idea={idea} />
     </>
   )
@@ -128,6 +124,7 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
         <Button size="compact" disabled={isBusy} onClick={() => void jobs.stop()}>
           {t('Stoppen')}
         </Button>
+        {jobs.refusal && <FieldError>{t(jobs.refusal)}</FieldError>}
       </div>
     )
   const hasFailed = job?.status === 'failed'
@@ -169,32 +166,34 @@ function readPhoto(file: File): Promise<string> {
   })
 }
 
-function CutOutMaker({ onDone }: { onDone: (asset: StickerAsset) => void }): JSX.Element {
+function CutOutMaker({
+  prepare,
+  onDone,
+}: {
+  prepare: () => (asset: StickerAsset) => void
+  onDone: () => void
+}): JSX.Element {
   const { t } = useLocale()
   const { slide } = useEditor()
   const chooser = useRef<HTMLInputElement>(null)
-  const isShown = useRef(true)
   const [source, setSource] = useState<'file' | 'slide' | null>(null)
   const [error, setError] = useState('')
   const [isOver, setIsOver] = useState(false)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
 
   const cutOut = async (from: 'file' | 'slide', photo: () => Promise<object>) => {
     if (source) return
     setSource(from)
     setError('')
+    const take = prepare()
     try {
       const body = await photo()
       const { asset } = await apiRequest<{ asset?: StickerAsset }>('stickers/cutout', body, {
         failure: CUTOUT_FAILURE,
+        fetchImpl: lastingFetch,
       })
       if (!asset?.url) throw new Error(CUTOUT_FAILURE)
-      if (isShown.current) onDone(asset)
+      take(asset)
+      onDone()
     } catch (failure) {
       setError(messageOf(failure) || CUTOUT_FAILURE)
     }

@@ -2,6 +2,7 @@ import './StickerPanel.css'
 import { Search, X } from 'lucide'
 import { type JSX, type ReactNode, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { activeWorkspaceId } from '../../../clients/workspace-scope.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
@@ -12,6 +13,7 @@ import {
   type IconName,
   isIconName,
 } from '../../../models/slide/icons.ts'
+import type { Slide } from '../../../models/slide/slide-types.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 import { useEditor } from '../editor-state.ts'
 import { readRecentStickers, rememberSticker, stickerKey } from '../sticker-recents.ts'
@@ -27,35 +29,47 @@ export default function StickerPanel({
   disabled = false,
   mode = 'add',
 }: {
-  onInsert: (item: StickerPayload) => void
+  /** False when the slide that it is for can't take it. */
+  onInsert: (item: StickerPayload, on: Slide) => Promise<boolean>
   disabled?: boolean
   /** A picture is replaced by pictures only. */
   mode?: 'add' | 'replace'
 }): JSX.Element {
   const { t } = useLocale()
-  const { notify } = useEditor().props
+  const { props, slide } = useEditor()
+  const { notify } = props
   const [recents, setRecents] = useState(readRecentStickers)
   const [search, setSearch] = useState('')
   const [category, setCategory] = useState<IconGroup['id'] | 'all'>('all')
   const [idea, setIdea] = useState('')
 
+  const remember = (item: StickerPayload) => setRecents((current) => rememberSticker(current, item))
   const pick = (item: StickerPayload) => {
     if (disabled) return
-    onInsert(item)
-    setRecents((current) => rememberSticker(current, item))
+    void onInsert(item, slide)
+    remember(item)
   }
-  /** Where the slide has no room, it waits among the brand's own stickers. */
-  const insertNew = (asset: StickerAsset, news: string) => {
-    pick(stickerOf(asset))
-    notify(t(disabled ? 'Diese Slide hat schon 20 Ebenen.' : news))
+  const brand = activeWorkspaceId()
+  /** For the slide that it was begun on, which may be gone or full by then: it waits among the brand's own stickers. */
+  const insertLater = (news: string) => async (asset: StickerAsset) => {
+    const item = stickerOf(asset)
+    const isPlaced = await onInsert(item, slide).catch(() => false)
+    if (isPlaced && activeWorkspaceId() === brand) remember(item)
+    notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
   }
-  const jobs = useStickerJob((asset) => {
-    setIdea('')
-    insertNew(asset, 'KI-Sticker eingefügt.')
+  const jobs = useStickerJob(() => {
+    const insert = insertLater('KI-Sticker eingefügt.')
+    return (asset) => {
+      setIdea('')
+      void insert(asset)
+    }
   })
-  const cutOut = (asset: StickerAsset) => {
-    jobs.addAsset(asset)
-    insertNew(asset, 'Freigestellt und eingefügt.')
+  const prepareCutOut = () => {
+    const insert = insertLater('Freigestellt und eingefügt.')
+    return (asset: StickerAsset) => {
+      jobs.addAsset(asset)
+      void insert(asset)
+    }
   }
 
   const query = search.trim().toLowerCase()
@@ -88,7 +102,7 @@ export default function StickerPanel({
           <IconButton size="compact" icon={X} label={t('Suche leeren')} onClick={() => setSearch('')} />
         )}
       </div>
-      <StickerMakers jobs={jobs} idea={idea} onIdea={setIdea} onCutOut={cutOut} />
+      <StickerMakers jobs={jobs} idea={idea} onIdea={setIdea} prepareCutOut={prepareCutOut} />
       {shownRecents.length > 0 && <Tiles title={t('Zuletzt')}>{tiles(shownRecents)}</Tiles>}
       {(own.length > 0 || !query) && (
         <Tiles title={t('Meine Sticker')}>

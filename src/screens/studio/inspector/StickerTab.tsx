@@ -13,7 +13,7 @@ export function StickerTab(): JSX.Element {
     <section aria-label={t('Sticker')}>
       {!canAddLayer && <p className="inspector-note">{t('Diese Slide hat schon 20 Ebenen.')}</p>}
       <Suspense fallback={null}>
-        <StickerPanel disabled={!canAddLayer} onInsert={(item) => void commands.insertSticker(item)} />
+        <StickerPanel disabled={!canAddLayer} onInsert={(item, on) => commands.insertSticker(item, { on })} />
       </Suspense>
     </section>
   )

@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { type FollowedWork, followWork } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
-import { workspaceKey } from '../../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch, workspaceKey } from '../../../clients/workspace-scope.ts'
 import type { Recovery } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
@@ -34,112 +35,143 @@ const POLL_MS = 2500
 const KEY = 'radarez:sticker-job:v1'
 const FAILURE = 'Sticker konnte nicht geladen werden.'
 
-/** Only what was started since the page was loaded goes on the slide by itself. */
-let startedId = ''
-
 export function stickerOf({ url, width = 0, height = 0, name = '' }: StickerAsset): StickerPayload {
   return { kind: 'image', url, width, height, name }
 }
 
-function lastJobId(): string {
-  try {
-    return localStorage.getItem(workspaceKey(KEY)) ?? ''
-  } catch {
-    return ''
-  }
-}
-
-function rememberJob(id: string): void {
-  try {
-    localStorage.setItem(workspaceKey(KEY), id)
-  } catch {
-    // The job goes on; it only can't be found again after a reload.
-  }
-}
-
-export interface StickerJobControl {
+interface StickerState {
   job: StickerJob | null
-  isWorking: boolean
   /** A start or stop is on its way. */
   isBusy: boolean
-  error: string
+  /** Why the last start or stop was refused. */
+  refusal: string
+  /** Why the stickers can't be read at the moment. */
+  lost: string
   /** The brand's own stickers, the newest first. */
   assets: readonly StickerAsset[]
+}
+
+/** A brand's stickers. One in the making is followed while its panel, its slideshow or the brand itself is closed. */
+function createStickerWork(workspaceId: string) {
+  const key = workspaceKey(KEY, workspaceId)
+  const listeners = new Set<() => void>()
+  let state: StickerState = { job: null, isBusy: false, refusal: '', lost: '', assets: [] }
+  /** Takes the sticker that was started last; after a reload, none goes on a slide by itself. */
+  let place: ((asset: StickerAsset) => void) | null = null
+  let followed: FollowedWork | null = null
+
+  function update(patch: Partial<StickerState>): void {
+    state = { ...state, ...patch }
+    for (const listener of [...listeners]) listener()
+  }
+
+  const request = (path: string, body?: object, signal?: AbortSignal) =>
+    apiRequest<StickersAnswer>(path, body, { failure: FAILURE, workspaceId, fetchImpl: lastingFetch, signal })
+
+  function lastJobId(): string {
+    try {
+      return localStorage.getItem(key) ?? ''
+    } catch {
+      return state.job?.id ?? ''
+    }
+  }
+
+  function follow(): void {
+    const id = lastJobId()
+    followed?.end()
+    followed = followWork({
+      read: (signal) =>
+        request(id ? `stickers?jobId=${encodeURIComponent(id)}` : 'stickers', undefined, signal),
+      take({ job = null, assets = [] }) {
+        update({ job, assets, lost: '' })
+        if (isWorking(job)) return 'again'
+        const placeIt = place
+        place = null
+        // A stop that was refused no longer matters.
+        if (placeIt) update({ refusal: '' })
+        if (job?.status === 'completed' && job.asset?.url) placeIt?.(job.asset)
+        return 'over'
+      },
+      lost: (failure) => update({ lost: messageOf(failure) || FAILURE }),
+      everyMs: POLL_MS,
+      wakes: ['sticker-job'],
+    })
+  }
+
+  async function send(body: object): Promise<boolean> {
+    if (state.isBusy) return false
+    update({ isBusy: true, refusal: '' })
+    try {
+      const { job = null } = await request('stickers', body)
+      update({ job })
+      try {
+        if (job) localStorage.setItem(key, job.id)
+      } catch {
+        // The job goes on; it only can't be found again after a reload.
+      }
+      return true
+    } catch (failure) {
+      update({ refusal: messageOf(failure) || FAILURE })
+      return false
+    } finally {
+      update({ isBusy: false })
+      follow()
+    }
+  }
+
+  return {
+    getState: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    follow,
+    addAsset: (asset: StickerAsset) =>
+      update({ assets: [asset, ...state.assets.filter(({ id }) => id !== asset.id)] }),
+    async start(prompt: string, onDone: (asset: StickerAsset) => void) {
+      if (await send({ prompt: prompt.trim() })) place = onDone
+    },
+    async stop() {
+      const { job } = state
+      const wanted = place
+      // Whatever still arrives stays off the slide.
+      place = null
+      if (job && !(await send({ action: 'cancel', jobId: job.id }))) place = wanted
+    },
+  }
+}
+
+function isWorking(job: StickerJob | null): boolean {
+  return job?.status === 'pending' || job?.status === 'running'
+}
+
+const works = new Map<string, ReturnType<typeof createStickerWork>>()
+
+function stickerWork(brand: string): ReturnType<typeof createStickerWork> {
+  const work = works.get(brand) ?? createStickerWork(brand)
+  works.set(brand, work)
+  return work
+}
+
+export interface StickerJobControl extends Pick<StickerState, 'job' | 'isBusy' | 'refusal' | 'assets'> {
+  isWorking: boolean
+  error: string
   addAsset(asset: StickerAsset): void
   start(prompt: string): Promise<void>
   stop(): Promise<void>
 }
 
-/** Stickers that AI makes from words, and the brand's own. */
-export function useStickerJob(onDone: (asset: StickerAsset) => void): StickerJobControl {
-  const [job, setJob] = useState<StickerJob | null>(null)
-  const [assets, setAssets] = useState<readonly StickerAsset[]>([])
-  const [isBusy, setIsBusy] = useState(false)
-  const [error, setError] = useState('')
-  const done = useEffectEvent(onDone)
-
-  useEffect(() => {
-    if (isBusy) return
-    let isCurrent = true
-    let timer = 0
-    const read = async () => {
-      const id = lastJobId()
-      const path = id ? `stickers?jobId=${encodeURIComponent(id)}` : 'stickers'
-      try {
-        const answer = await apiRequest<StickersAnswer>(path, undefined, { failure: FAILURE })
-        if (!isCurrent) return
-        const known = answer.job ?? null
-        setJob(known)
-        setAssets(answer.assets ?? [])
-        if (known?.status === 'completed' && known.asset?.url && known.id === startedId) {
-          startedId = ''
-          done(known.asset)
-        }
-        if (known?.status === 'pending' || known?.status === 'running')
-          timer = window.setTimeout(() => void read(), POLL_MS)
-      } catch (failure) {
-        if (isCurrent) setError(messageOf(failure) || FAILURE)
-      }
-    }
-    void read()
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [isBusy])
-
-  const send = async (body: object): Promise<StickerJob | null> => {
-    if (isBusy) return null
-    setIsBusy(true)
-    setError('')
-    try {
-      const answer = await apiRequest<StickersAnswer>('stickers', body, { failure: FAILURE })
-      if (answer.job?.id) rememberJob(answer.job.id)
-      setJob(answer.job ?? null)
-      return answer.job ?? null
-    } catch (failure) {
-      setError(messageOf(failure) || FAILURE)
-      return null
-    } finally {
-      setIsBusy(false)
-    }
-  }
+/** Stickers that AI makes from words, and the brand's own. `prepare` answers who takes the one that is started now. */
+export function useStickerJob(prepare: () => (asset: StickerAsset) => void): StickerJobControl {
+  const [work] = useState(() => stickerWork(activeWorkspaceId()))
+  const state = useSyncExternalStore(work.subscribe, work.getState)
+  useEffect(() => work.follow(), [work])
   return {
-    job,
-    isWorking: job?.status === 'pending' || job?.status === 'running',
-    isBusy,
-    error,
-    assets,
-    addAsset: (asset) => setAssets((current) => [asset, ...current.filter(({ id }) => id !== asset.id)]),
-    async start(prompt) {
-      const started = await send({ prompt: prompt.trim() })
-      if (started) startedId = started.id
-    },
-    async stop() {
-      if (!job) return
-      // Whatever still arrives stays off the slide.
-      if (job.id === startedId) startedId = ''
-      await send({ action: 'cancel', jobId: job.id })
-    },
+    ...state,
+    isWorking: isWorking(state.job),
+    error: state.refusal || state.lost,
+    addAsset: work.addAsset,
+    start: (prompt) => work.start(prompt, prepare()),
+    stop: work.stop,
   }
 }

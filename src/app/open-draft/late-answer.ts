@@ -1,0 +1,106 @@
+import type { AnswerSlides } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { saveJoined } from './kept-edits.ts'
+import { changeDraft, draftPayload } from './open-draft.ts'
+import { deviceStorage } from './saving-commands.ts'
+import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
+
+/*
+ * What AI, an upload or the video studio answers after its slideshow was left is stored in that slideshow.
+ */
+
+type LeftDraft = DraftPayload & { slides: Slide[] }
+
+/** What each editor held when it was left. Its late answers go on from there, and it goes with the last of them. */
+const leftDrafts = new WeakMap<EditorContext, LeftDraft>()
+
+/** Another slideshow or brand opens. First texts have no slideshow yet that could take them later. */
+export function leaveEditor(app: AppController): void {
+  const { editor, slides } = app.get().draft
+  if (slides.length > 0) leftDrafts.set(editor, { ...draftPayload(app.get()), slides })
+  else editor.rewrite?.abort()
+}
+
+export function returnToEditor(app: AppController): void {
+  leftDrafts.delete(app.get().draft.editor)
+}
+
+/** Changes the slides of an editor's slideshow, open or not. */
+export async function answerSlides(
+  app: AppController,
+  editor: EditorContext,
+  change: (slides: Slide[]) => Slide[],
+): ReturnType<AnswerSlides> {
+  if (leftDrafts.has(editor)) {
+    const answer = editor.saveTail.then(() => answerLater(app, editor, change))
+    editor.saveTail = answer.catch(() => undefined)
+    return answer
+  }
+  const { draft } = app.get()
+  const slides = draft.editor === editor ? change(draft.slides) : draft.slides
+  if (slides === draft.slides) return null
+  changeDraft(app, editor, { slides })
+  return 'shown'
+}
+
+/** Changes the slide that asked, wherever it is by now. */
+export function answerSlide(
+  app: AppController,
+  editor: EditorContext,
+  asked: Slide,
+  change: (slide: Slide, index: number) => Slide,
+): ReturnType<AnswerSlides> {
+  return answerSlides(app, editor, (slides) => {
+    const index = editor.slideKeys.find(asked, slides)
+    const slide = slides[index]
+    const changed = slide && change(slide, index)
+    return changed && changed !== slide ? slides.with(index, changed) : slides
+  })
+}
+
+async function answerLater(
+  app: AppController,
+  editor: EditorContext,
+  change: (slides: Slide[]) => Slide[],
+): ReturnType<AnswerSlides> {
+  const left = leftDrafts.get(editor)!
+  const slides = change(left.slides)
+  if (slides === left.slides) return null
+  const answered = { ...left, slides, id: editor.draftId }
+
+  const { draft } = app.get()
+  if (draft.editor.draftId === editor.draftId && !leftDrafts.has(draft.editor)) {
+    const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(app.get()) })
+    if (!joined) return null
+    leftDrafts.set(editor, answered)
+    changeDraft(app, draft.editor, { slides: joined.slides as Slide[] })
+    return 'shown'
+  }
+
+  const workspaceId = app.workspace.id
+  try {
+    const saved = await saveJoined(answered, workspaceId)
+    if (!saved) return null
+    const edited = Object.fromEntries(EDITED_FIELDS.map((field) => [field, saved[field]]))
+    leftDrafts.set(editor, {
+      ...answered,
+      ...edited,
+      slides: openStoredSlides(saved.slides),
+      basedOn: saved.updatedAt,
+      base: saved,
+      unanswered: [],
+    })
+    app.commands.placeDrafts([saved])
+  } catch (error) {
+    // Refused for a reason, which its person is told. While the service is away, the answer waits with other edits.
+    if (error instanceof AppError && error.status) throw error
+    if (!stashUnsavedDraft(deviceStorage(workspaceId), answered)) throw error
+    leftDrafts.set(editor, answered)
+  }
+  return 'stored'
+}

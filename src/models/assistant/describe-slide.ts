@@ -1,0 +1,28 @@
+import { clipText } from '../core/clip-text.ts'
+import type { JsonRecord } from '../core/json.ts'
+import { oneLine } from '../core/text.ts'
+import type { Slide } from '../slide/slide-types.ts'
+import { plainText } from '../slide/text-spans.ts'
+
+/** One line of at most `length` characters. */
+export function clipLine(value: unknown, length: number): string {
+  return clipText(oneLine(value), length)
+}
+
+/** A slide as the assistant reads it. */
+export function describeSlide({ title, body, image, layers }: Slide, index: number): JsonRecord {
+  return {
+    slide: index + 1,
+    title: clipLine(plainText(title), 240),
+    body: clipLine(plainText(body), 400),
+    image: image ? 'photo' : 'none',
+    logo: layers.some(
+      (layer) => layer.type === 'image' && 'purpose' in layer && layer.purpose === 'brand-logo',
+    ),
+  }
+}
+
+/** Whether a slide, or what it was, still says the same. */
+export function isSameText(one: JsonRecord | undefined, other: JsonRecord | undefined): boolean {
+  return one?.title === other?.title && one?.body === other?.body
+}

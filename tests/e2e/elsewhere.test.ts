@@ -1,0 +1,126 @@
+import type { Page, Route } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService({ env: { RADAREZ_TRANSLATE_STUB: '1' } })
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+async function saveDraft(title: string, workspace = 'main'): Promise<string> {
+  const slides = ['Eins', 'Zwei', 'Drei'].map((number) => ({
+    title: `${title} ${number}`,
+    body: 'Ein Glas Wasser, bevor der Tag anfängt.',
+    design: { background: '#2f6f8a', ink: '#ffffff', layout: 'centered' },
+  }))
+  return (await service.request('/api/drafts', { workspace, body: { title, slides } })).body.id
+}
+
+/** Without the post texts, which the service prepares by itself. */
+async function stored(id: string, workspace = 'main') {
+  const { publishCopy: _ownWork, ...draft } = (await service.request(`/api/drafts/${id}`, { workspace })).body
+  return draft
+}
+
+/** Keeps requests waiting until the test lets them go on. */
+async function hold(page: Page, path: string, answer?: object) {
+  const { promise, resolve: release } = Promise.withResolvers<void>()
+  const arrived = Promise.withResolvers<void>()
+  await page.route(`**/api/${path}`, async (route: Route) => {
+    arrived.resolve()
+    await promise
+    await (answer ? route.fulfill({ json: answer }) : route.continue())
+  })
+  return { arrived: arrived.promise, release }
+}
+
+test('what was begun for one slideshow arrives there, wherever its person has gone', async () => {
+  const sea = (await service.request('/api/workspaces', { body: { name: 'Meer' } })).body.workspace.id
+  const morning = await saveDraft('Morgen')
+  const evening = await saveDraft('Abend')
+  const beach = await saveDraft('Strand', sea)
+  const noon = await saveDraft('Mittag')
+  const template = { id: 'slow-mornings', language: 'fr' }
+  const foreign = (await service.request('/api/starter-templates/use', { body: template })).body
+  const others = async () => [await stored(evening), await stored(beach, sea)]
+  const before = await others()
+
+  const { page } = await openPage(service.url, { locale: 'de', desktop: true })
+  const open = async (title: string) => {
+    await page.keyboard.press('Control+k')
+    await page.getByRole('combobox', { name: 'Bereich oder Entwurf suchen' }).fill(title)
+    await page.getByRole('option', { name: title }).first().click()
+    await page.getByRole('button', { name: title, exact: true }).first().waitFor()
+  }
+  const actions = [
+    { type: 'editor.replaceImage', label: 'Bild', args: { slide: 2, prompt: 'Ein See' } },
+    { type: 'editor.removeSlide', label: 'Entfernen', args: { slide: 1 } },
+  ]
+  const text = await hold(page, 'studio/text-assist', { options: ['Kurz'] })
+  const picture = await hold(page, 'agent/slide-image')
+  const texts = await hold(page, 'studio/generate', {
+    slides: ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' })),
+  })
+  const translation = await hold(page, 'drafts/translate')
+  const sticker = await hold(page, 'stickers?jobId=*')
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Gern.', actions } }))
+
+  await page.goto(`${service.url}/#library`)
+  await page
+    .getByRole('button', { name: /Morgen/ })
+    .first()
+    .waitFor()
+  await open(foreign.title)
+  await page.getByRole('button', { name: /übersetzen/ }).click()
+  await translation.arrived
+  await open('Mittag')
+  await page.getByRole('button', { name: 'Texte mit KI neu schreiben' }).click()
+  await page.getByRole('button', { name: 'Texte neu schreiben' }).click()
+  await texts.arrived
+
+  await open('Morgen')
+  await page.getByRole('button', { name: 'Morgen Eins' }).first().click()
+  await page.getByRole('button', { name: 'Kürzer' }).click()
+  await text.arrived
+  await page.getByRole('button', { name: 'Sticker' }).last().click()
+  await page.getByRole('button', { name: /KI-Sticker/ }).click()
+  await page.getByRole('textbox', { name: 'Sticker beschreiben' }).fill('Ein Stern')
+  await page.keyboard.press('Enter')
+  await sticker.arrived
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('dialog', { name: 'Assistent' }).getByRole('textbox').fill('Neues Bild für Slide 2')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Ja, übernehmen' }).click()
+  await picture.arrived
+
+  await open('Abend')
+  text.release()
+  await expect.poll(async () => (await stored(morning)).slides[0].title).toBe('Kurz')
+
+  // Back, then to the other brand.
+  await page.goBack()
+  await page.getByRole('navigation', { name: 'Marken' }).getByRole('button').click()
+  await page.getByRole('menuitemradio', { name: 'Meer' }).click()
+  await page
+    .getByRole('button', { name: /Strand/ })
+    .first()
+    .waitFor()
+  for (const held of [picture, sticker, texts, translation]) held.release()
+  await expect
+    .poll(async () => (await stored(morning)).slides)
+    .toMatchObject([
+      { title: 'Kurz', layers: [{ type: 'image' }] },
+      { title: 'Morgen Zwei', image: expect.stringContaining('/media/'), layers: [] },
+      { title: 'Morgen Drei', image: '' },
+    ])
+  const titlesOf = async (id: string) =>
+    (await stored(id)).slides.map(({ title }: { title: string }) => title)
+  await expect.poll(() => titlesOf(noon)).toEqual(['Neu 1', 'Neu 2', 'Neu 3'])
+  await expect.poll(() => stored(foreign.id)).toMatchObject({ language: 'fr' })
+  expect(await others()).toEqual(before)
+}, 60_000)
