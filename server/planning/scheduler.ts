@@ -53,6 +53,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     cancel(id: string): unknown
     /** Also wakes publications whose time has come. */
     history(): unknown
+    /** Whether it would still post what its owner has seen. */
+    isStillReviewed(id: string): boolean
   }
   now?: () => number
 }

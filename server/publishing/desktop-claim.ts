@@ -58,15 +58,6 @@ export function isRetryable(status: PublicationStatus, channels: StoredPublicati
   )
 }
 
-/** Goes on with the reviewed files and texts, whatever became of the draft. */
-export function isFixed(
-  { recreateOf, republishOf, resumeImmutable, resumeChannels }: StoredPublication,
-  channels: readonly SlideshowChannelId[],
-): boolean {
-  const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
-  return Boolean(recreateOf || republishOf || isResumed)
-}
-
 const mustBeChecked = 'Die Plattform muss geprüft werden.'
 const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
 
@@ -119,7 +110,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     ) {
       throw new AppError('Die konkrete Veröffentlichung wurde nicht freigegeben.')
     }
-    if (!isFixed(publication, channels) && !publications.isReviewedDraft(publication)) {
+    if (!publications.isStillReviewed(publication, channels)) {
       throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
     const desktopToken = randomBytes(32).toString('hex')

@@ -175,6 +175,7 @@ export function createPreparation(parts: PublisherParts) {
       status: 'ready',
       reviewToken: newReviewToken(),
       draftHash: draftDigest(prepared.draft),
+      drawnHash: drawnContentHash(prepared.draft),
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,
       retryablePreUpload: false,
@@ -185,8 +186,9 @@ export function createPreparation(parts: PublisherParts) {
 
   /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
   function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
-    const draftHash = draftDigest(draft)
-    return same.status === 'ready' && same.draftHash !== draftHash ? commit({ ...same, draftHash }) : same
+    const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
+    const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
+    return same.status === 'ready' && !isSame ? commit({ ...same, ...present }) : same
   }
 
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {

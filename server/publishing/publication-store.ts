@@ -2,9 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { readableDocument } from '../core/parse-document.ts'
 
 /**
  * What stays of a publication that was removed for good: enough to know its posts again. Missing where the person
@@ -48,8 +51,11 @@ export interface PublicationStore {
   deliveries(): readonly Delivery[]
   save(publication: StoredPublication): StoredPublication
   draft(id: string): Draft | null
-  /** Whether the draft is still the one that was reviewed. */
-  isReviewedDraft(publication: StoredPublication): boolean
+  /**
+   * Whether these channels would still get what the person reviewed and sees in the slideshow. Its texts lie in the
+   * publication and go out as they were confirmed.
+   */
+  isStillReviewed(publication: StoredPublication, channels: readonly SlideshowChannelId[]): boolean
   now(): string
 }
 
@@ -73,12 +79,28 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
     },
     save: (publication) => store.put('publication', publication),
     draft,
-    isReviewedDraft: ({ draftId, draftHash }) => {
-      const digest = draftDigest(draft(draftId))
-      return digest !== '' && digest === draftHash
+    isStillReviewed(publication, channels) {
+      if (isFixed(publication, channels)) return true
+      const current = readableDocument<Draft>(store, 'draft', publication.draftId)
+      return current !== null && !current.trashedAt && showsDraft(publication, current)
     },
     now,
   }
+}
+
+/** Goes on with the reviewed files and texts, whatever became of the draft. */
+function isFixed(
+  { recreateOf, republishOf, resumeImmutable, resumeChannels }: StoredPublication,
+  channels: readonly SlideshowChannelId[],
+): boolean {
+  const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
+  return Boolean(recreateOf || republishOf || isResumed)
+}
+
+/** A slideshow's record changes with every look at it; what was reviewed are its slides. */
+function showsDraft({ drawnHash, draftHash }: StoredPublication, draft: Draft): boolean {
+  // Posts of earlier versions know the whole record alone.
+  return drawnHash === drawnContentHash(draft) || draftHash === draftDigest(draft)
 }
 
 /** Proves that a person reviewed this very publication. */

@@ -9,7 +9,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { sameChannelAccount } from './account-binding.ts'
 import { createChannelRecreation } from './channel-recreation.ts'
 import { publicationTargets } from './channels/registry.ts'
-import { createDesktopClaims } from './desktop-claim.ts'
+import { claimedChannels, createDesktopClaims } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
@@ -95,7 +95,13 @@ export function createPublisher({
     supersedePreviews,
   }
 
+  function isStillReviewed(id: string): boolean {
+    const publication = publications.find(id)
+    return publication !== null && publications.isStillReviewed(publication, claimedChannels(publication))
+  }
+
   return {
+    isStillReviewed,
     ...createPreparation(parts),
     ...createRepublish(parts),
     ...createChannelRecreation(parts),
@@ -137,6 +143,12 @@ export function createPublisher({
       const publication = publications.find(id)
       if (publication?.status !== 'ready' || input.reviewToken !== publication.reviewToken) {
         throw new AppError('Zuerst die konkrete Vorschau vorbereiten.')
+      }
+      if (!isStillReviewed(id)) {
+        throw new AppError(
+          'Der Entwurf wurde nach der Freigabe geändert. Die aktuelle Version braucht eine neue Vorschau.',
+          { code: 'draft-changed' },
+        )
       }
       const at = Date.parse(textForm(input.scheduledAt))
       const wait = at - Date.parse(now())
