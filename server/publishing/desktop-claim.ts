@@ -168,7 +168,13 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     queue.assertAvailable({ ...publication, channels: resumed })
     const channels = { ...publication.channels }
     for (const channel of resumed) {
-      channels[channel] = { ...channels[channel], status: 'ready', phase: undefined, error: null }
+      channels[channel] = {
+        ...channels[channel],
+        status: 'ready',
+        phase: undefined,
+        error: null,
+        cancelled: undefined,
+      }
     }
     const nativeOptions = publication.nativeOptions && {
       ...publication.nativeOptions,
@@ -216,6 +222,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       retryablePreUpload: isRetryable(status, channels),
       updatedAt: now,
       completedAt: now,
+      cancelledAt: now,
       desktopToken: null,
       recoveryDesktopTokenHash: desktopToken ? tokenHash(desktopToken) : recoveryDesktopTokenHash,
       error: wasSending ? mustBeChecked : cancelled,
@@ -234,6 +241,7 @@ function abandoned(state: ChannelState, now: string): ChannelState {
       ...state,
       status: 'blocked',
       phase: 'Von dir abgebrochen',
+      cancelled: true,
       error: cancelled,
       attention: null,
       updatedAt: now,

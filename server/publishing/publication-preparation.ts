@@ -181,6 +181,7 @@ export function createPreparation(parts: PublisherParts) {
       retryablePreUpload: false,
       startedAt: null,
       completedAt: null,
+      cancelledAt: null,
     })
   }
 

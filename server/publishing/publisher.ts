@@ -61,11 +61,10 @@ export function createPublisher({
 
   function supersedePreviews(completed: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(completed, ({ draftId }) => draftId)
-    const isReplaced = (preview: StoredPublication) =>
-      preview.status === 'ready' &&
+    const replacementOf = (preview: StoredPublication) =>
       byDraft
         .get(preview.draftId)
-        ?.some(
+        ?.find(
           (post) =>
             preview.id !== post.id &&
             preview.createdAt <= post.createdAt &&
@@ -73,10 +72,13 @@ export function createPublisher({
               (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
             ),
         )
-    for (const preview of publications.all().filter(isReplaced)) {
+    for (const preview of publications.all()) {
+      const replacement = preview.status === 'ready' && replacementOf(preview)
+      if (!replacement) continue
       publications.save({
         ...preview,
         status: 'blocked',
+        replacedBy: replacement.id,
         reviewToken: null,
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',

@@ -233,6 +233,8 @@ function republished(
     recreateChannel,
     republishReboundChannels,
     youtubeError,
+    replacedBy,
+    cancelledAt,
     ...copied
   } = source
   const rebound = social.filter(
