@@ -126,8 +126,6 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
         startedAt: publications.now(),
         error: null,
         resumeChannels: channels,
-        // Whoever sends it wants to see what becomes of it.
-        trashedAt: null,
       })
     } catch (error) {
       queue.busy = false
@@ -166,6 +164,14 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     }
     const resumed = resumeList(publication, input)
     queue.assertAvailable({ ...publication, channels: resumed })
+    return publicView(publications.save(reopened(publication, resumed, input)))
+  }
+
+  function reopened(
+    publication: StoredPublication,
+    resumed: SlideshowChannelId[],
+    input: JsonRecord,
+  ): StoredPublication {
     const channels = { ...publication.channels }
     for (const channel of resumed) {
       channels[channel] = {
@@ -181,7 +187,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       ...(input.instagramMusicOptional === true ? { instagramMusicOptional: true } : {}),
       ...(input.disclosureMode === 'label' ? { disclosureMode: 'label' as const } : {}),
     }
-    const ready: StoredPublication = {
+    return {
       ...publication,
       channels,
       nativeOptions: nativeOptions as NativeOptions | null,
@@ -193,8 +199,11 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       resumeImmutable: true,
       resumeChannels: resumed,
     }
-    return publicView(publications.save(ready))
   }
+
+  /** A post that had stopped, with all that it has yet to send. */
+  const reopen = (publication: StoredPublication): StoredPublication =>
+    reopened(publication, resumeList(publication, {}), {})
 
   /** Ends a run that the desktop program no longer knows. What it may still report is taken as a late result. */
   function abandonDesktop(id: string, input: JsonRecord): PublicPublication {
@@ -232,7 +241,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, abandonDesktop }
+  return { desktopStart, desktopResume, reopen, abandonDesktop }
 }
 
 function abandoned(state: ChannelState, now: string): ChannelState {

@@ -182,6 +182,7 @@ export function createPreparation(parts: PublisherParts) {
       startedAt: null,
       completedAt: null,
       cancelledAt: null,
+      trashedAt: null,
     })
   }
 
@@ -189,7 +190,10 @@ export function createPreparation(parts: PublisherParts) {
   function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
     const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
     const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
-    return same.status === 'ready' && !isSame ? commit({ ...same, ...present }) : same
+    // Whoever reviews it once more wants it back from the trash.
+    return same.status === 'ready' && !(isSame && !same.trashedAt)
+      ? commit({ ...same, ...present, trashedAt: null })
+      : same
   }
 
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {

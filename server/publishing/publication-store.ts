@@ -4,10 +4,10 @@ import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { readableDocument } from '../core/parse-document.ts'
 
 /**
  * What stays of a publication that was removed for good: enough to know its posts again. Missing where the person
@@ -56,6 +56,11 @@ export interface PublicationStore {
    * publication and go out as they were confirmed.
    */
   isStillReviewed(publication: StoredPublication, channels: readonly SlideshowChannelId[]): boolean
+  /** Why not, where it isn't. */
+  slideshowOf(
+    publication: StoredPublication,
+    channels: readonly SlideshowChannelId[],
+  ): ListedPublication['slideshow']
   now(): string
 }
 
@@ -63,6 +68,23 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
   const find = (id: unknown) => store.get<StoredPublication>('publication', String(id ?? ''))
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
+  const draftsById = createIndex<Draft>()
+  const drawnHashes = new WeakMap<Draft, string>()
+
+  function slideshowOf(
+    publication: StoredPublication,
+    channels: readonly SlideshowChannelId[],
+  ): ListedPublication['slideshow'] {
+    if (isFixed(publication, channels)) return undefined
+    const current = draftsById(store.cachedList<Draft>('draft')).get(publication.draftId)
+    if (!current || current.trashedAt) return 'away'
+    const drawnHash = drawnHashes.get(current) ?? drawnContentHash(current)
+    drawnHashes.set(current, drawnHash)
+    // Posts of earlier versions know the whole record alone.
+    const isSame = publication.drawnHash === drawnHash || publication.draftHash === draftDigest(current)
+    return isSame ? undefined : 'edited'
+  }
+
   return {
     find,
     findOwn(id, workspaceId) {
@@ -79,11 +101,8 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
     },
     save: (publication) => store.put('publication', publication),
     draft,
-    isStillReviewed(publication, channels) {
-      if (isFixed(publication, channels)) return true
-      const current = readableDocument<Draft>(store, 'draft', publication.draftId)
-      return current !== null && !current.trashedAt && showsDraft(publication, current)
-    },
+    isStillReviewed: (publication, channels) => slideshowOf(publication, channels) === undefined,
+    slideshowOf,
     now,
   }
 }
@@ -97,10 +116,15 @@ function isFixed(
   return Boolean(recreateOf || republishOf || isResumed)
 }
 
-/** A slideshow's record changes with every look at it; what was reviewed are its slides. */
-function showsDraft({ drawnHash, draftHash }: StoredPublication, draft: Draft): boolean {
-  // Posts of earlier versions know the whole record alone.
-  return drawnHash === drawnContentHash(draft) || draftHash === draftDigest(draft)
+/** Finds documents of a shared list, which is another one after every change. */
+function createIndex<T extends { id: string }>(): (list: readonly T[]) => ReadonlyMap<string, T> {
+  let known: readonly T[] = []
+  let index = new Map<string, T>()
+  return (list) => {
+    if (list !== known) index = new Map(list.map((document) => [document.id, document]))
+    known = list
+    return index
+  }
 }
 
 /** Proves that a person reviewed this very publication. */

@@ -13,6 +13,7 @@ import { claimedChannels, createDesktopClaims } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
+import { createAdmission } from './post-admission.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
@@ -97,20 +98,31 @@ export function createPublisher({
     supersedePreviews,
   }
 
+  const slideshowOf = (publication: StoredPublication) =>
+    publications.slideshowOf(publication, claimedChannels(publication))
   function isStillReviewed(id: string): boolean {
     const publication = publications.find(id)
-    return publication !== null && publications.isStillReviewed(publication, claimedChannels(publication))
+    return publication !== null && slideshowOf(publication) === undefined
   }
+
+  const offered = createAdmission({ publications, video, slideshowOf })
+  const { republish } = createRepublish(parts)
+  const { desktopStart, desktopResume, reopen, abandonDesktop } = createDesktopClaims(parts)
+  const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
 
   return {
     isStillReviewed,
+    slideshowOf,
     ...createPreparation(parts),
-    ...createRepublish(parts),
     ...createChannelRecreation(parts),
-    ...createDesktopClaims(parts),
     ...createDesktopManifest(parts),
     ...createDesktopProgress(parts),
-    ...createOutcomeConfirmation(parts),
+    ...confirmation,
+    republish: offered('again', republish),
+    desktopStart: offered('send', desktopStart),
+    desktopResume: offered('continue', desktopResume),
+    abandonDesktop: offered('stop', abandonDesktop),
+    linkPost: offered('link', linkPost),
 
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover(): void {
@@ -141,22 +153,17 @@ export function createPublisher({
         .map(publicView)
     },
 
-    schedule(id: string, input: JsonRecord): PublicPublication {
-      const publication = publications.find(id)
-      if (publication?.status !== 'ready' || input.reviewToken !== publication.reviewToken) {
+    schedule: offered('plan', (id, input): PublicPublication => {
+      const stored = publications.find(id)
+      if (!stored || input.reviewToken !== stored.reviewToken) {
         throw new AppError('Zuerst die konkrete Vorschau vorbereiten.')
-      }
-      if (!isStillReviewed(id)) {
-        throw new AppError(
-          'Der Entwurf wurde nach der Freigabe geändert. Die aktuelle Version braucht eine neue Vorschau.',
-          { code: 'draft-changed' },
-        )
       }
       const at = Date.parse(textForm(input.scheduledAt))
       const wait = at - Date.parse(now())
       if (!(wait >= 60_000 && wait <= 30 * dayMs)) {
         throw new AppError('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.')
       }
+      const publication = ['ready', 'scheduled'].includes(stored.status) ? stored : reopen(stored)
       const isAutomatic = input.mode === 'auto-at-slot' && publication.transport === 'desktop'
       const scheduled: StoredPublication = {
         ...publication,
@@ -165,15 +172,16 @@ export function createPublisher({
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
       }
       return publicView(publications.save(scheduled))
-    },
+    }),
 
-    cancel(id: string): PublicPublication {
+    cancel: offered('cancel', (id): PublicPublication => {
       const publication = publications.find(id)
-      if (publication?.status !== 'scheduled') {
+      // One whose time has come unsent waits for its owner; without a time it doesn't.
+      if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
         throw new AppError('Nur geplante Termine können abgebrochen werden.')
       }
       return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null }))
-    },
+    }),
 
     /** The person deleted every post of it. The proof stays, but the slides may go out anew. */
     reportDeleted(

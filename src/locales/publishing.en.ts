@@ -7,5 +7,6 @@ const texts: Readonly<Record<string, string>> = {
   'Verlauf · {count} Veröffentlichungen': 'History · {count} publications',
   '{count} lokale Veröffentlichungen': '{count} local publications',
   'wird unwiderruflich aus Radarez gelöscht.': 'will be permanently deleted from Radarez.',
+  'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
 }
 export default texts

@@ -133,6 +133,7 @@ export interface ChannelRecord {
   autoConfirm?: { status?: unknown; acceptance?: unknown } | null
   followUp?: { status?: string } | null
   attention?: string | null
+  cancelled?: boolean
   issue?: ChannelIssue | null
 
   /** How far the step at hand is. */
