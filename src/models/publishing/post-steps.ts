@@ -1,6 +1,6 @@
+import { publicationChannelDeletionState } from './deletion-state.ts'
 import type { ListedPublication } from './listed-publication.ts'
 import { channelsWithShort } from './publication-evidence.ts'
-import { publicationChannelDeletionState } from './publication-history.ts'
 import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord } from './publication-types.ts'
 
@@ -33,6 +33,9 @@ export type PostStep =
 
 /** What a phone can't do, for want of the program that sends. */
 export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link'])
+
+/** A publication with what the service's list adds to it. */
+export type ListedPost = Omit<ListedPublication, 'id'>
 
 /** Where a channel of a post stands for a person. */
 export type PostState =
@@ -100,26 +103,27 @@ const workingShorts = ['queued', 'rendering', 'rendered-waiting-social', 'upload
 const settled = ['ready', 'blocked', 'published', 'pending-review', 'uncertain', 'reported']
 
 /** It was to go out by itself. */
-const isTimed = ({ scheduledAt, scheduleMode }: ListedPublication) =>
+export const isTimed = ({ scheduledAt, scheduleMode }: ListedPost) =>
   Boolean(scheduledAt) && scheduleMode === 'auto-at-slot'
-const hasStopped = ({ status }: ListedPublication) => status === 'blocked' || status === 'uncertain'
+const hasStopped = ({ status }: ListedPost) => status === 'blocked' || status === 'uncertain'
 const isUnsent = (state: ChannelRecord | null | undefined) =>
   state?.status === 'ready' || state?.status === 'blocked'
 
 /** Previews of earlier versions don't name what replaced them, but nothing else stops one that was never started. */
-function isReplaced({ replacedBy, status, startedAt, channels }: ListedPublication): boolean {
+function isReplaced({ replacedBy, status, startedAt, channels, youtube }: ListedPost): boolean {
   const states = Object.values(channels ?? {})
   return (
     Boolean(replacedBy) ||
     (status === 'blocked' &&
       !startedAt &&
+      !youtube?.providerVideoId &&
       states.length > 0 &&
       states.every((state) => state?.status === 'ready'))
   )
 }
 
 /** Whether a Short that waits for the other channels may go out by itself. */
-function mayStartShort(post: ListedPublication): boolean {
+function mayStartShort(post: ListedPost): boolean {
   const social = Object.values(post.channels ?? {})
   const isAlone = Boolean(post.youtubeOnlyPreparation || post.youtubeOnlyRepublish) && social.length === 0
   const attemptsEnded =
@@ -136,10 +140,10 @@ function mayStartShort(post: ListedPublication): boolean {
   )
 }
 
-const stateIn = (post: ListedPublication, channel: string): ChannelRecord | null | undefined =>
+const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
 
-export function postState(post: ListedPublication, channel: string): PostState {
+export function postState(post: ListedPost, channel: string): PostState {
   if (post.trashedAt) return 'trashed'
   const state = stateIn(post, channel)
   if (!state) return 'inactive'
@@ -160,7 +164,7 @@ export function postState(post: ListedPublication, channel: string): PostState {
 }
 
 /** What can be done about one channel of a post. */
-export function channelSteps(post: ListedPublication, channel: string): readonly PostStep[] {
+export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
   const state = stateIn(post, channel)
   const isShort = channel === 'youtube'
   const mayContinue = !isShort && hasStopped(post) && isUnsent(state)
@@ -176,7 +180,7 @@ export function channelSteps(post: ListedPublication, channel: string): readonly
 }
 
 /** What can be done with a post as a whole. */
-export function postSteps(post: ListedPublication): readonly PostStep[] {
+export function postSteps(post: ListedPost): readonly PostStep[] {
   const channels = channelsWithShort(post).map(([channel]) => channel)
   const states = channels.map((channel) => postState(post, channel))
   const steps = new Set(channels.flatMap((channel) => channelSteps(post, channel)))
@@ -193,7 +197,7 @@ export function postSteps(post: ListedPublication): readonly PostStep[] {
 }
 
 /** Why a post doesn't offer a step, for all or for these channels. German; empty where it does. */
-export function whyNot(post: ListedPublication, step: PostStep, channels?: readonly string[]): string {
+export function whyNot(post: ListedPost, step: PostStep, channels?: readonly string[]): string {
   const own = channels ?? channelsWithShort(post).map(([channel]) => channel)
   const isOffered =
     postSteps(post).includes(step) &&
