@@ -24,7 +24,7 @@ export function createAdmission({ publications, video, slideshowOf }: AdmissionP
     const [listed] = withShorts([publicView(publication)], video.history())
     if (!listed) return
     const reason = whyNot({ ...(listed as ListedPublication), slideshow: slideshowOf(publication) }, step)
-    if (reason) throw new AppError(reason)
+    if (reason) throw new AppError(reason.message, { code: reason.code })
   }
 
   return <Answer>(step: PostStep, run: (id: string, input: JsonRecord) => Answer) =>

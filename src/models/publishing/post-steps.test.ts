@@ -67,7 +67,7 @@ test('beside an unclear channel, the one whose turn never came goes on', () => {
   const post = aPost({ ...stopped, status: 'uncertain', channels })
   expect(channelSteps(post, 'instagram')).toContain('continue')
   expect(channelSteps(post, 'tiktok')).not.toContain('continue')
-  expect(whyNot(post, 'continue')).toBe('')
+  expect(whyNot(post, 'continue')).toBeNull()
 })
 
 test('a Short that was stopped with the others goes out by itself', () => {

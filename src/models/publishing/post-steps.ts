@@ -76,15 +76,30 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   inactive: ['again', 'trash'],
 }
 
-/** Why a step is missing, where the state alone explains it; below, where only the step does. German. */
-const REASONS: Readonly<Partial<Record<PostState, string>>> = {
-  replaced:
-    'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
-  trashed: 'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.',
-  changed: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.',
-  abandoned: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.',
+interface Reason {
+  /** German. */
+  message: string
+  code?: 'draft-changed' | 'not-ready'
 }
 
+const changed: Reason = {
+  message: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.',
+  code: 'draft-changed',
+}
+/** Why a step is missing, where the state alone explains it; below, where only the step does. */
+const REASONS: Readonly<Partial<Record<PostState, Reason>>> = {
+  changed,
+  abandoned: changed,
+  replaced: {
+    message:
+      'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
+    code: 'not-ready',
+  },
+  trashed: {
+    message: 'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.',
+    code: 'not-ready',
+  },
+}
 const NOT_OFFERED = 'Dieser Versuch kann nicht fortgesetzt werden.'
 const REFUSALS: Readonly<Partial<Record<PostStep, string>>> = {
   send: 'Dieser Versuch läuft bereits oder muss geprüft werden. Kein erneuter Versand.',
@@ -196,14 +211,13 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
   return [...steps]
 }
 
-/** Why a post doesn't offer a step, for all or for these channels. German; empty where it does. */
-export function whyNot(post: ListedPost, step: PostStep, channels?: readonly string[]): string {
+/** Why a post doesn't offer a step, for all or for these channels; null where it does. */
+export function whyNot(post: ListedPost, step: PostStep, channels?: readonly string[]): Reason | null {
   const own = channels ?? channelsWithShort(post).map(([channel]) => channel)
   const isOffered =
     postSteps(post).includes(step) &&
     (!channels || channels.every((channel) => channelSteps(post, channel).includes(step)))
-  if (isOffered) return ''
-  return (
-    own.map((channel) => REASONS[postState(post, channel)]).find(Boolean) ?? REFUSALS[step] ?? NOT_OFFERED
-  )
+  if (isOffered) return null
+  const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
+  return reason ?? { message: REFUSALS[step] ?? NOT_OFFERED }
 }
