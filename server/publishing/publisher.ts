@@ -60,26 +60,34 @@ export function createPublisher({
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 
-  function supersedePreviews(completed: readonly StoredPublication[]): void {
-    const byDraft = Map.groupBy(completed, ({ draftId }) => draftId)
+  const slideshowOf = (publication: StoredPublication) =>
+    publications.slideshowOf(publication, claimedChannels(publication))
+
+  /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
+  function supersedePreviews(newer: readonly StoredPublication[]): void {
+    const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
     const replacementOf = (preview: StoredPublication) =>
-      byDraft
-        .get(preview.draftId)
-        ?.find(
-          (post) =>
-            preview.id !== post.id &&
-            preview.createdAt <= post.createdAt &&
-            (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
-              (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
-            ),
-        )
+      byDraft.get(preview.draftId)?.find(
+        (post) =>
+          preview.id !== post.id &&
+          preview.createdAt <= post.createdAt &&
+          // One that is planned keeps its time as long as it shows what its owner sees.
+          (post.status === 'published' && preview.status === 'ready'
+            ? true
+            : slideshowOf(preview) === 'edited') &&
+          (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
+            (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
+          ),
+      )
     for (const preview of publications.all()) {
-      const replacement = preview.status === 'ready' && replacementOf(preview)
+      const isWaiting = preview.status === 'ready' || preview.status === 'scheduled'
+      const replacement = isWaiting && replacementOf(preview)
       if (!replacement) continue
       publications.save({
         ...preview,
         status: 'blocked',
         replacedBy: replacement.id,
+        scheduledAt: null,
         reviewToken: null,
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
@@ -98,8 +106,6 @@ export function createPublisher({
     supersedePreviews,
   }
 
-  const slideshowOf = (publication: StoredPublication) =>
-    publications.slideshowOf(publication, claimedChannels(publication))
   function isStillReviewed(id: string): boolean {
     const publication = publications.find(id)
     return publication !== null && slideshowOf(publication) === undefined
@@ -171,7 +177,9 @@ export function createPublisher({
         scheduledAt: new Date(at).toISOString(),
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
       }
-      return publicView(publications.save(scheduled))
+      const saved = publications.save(scheduled)
+      supersedePreviews([saved])
+      return publicView(saved)
     }),
 
     cancel: offered('cancel', (id): PublicPublication => {

@@ -117,7 +117,7 @@ export interface PlanViewProps {
   onResult: OpenPublication
   onNavigate: Navigate
   onOpenDraft: (id: string) => boolean
-  onReviewApproval: (approval: { draftId: string; slotAt: string }) => void
+  onReviewApproval: (approval: { draftId: string; slotAt: string | null }) => void
   onTrashDraft: (id: string) => void
 }
 

@@ -125,7 +125,9 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
     setChoice({ isAnew: visible, channels: isPicked ? others : [...others, channel] })
   }
   const canPick = (channel: string) =>
-    visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)
+    visible
+      ? offered.includes(channel) && !disabled
+      : channel !== 'youtube' || (job.youtube !== null && job.youtube !== undefined)
   const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
 
   return (
@@ -190,6 +192,14 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
             job={job}
           />
         </div>
+      )}
+      {!visible && single && !canRecreate(job, single) && (
+        <p>
+          {t(
+            'Für {platform} gibt es gerade keinen neuen Versuch: Der bisherige Beitrag muss bestätigt live sein und auf der Plattform gelöscht werden.',
+            { platform: nameOf(single) },
+          )}
+        </p>
       )}
       {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
     </>

@@ -9,6 +9,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
   isCanonicalPlatformPostUrl,
@@ -59,6 +60,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const { busy, error } = operations
   const isOwn = shown.draftId === draftId
   const cardActions = (publication: ListedPublication) => ({
+    inDialog: true,
     onCheckAccount: props.onCheckAccount,
     onRepublishResult: onShow,
     onResumeChannel:
@@ -193,13 +195,15 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
             ? t('Geht automatisch raus: {when}', { when })
             : `${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
         </p>
-        <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
-          {t('Termin aufheben')}
-        </Button>
+        {postSteps(shown).includes('cancel') && (
+          <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
+            {t('Termin aufheben')}
+          </Button>
+        )}
       </div>
     )
   }
-  if (shown.status !== 'ready') return null
+  if (shown.status !== 'ready' || !postSteps(shown).includes('plan')) return null
   return (
     <details>
       <summary>{t('Wann möchtest du den Beitrag prüfen?')}</summary>
@@ -237,7 +241,18 @@ function Actions({
   onClose,
 }: ReviewViewProps) {
   const { t } = useLocale()
-  if (shown.status !== 'ready') return <Button onClick={onClose}>{t('Schließen')}</Button>
+  if (!postSteps(shown).includes('send')) {
+    return (
+      <>
+        <Button onClick={onClose}>{t('Schließen')}</Button>
+        {postSteps(shown).includes('renew') && (
+          <Button look="primary" disabled={busy} onClick={onStartAnew}>
+            {t('Neue Version prüfen')}
+          </Button>
+        )}
+      </>
+    )
+  }
   const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel]?.status === 'ready')
   const isHeld = !historyReady || blocker !== undefined || (abilities.native && !abilities.nativePublishing)
   return (

@@ -69,7 +69,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   sending: ['stop'],
   checking: ['look', 'cancel', 'again', 'trash'],
   review: ['look', 'again', 'trash'],
-  unknown: ['look', 'link', 'again', 'trash'],
+  unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   confirmed: ['look', 'again', 'trash'],
   historical: ['again', 'trash'],
@@ -176,6 +176,30 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (post.planned) return ['missed', 'failed'].includes(post.planned.state) ? 'missed' : 'planned'
   if (post.status === 'scheduled') return 'planned'
   return isTimed(post) ? 'missed' : 'waiting'
+}
+
+/** It shows an earlier version of its slideshow, and stays unsent. */
+export function isOutdated(post: ListedPost): boolean {
+  return Object.keys(post.channels ?? {}).some((channel) =>
+    ['changed', 'replaced'].includes(postState(post, channel)),
+  )
+}
+
+const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed']
+
+/** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
+export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
+  const open = channelsWithShort(post)
+    .map(([channel]) => channel)
+    .filter((channel) => openEnds.includes(postState(post, channel)))
+  const newer = posts.filter(
+    ({ draftId, createdAt }) => draftId === post.draftId && (createdAt ?? '') > (post.createdAt ?? ''),
+  )
+  return (
+    Boolean(post.draftId) &&
+    open.length > 0 &&
+    open.every((channel) => newer.some((other) => postState(other, channel) === 'confirmed'))
+  )
 }
 
 /** What can be done about one channel of a post. */

@@ -12,7 +12,7 @@ import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
-import { approvalProgress, isMovable, jobPlanState } from './plan-states.ts'
+import { approvalProgress, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
 import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
 
@@ -22,6 +22,8 @@ export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewAppro
   autopilotScheduled: readonly AutopilotScheduled[]
   /** The first picture of each post, by its publication. */
   pictures: ReadonlyMap<string, string>
+  /** The publications that can be given another time. */
+  movable: ReadonlySet<string>
   titleOf: (publicationId: string) => string
   isLoaded: boolean
   isBusy: boolean
@@ -224,6 +226,7 @@ const JobCard = memo(function JobCard({
   job,
   autopilotScheduled,
   pictures,
+  movable,
   titleOf,
   carried,
   isBusy,
@@ -240,7 +243,7 @@ const JobCard = memo(function JobCard({
   const planState = jobPlanState(job)
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
-  const canMove = isMovable(job)
+  const canMove = movable.has(publicationId) && ['scheduled', 'missed', 'failed'].includes(state)
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&

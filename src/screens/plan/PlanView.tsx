@@ -13,6 +13,7 @@ import { PageHead } from '../../kit/PageHead.tsx'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
 import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
@@ -60,8 +61,10 @@ export default function PlanView({
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
   const next = nextJob(jobs)
-  const needsYou = needsYouItems({ approvals, jobs })
+  const needsYou = needsYouItems({ approvals, jobs, publications })
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
+  /** Posts that can be given another time. */
+  const movable = new Set(publications.filter((post) => postSteps(post).includes('plan')).map(({ id }) => id))
   const pictures = new Map(publications.map(({ id, images }) => [id, images?.[0] ?? '']))
   const titleOf = (publicationId: string): string =>
     publications.find(({ id }) => id === publicationId)?.title ||
@@ -163,7 +166,14 @@ export default function PlanView({
         />
       )}
       <div className="plan-board" ref={tray}>
-        <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
+        <ReadyTray
+          ready={ready}
+          plan={plan}
+          carried={carried}
+          onCarry={carry}
+          onNavigate={onNavigate}
+          onRenew={onReviewApproval}
+        />
         <WeekCalendar
           columns={columns}
           offset={offset}
@@ -173,6 +183,7 @@ export default function PlanView({
           approvals={approvals}
           autopilotScheduled={plan.autopilotScheduled}
           pictures={pictures}
+          movable={movable}
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}

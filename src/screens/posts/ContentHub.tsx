@@ -116,7 +116,7 @@ export default function ContentHub(props: ContentHubProps) {
                     onTrash={trash}
                     onPurge={onPurge}
                     pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
-                    status={activity?.draftStatus(draft.id)}
+                    status={activity ? activity.draftStatus(draft.id) : null}
                   />
                 </li>
               ))}
