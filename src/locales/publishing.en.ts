@@ -8,5 +8,13 @@ const texts: Readonly<Record<string, string>> = {
   '{count} lokale Veröffentlichungen': '{count} local publications',
   'wird unwiderruflich aus Radarez gelöscht.': 'will be permanently deleted from Radarez.',
   'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
+  'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
+  'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
+  'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',
+  'Eine neuere Version ist an seiner Stelle rausgegangen.': 'A newer version went out in its place.',
+  'Entwurf geändert': 'Draft changed',
+  'Entwurf gelöscht': 'Draft deleted',
+  'Neue Version prüfen': 'Review new version',
+  'Prüfung beenden': 'Stop checking',
 }
 export default texts
