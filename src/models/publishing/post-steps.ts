@@ -53,28 +53,31 @@ export type PostState =
   | 'cancelled'
   | 'trashed'
 
-/** The most useful step comes first. */
+/** The most pressing state comes first, and in each the most useful step. */
 const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
-  waiting: ['send', 'plan', 'again', 'trash'],
-  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
-  missed: ['plan', 'send', 'cancel', 'again', 'trash'],
+  trashed: ['restore'],
   changed: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
+  missed: ['plan', 'send', 'cancel', 'again', 'trash'],
   blocked: ['continue', 'plan', 'reconnect', 'look', 'again', 'trash'],
-  cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
-  replaced: ['trash'],
-  trashed: ['restore'],
-  rendering: [],
-  preparing: ['stop'],
-  sending: ['stop'],
-  checking: ['look', 'cancel', 'again', 'trash'],
-  review: ['look', 'again', 'trash'],
+  waiting: ['send', 'plan', 'again', 'trash'],
+  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
+  cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
+  preparing: ['stop'],
+  sending: ['stop'],
+  rendering: [],
+  checking: ['look', 'cancel', 'again', 'trash'],
+  review: ['look', 'again', 'trash'],
   confirmed: ['look', 'again', 'trash'],
   historical: ['again', 'trash'],
   inactive: ['again', 'trash'],
+  replaced: ['trash'],
 }
+const pressing = Object.keys(STEPS)
+/** Possible with nearly every post, and seldom what it needs. */
+const lastSteps: readonly PostStep[] = ['again', 'trash']
 
 interface Reason {
   /** German. */
@@ -220,19 +223,19 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
 
 /** What can be done with a post as a whole. */
 export function postSteps(post: ListedPost): readonly PostStep[] {
-  const channels = channelsWithShort(post).map(([channel]) => channel)
-  const states = channels.map((channel) => postState(post, channel))
-  const steps = new Set(channels.flatMap((channel) => channelSteps(post, channel)))
+  const channels = channelsWithShort(post).map(([channel]) => ({ channel, state: postState(post, channel) }))
   if (channels.length === 0) return post.trashedAt ? ['restore'] : ['trash']
   if (post.status === 'publishing') return ['stop']
-  if (states.some((state) => underWay.includes(state))) {
+  channels.sort((a, b) => pressing.indexOf(a.state) - pressing.indexOf(b.state))
+  const steps = new Set(channels.flatMap(({ channel }) => channelSteps(post, channel)))
+  if (channels.some(({ state }) => underWay.includes(state))) {
     return [...steps].filter((step) => step === 'look' || step === 'cancel')
   }
   // What has a time, or is being made into a video, is stopped first.
   if (post.status === 'scheduled' || workingShorts.includes(post.youtube?.status ?? '')) {
     steps.delete('trash')
   }
-  return [...steps]
+  return [...steps].sort((a, b) => lastSteps.indexOf(a) - lastSteps.indexOf(b))
 }
 
 /** Why a post doesn't offer a step, for all or for these channels; null where it does. */

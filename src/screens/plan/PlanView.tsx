@@ -13,13 +13,12 @@ import { PageHead } from '../../kit/PageHead.tsx'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
-import { postSteps } from '../../models/publishing/post-steps.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
 import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { needsYouItems } from './plan-states.ts'
+import { needsYouItems, postOf } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
@@ -60,12 +59,10 @@ export default function PlanView({
   const rhythms = schedule?.rhythms ?? []
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
-  const next = nextJob(jobs)
+  const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
   const needsYou = needsYouItems({ approvals, jobs, publications })
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
-  /** Posts that can be given another time. */
-  const movable = new Set(publications.filter((post) => postSteps(post).includes('plan')).map(({ id }) => id))
-  const pictures = new Map(publications.map(({ id, images }) => [id, images?.[0] ?? '']))
+  const posts = new Map(publications.map((post) => [post.id, post]))
   const titleOf = (publicationId: string): string =>
     publications.find(({ id }) => id === publicationId)?.title ||
     jobs.find((job) => job.publicationId === publicationId)?.title ||
@@ -182,8 +179,7 @@ export default function PlanView({
           onLetGo={() => setCarried(null)}
           approvals={approvals}
           autopilotScheduled={plan.autopilotScheduled}
-          pictures={pictures}
-          movable={movable}
+          posts={posts}
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}
