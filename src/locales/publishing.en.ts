@@ -16,5 +16,9 @@ const texts: Readonly<Record<string, string>> = {
   'Entwurf gelöscht': 'Draft deleted',
   'Neue Version prüfen': 'Review new version',
   'Prüfung beenden': 'Stop checking',
+  'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',
+  'Dort gelöscht': 'Deleted there',
+  'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
+  'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
 }
 export default texts

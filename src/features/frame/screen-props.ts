@@ -110,6 +110,7 @@ export interface ContentHubProps {
   onResult: OpenPublication
   /** Missing where there are no results to see. */
   onResults: (() => void) | undefined
+  onDiscover: () => void
 }
 
 export interface PlanViewProps {

@@ -224,6 +224,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setPlanOpen(false)
     followed.current = false
+    compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
     void desktopBridge()

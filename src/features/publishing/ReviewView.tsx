@@ -3,13 +3,14 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
 import { Button } from '../../kit/Button.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postSteps } from '../../models/publishing/post-steps.ts'
+import { postState, postSteps } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
   isCanonicalPlatformPostUrl,
@@ -69,6 +70,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         : (channel: string) => publishing.resume(publication, channel),
   })
   const canStartAnew = isOwn && !inPreparation.includes(shown.status ?? '')
+  const [isDeleted, setIsDeleted] = useState(false)
+  const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
+  const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
     mayBeLiveUnseen(shown, channel),
   )
@@ -114,9 +118,26 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
                 )}
               </p>
             )}
-            <Button disabled={busy} onClick={props.onStartAnew}>
+            {isLive && (
+              <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
+                {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
+              </Checkbox>
+            )}
+            <Button
+              disabled={busy}
+              onClick={() =>
+                isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
+              }
+            >
               {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
             </Button>
+            {isLive && !isDeleted && (
+              <p>
+                {t(
+                  'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
+                )}
+              </p>
+            )}
           </div>
         )}
         {!isOwn && (

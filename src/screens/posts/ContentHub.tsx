@@ -143,7 +143,12 @@ export default function ContentHub(props: ContentHubProps) {
             <EmptyState
               title={t('Noch nichts hier')}
               text={t('Erstelle eine Slideshow aus deiner eigenen Idee.')}
-              action={create}
+              action={
+                <>
+                  {create}
+                  <Button onClick={props.onDiscover}>{t('Vorlagen entdecken')}</Button>
+                </>
+              }
             />
           )}
           {pages > 1 && <Pager page={page} pages={pages} onChange={turnTo} />}
