@@ -145,26 +145,42 @@ const maybeLive: readonly PostState[] = [
   'unknown',
   'manual',
 ]
-const notLive: readonly PostState[] = [
-  'waiting',
-  'planned',
-  'missed',
-  'changed',
-  'abandoned',
-  'blocked',
-  'cancelled',
-  'historical',
-]
+/** Whoever drew them: two devices make other pictures of the same slides. */
+function showSameSlides(a: ListedPublication, b: ListedPublication): boolean {
+  const hashes = a.imageHashes?.join()
+  return (
+    (Boolean(hashes) && hashes === b.imageHashes?.join()) ||
+    (a.drawnHash !== undefined && a.drawnHash === b.drawnHash && a.draftId === b.draftId)
+  )
+}
+
+/** Where the slides of a post stand on a channel, by every attempt that showed them. */
+const statesOn = (post: ListedPublication, channel: string, posts: readonly ListedPublication[]) =>
+  [post, ...posts.filter((other) => other.id !== post.id && showSameSlides(other, post))].map((one) =>
+    postState({ ...one, trashedAt: null }, channel),
+  )
 
 /** Whether a post may be out there without anybody knowing: posting again could double it. */
-export function mayBeLiveUnseen(publication: Publication, channel: string): boolean {
-  return publication ? maybeLive.includes(postState(publication, channel)) : false
+export function mayBeLiveUnseen(
+  publication: Publication,
+  channel: string,
+  posts: readonly ListedPublication[] = [],
+): boolean {
+  return (
+    Boolean(publication) && statesOn(publication!, channel, posts).some((state) => maybeLive.includes(state))
+  )
 }
 
 /** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */
-export function preselectedRepublishChannels(publication: Publication): string[] {
+export function preselectedRepublishChannels(
+  publication: Publication,
+  posts: readonly ListedPublication[] = [],
+): string[] {
+  if (!publication) return []
+  const isOut = (state: PostState) => state === 'confirmed' || maybeLive.includes(state)
   return republishChannels(publication).filter(
-    (channel) => publication && notLive.includes(postState(publication, channel)),
+    (channel) =>
+      postState(publication, channel) !== 'inactive' && !statesOn(publication, channel, posts).some(isOut),
   )
 }
 

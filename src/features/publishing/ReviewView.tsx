@@ -74,7 +74,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
   const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
-    mayBeLiveUnseen(shown, channel),
+    mayBeLiveUnseen(shown, channel, publications),
   )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true

@@ -57,6 +57,8 @@ export interface ListedPublication extends PublicationRecord {
   scheduledAt?: string | null
   scheduleMode?: string
   trashedAt?: string | null
+  /** Names what the slides show, whoever drew them. */
+  drawnHash?: string
   replacedBy?: string | null
   cancelledAt?: string | null
   /** What became of its slideshow since the review: only what stands in the way of sending it. */
