@@ -166,9 +166,8 @@ export function mayBeLiveUnseen(
   channel: string,
   posts: readonly ListedPublication[] = [],
 ): boolean {
-  return (
-    Boolean(publication) && statesOn(publication!, channel, posts).some((state) => maybeLive.includes(state))
-  )
+  if (!publication) return false
+  return statesOn(publication, channel, posts).some((state) => maybeLive.includes(state))
 }
 
 /** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */

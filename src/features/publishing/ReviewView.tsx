@@ -73,6 +73,8 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const [isDeleted, setIsDeleted] = useState(false)
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
   const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')
+  const startAnew = () =>
+    isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
     mayBeLiveUnseen(shown, channel, publications),
   )
@@ -110,7 +112,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
           message && <p role="status">{message}</p>
         )}
         {canStartAnew && (
-          <div>
+          <div className="publishing-notes">
             {mayBeLive && (
               <p>
                 {t(
@@ -119,25 +121,22 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
               </p>
             )}
             {isLive && (
-              <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
-                {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
-              </Checkbox>
+              <>
+                <p>
+                  {t(
+                    'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
+                  )}
+                </p>
+                <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
+                  {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
+                </Checkbox>
+              </>
             )}
-            <Button
-              disabled={busy}
-              onClick={() =>
-                isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
-              }
-            >
-              {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
-            </Button>
-            {isLive && !isDeleted && (
-              <p>
-                {t(
-                  'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
-                )}
-              </p>
-            )}
+            <div>
+              <Button disabled={busy} onClick={startAnew}>
+                {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
+              </Button>
+            </div>
           </div>
         )}
         {!isOwn && (
