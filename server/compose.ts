@@ -68,6 +68,7 @@ export function compose(core: ServiceCore) {
     core,
     workspaceFor: (id) => brands.workspaceFor(id),
     holdCopy: (draftId) => postCopy.hold(draftId),
+    plannedTimes: () => planning.plannedTimes(),
     video: {
       enqueue: (id) => youtube.enqueue(id),
       history: () => youtube.history(),

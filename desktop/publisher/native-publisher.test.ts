@@ -174,6 +174,8 @@ test('a cancel that was accepted is never followed by the click', async () => {
   await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
   expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
+  // The service then holds the Short back, too.
+  expect(stored()?.cancelledAt).toBeTruthy()
 })
 
 test('a channel waits for the video that the service still makes, and says so', async () => {

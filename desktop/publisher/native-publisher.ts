@@ -488,6 +488,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       status,
       error: message,
       ...(phase ? { phase } : {}),
+      ...(message === CANCELLED && !wasTried ? { cancelled: true } : {}),
       ...(isLookedFor ? { autoConfirm: true, acceptance: acceptance ?? 'unconfirmed-after-submit' } : {}),
       diagnostics: { trail },
     })

@@ -10,7 +10,7 @@ import type { UsageRow } from './daily-usage.ts'
 import { createFallbackPhotos, type FallbackPhotos, type FallbackPhotosOptions } from './fallback-photos.ts'
 import { createScheduleClaims } from './schedule-claims.ts'
 import { createScheduleRoutes } from './schedule-routes.ts'
-import { createScheduler, type SchedulerOptions } from './scheduler.ts'
+import { createScheduler, type Scheduler, type SchedulerOptions } from './scheduler.ts'
 import { migrateSharedSlots } from './slot-migration.ts'
 
 interface PlanningOptions
@@ -26,6 +26,7 @@ export interface Planning extends Omit<Automations, 'routes'> {
   photos: { fallbackPhotos: FallbackPhotos }
   /** How many posts each account of a brand gets today, in a time zone. */
   usageToday: (workspaceId: string, timeZone: string) => UsageRow[]
+  plannedTimes: Scheduler['plannedTimes']
   routes: RouteHandler[]
 }
 
@@ -55,6 +56,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     },
     photos: { fallbackPhotos },
     usageToday: scheduler.usageToday,
+    plannedTimes: scheduler.plannedTimes,
     routes: [
       createScheduleRoutes({ scheduler, claims, workspaceFor }),
       routes,

@@ -2,10 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { secretMatches } from '../core/callers.ts'
-import { readableDocument } from '../core/parse-document.ts'
 import { effectiveTime, type StoredJob } from './job-states.ts'
 import { GRACE_MS, type Scheduler, withoutToken } from './scheduler.ts'
 
@@ -54,8 +52,7 @@ export function createScheduleClaims(scheduler: Scheduler) {
     if (publication?.status !== 'ready' || !publication.reviewToken) {
       return refuse('not-ready', { attempts: job.attempts + 1 })
     }
-    const draft = readableDocument(store, 'draft', publication.draftId)
-    if (publication.draftHash && draftDigest(draft) !== publication.draftHash) return refuse('draft-changed')
+    if (!publisher.isStillReviewed(publication.id)) return refuse('draft-changed')
     const day = { workspaceId, at: now(), zone: job.timezone, without: job.id }
     const { over } = scheduler.capCheck(publication, day, { countPlanned: false })
     if (over) {

@@ -13,11 +13,14 @@ let store: CoreStore
 let scheduler: Scheduler
 let claims: ScheduleClaims
 let clock: number
+/** Posts whose slideshow has been edited since its review. */
+let edited: string[]
 
 const minute = 60_000
 const brand = { workspaceId: 'main' }
 
 beforeEach(() => {
+  edited = []
   clock = Date.parse('2026-12-23T08:00:00Z')
   folder = mkdtempSync(join(tmpdir(), 'radarez-schedule-'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
@@ -32,6 +35,7 @@ beforeEach(() => {
         if (id === 'refused') throw new Error('Zuerst die konkrete Vorschau vorbereiten.')
         change(id, { status: 'scheduled', scheduledAt, scheduleMode: mode })
       },
+      isStillReviewed: (id) => !edited.includes(id),
       cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
       history() {
         for (const { id, status, scheduledAt } of store.list('publication')) {
@@ -137,9 +141,8 @@ test.each([
 })
 
 test('a draft that changed since its review stays at home', () => {
-  publication('a', { draftHash: 'of-the-reviewed-draft' })
-  store.put('draft', { id: 'draft-a', title: 'Neu' })
   plan('a')
+  edited = ['a']
   clock += 10 * minute
   expect(claim()).toMatchObject({ reason: 'draft-changed', job: { state: 'failed' } })
 })

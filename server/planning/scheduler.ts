@@ -10,6 +10,7 @@ import {
   type ScheduleJob,
 } from '../../src/models/planning/schedule-job.ts'
 import { validTimeZone } from '../../src/models/planning/time-zones.ts'
+import type { PlannedTime } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -53,6 +54,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     cancel(id: string): unknown
     /** Also wakes publications whose time has come. */
     history(): unknown
+    /** Whether it would still post what its owner has seen. */
+    isStillReviewed(id: string): boolean
   }
   now?: () => number
 }
@@ -150,7 +153,9 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     // Both or neither: a post with a time but no job would never go out.
     store.transaction(
       () => {
-        const wish = { reviewToken: input.reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
+        // Whoever plans a post again that had stopped has no token for it yet.
+        const { reviewToken } = publication.status === 'ready' ? input : publication
+        const wish = { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
         publisher.schedule(publication.id, wish)
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
@@ -170,10 +175,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     }
     const slot = readSlot(input.slotAt)
     const publication = publicationOf(job.publicationId)
-    if (publication?.status !== 'scheduled' && publication?.status !== 'ready') {
+    const hasStopped = publication?.status === 'blocked'
+    if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
     }
-    if (job.state === 'failed' && job.lastError?.preUpload !== true) {
+    if (!hasStopped && job.state === 'failed' && job.lastError?.preUpload !== true) {
       throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
     }
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
@@ -181,12 +187,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const slotAt = new Date(slot).toISOString()
     const moved = store.transaction(
       () => {
-        if (publication.status === 'scheduled') {
-          store.put('publication', { ...publication, scheduledAt: slotAt, updatedAt: time() })
-        } else {
-          const { reviewToken } = publication
-          publisher.schedule(publication.id, { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' })
-        }
+        const { reviewToken } = publication
+        publisher.schedule(publication.id, { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' })
         const cleared = {
           retryAt: null,
           confirmedAt: null,
@@ -209,11 +211,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const cancelled = store.transaction(
       () => {
         const publication = publicationOf(job.publicationId)
-        if (publication?.status === 'scheduled') publisher.cancel(publication.id)
-        else if (publication?.status === 'ready') {
-          // Its time went by. It would go on asking for its user.
-          store.put('publication', { ...publication, scheduledAt: null, updatedAt: time() })
-        }
+        const hasTime = publication?.scheduledAt && ['scheduled', 'ready'].includes(publication.status)
+        if (hasTime) publisher.cancel(publication.id)
         return move(job, 'cancelled')
       },
       { durable: true },
@@ -290,12 +289,15 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
 
   const isSending = () =>
     store.cachedList<StoredPublication>('publication').some(({ status }) => status === 'publishing')
+  /** Its time went by with nobody there to send it. */
+  const isLate = (job: StoredJob) =>
+    job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS && !isSending()
 
   function sweepJob(job: StoredJob): StoredJob | null {
     if (job.state === 'scheduled' || job.state === 'missed') {
       const publication = publicationOf(job.publicationId)
-      const { status, scheduledAt, scheduleMode } = publication ?? {}
-      const isLifted = !scheduledAt || scheduleMode !== 'auto-at-slot'
+      const { status, scheduledAt, scheduleMode, trashedAt } = publication ?? {}
+      const isLifted = !scheduledAt || scheduleMode !== 'auto-at-slot' || Boolean(trashedAt)
       if (isLifted || status === 'published' || status === 'publishing') {
         return move(job, 'cancelled', { note: status === 'published' ? 'sent-manually' : 'lifted' })
       }
@@ -310,8 +312,9 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
-      const isSent = publicationOf(job.publicationId)?.status === 'published'
-      return isSent ? move(job, 'cancelled', { note: 'sent-manually' }) : null
+      const { status, trashedAt } = publicationOf(job.publicationId) ?? {}
+      if (trashedAt) return move(job, 'cancelled', { note: 'lifted' })
+      return status === 'published' ? move(job, 'cancelled', { note: 'sent-manually' }) : null
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
   }
@@ -409,7 +412,19 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     }
   }
 
+  /** The time of each post that has yet to go out, or should have. */
+  function plannedTimes(): Map<string, PlannedTime> {
+    const open = jobs().filter(({ state }) => ['scheduled', 'sending', 'missed', 'failed'].includes(state))
+    return new Map(
+      open.map((job) => {
+        const { id, slotAt, lastError, publicationId } = job
+        return [publicationId, { id, slotAt, lastError, state: isLate(job) ? 'missed' : job.state }]
+      }),
+    )
+  }
+
   return {
+    plannedTimes,
     create,
     reschedule,
     cancel,

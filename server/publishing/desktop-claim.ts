@@ -58,15 +58,6 @@ export function isRetryable(status: PublicationStatus, channels: StoredPublicati
   )
 }
 
-/** Goes on with the reviewed files and texts, whatever became of the draft. */
-export function isFixed(
-  { recreateOf, republishOf, resumeImmutable, resumeChannels }: StoredPublication,
-  channels: readonly SlideshowChannelId[],
-): boolean {
-  const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
-  return Boolean(recreateOf || republishOf || isResumed)
-}
-
 const mustBeChecked = 'Die Plattform muss geprüft werden.'
 const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
 
@@ -119,7 +110,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     ) {
       throw new AppError('Die konkrete Veröffentlichung wurde nicht freigegeben.')
     }
-    if (!isFixed(publication, channels) && !publications.isReviewedDraft(publication)) {
+    if (!publications.isStillReviewed(publication, channels)) {
       throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
     const desktopToken = randomBytes(32).toString('hex')
@@ -135,8 +126,6 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
         startedAt: publications.now(),
         error: null,
         resumeChannels: channels,
-        // Whoever sends it wants to see what becomes of it.
-        trashedAt: null,
       })
     } catch (error) {
       queue.busy = false
@@ -175,16 +164,30 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     }
     const resumed = resumeList(publication, input)
     queue.assertAvailable({ ...publication, channels: resumed })
+    return publicView(publications.save(reopened(publication, resumed, input)))
+  }
+
+  function reopened(
+    publication: StoredPublication,
+    resumed: SlideshowChannelId[],
+    input: JsonRecord,
+  ): StoredPublication {
     const channels = { ...publication.channels }
     for (const channel of resumed) {
-      channels[channel] = { ...channels[channel], status: 'ready', phase: undefined, error: null }
+      channels[channel] = {
+        ...channels[channel],
+        status: 'ready',
+        phase: undefined,
+        error: null,
+        cancelled: undefined,
+      }
     }
     const nativeOptions = publication.nativeOptions && {
       ...publication.nativeOptions,
       ...(input.instagramMusicOptional === true ? { instagramMusicOptional: true } : {}),
       ...(input.disclosureMode === 'label' ? { disclosureMode: 'label' as const } : {}),
     }
-    const ready: StoredPublication = {
+    return {
       ...publication,
       channels,
       nativeOptions: nativeOptions as NativeOptions | null,
@@ -196,8 +199,11 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       resumeImmutable: true,
       resumeChannels: resumed,
     }
-    return publicView(publications.save(ready))
   }
+
+  /** A post that had stopped, with all that it has yet to send. */
+  const reopen = (publication: StoredPublication): StoredPublication =>
+    reopened(publication, resumeList(publication, {}), {})
 
   /** Ends a run that the desktop program no longer knows. What it may still report is taken as a late result. */
   function abandonDesktop(id: string, input: JsonRecord): PublicPublication {
@@ -225,6 +231,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
       retryablePreUpload: isRetryable(status, channels),
       updatedAt: now,
       completedAt: now,
+      cancelledAt: now,
       desktopToken: null,
       recoveryDesktopTokenHash: desktopToken ? tokenHash(desktopToken) : recoveryDesktopTokenHash,
       error: wasSending ? mustBeChecked : cancelled,
@@ -234,7 +241,7 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, abandonDesktop }
+  return { desktopStart, desktopResume, reopen, abandonDesktop }
 }
 
 function abandoned(state: ChannelState, now: string): ChannelState {
@@ -243,6 +250,7 @@ function abandoned(state: ChannelState, now: string): ChannelState {
       ...state,
       status: 'blocked',
       phase: 'Von dir abgebrochen',
+      cancelled: true,
       error: cancelled,
       attention: null,
       updatedAt: now,

@@ -18,7 +18,7 @@ import { plainText } from '../../src/models/slide/text-spans.ts'
 import { secretMatches } from '../core/callers.ts'
 import { boundHandle } from './account-binding.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
-import { claimedChannels, isFixed, isSettled } from './desktop-claim.ts'
+import { claimedChannels, isSettled } from './desktop-claim.ts'
 import { instagramImage } from './instagram-image.ts'
 import { MEDIA_OPTIMIZATION_VERSION, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import { optimizedImages } from './public-view.ts'
@@ -54,7 +54,7 @@ export function createDesktopManifest({ data, store, publications, video }: Publ
       ? secretMatches(input.desktopToken, publication.desktopToken ?? '')
       : secretMatches(input.reviewToken, publication.reviewToken ?? '')
     if (!isConfirmed) throw new AppError('Die konkrete Vorschau muss erneut bestätigt werden.')
-    if (!isFixed(publication, [channel]) && !publications.isReviewedDraft(publication)) {
+    if (!publications.isStillReviewed(publication, [channel])) {
       throw new AppError('Der Entwurf wurde geändert. Bitte eine neue Vorschau vorbereiten.')
     }
     return [publication, channel]

@@ -141,6 +141,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...noteEvent(event),
       ...(isClosed ? closedRun(now) : {}),
       ...(hasStopped ? { error: next.error ?? null } : {}),
+      ...(next.cancelled ? { cancelledAt: now } : {}),
     })
     if (isClosed) queue.busy = false
     if (status === 'published') parts.supersedePreviews([saved])
@@ -169,7 +170,13 @@ export function createDesktopProgress(parts: PublisherParts) {
     assertReadBack(publication, state)
     const channels = { ...publication.channels, [channel]: state }
     const stopped = stoppedStatus(channels)
-    const updated: StoredPublication = { ...publication, channels, updatedAt: now, ...noteEvent(event) }
+    const updated: StoredPublication = {
+      ...publication,
+      channels,
+      updatedAt: now,
+      ...noteEvent(event),
+      ...(state.cancelled ? { cancelledAt: now } : {}),
+    }
     if (stopped !== 'published' && mayContinue(updated, event)) {
       return publications.save({
         ...updated,
@@ -324,6 +331,7 @@ function outcomeOf(
       return {
         status,
         error: (textForm(event.error) || 'Die Plattform muss geprüft werden.').slice(0, maxError),
+        ...(status === 'blocked' && event.cancelled === true ? { cancelled: true } : {}),
         ...(status === 'uncertain' ? autoConfirmation(event, now) : {}),
       }
     }
@@ -406,5 +414,6 @@ function lateOutcome(
     ...boundedDiagnostics(event.diagnostics),
     ...(event.status === 'uncertain' ? autoConfirmation(event, now) : {}),
     error: (textForm(event.error) || 'Plattformstatus ungeklärt.').slice(0, maxError),
+    ...(event.status === 'blocked' && event.cancelled === true ? { cancelled: true } : {}),
   }
 }

@@ -4,6 +4,7 @@ import type { ServiceCore } from '../core/service-core.ts'
 import { createApiChannelRoutes, createApiChannelServices } from './channels/api-channel-routes.ts'
 import { youtube } from './channels/youtube.ts'
 import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
+import type { PlannedTimes } from './post-facts.ts'
 import { enqueueVideoSafely, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationRoutes } from './publication-routes.ts'
 import { createPublisher } from './publisher.ts'
@@ -15,12 +16,20 @@ interface PublishingOptions {
   workspaceFor: (id: string) => unknown
   /** Keeps a draft's post texts still while it is prepared; the returned function ends that. */
   holdCopy?: (draftId: string) => () => void
+  /** The time of each post in the plan. */
+  plannedTimes?: () => PlannedTimes
   /** Shorts, reels and their music. Without it, photos alone are published. */
   video?: VideoServices
 }
 
 /** Turns a reviewed draft into posts: every platform gets each of them once, or we say that we don't know. */
-export function createPublishing({ core, workspaceFor, holdCopy, video = withoutVideo }: PublishingOptions) {
+export function createPublishing({
+  core,
+  workspaceFor,
+  holdCopy,
+  plannedTimes = () => new Map(),
+  video = withoutVideo,
+}: PublishingOptions) {
   const { data, store, now } = core
   const apiChannels = createApiChannelServices({ store, dataRoot: data })
   const publisher = createPublisher({ data, store, now, video, holdCopy })
@@ -51,7 +60,7 @@ export function createPublishing({ core, workspaceFor, holdCopy, video = without
     },
     warmPublicationMusic: (input: JsonRecord) => warmPublicationMusic(video, input),
     routes: [
-      createPublicationRoutes({ store, publisher, video, now, workspaceFor }),
+      createPublicationRoutes({ store, publisher, video, now, workspaceFor, plannedTimes }),
       createApiChannelRoutes({ services: apiChannels, workspaceFor }),
     ],
   }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -18,13 +19,14 @@ import {
   stateResponseEtag,
   writeStateResponse,
 } from '../core/state-response-cache.ts'
+import { type FactSources, openPostFacts } from './post-facts.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
 import { deliveryOf, type PurgeTombstone } from './publication-store.ts'
 import { hasActiveVideoWork, type VideoServices } from './video-services.ts'
 
-interface LibraryOptions {
+interface LibraryOptions extends FactSources {
   store: CoreStore
   video: VideoServices
   now: () => string
@@ -35,13 +37,26 @@ interface LibraryOptions {
 const notFound = (code?: string) => new AppError('Veröffentlichung nicht gefunden.', { status: 404, code })
 
 /** The list of publications, which pages ask for every few seconds, and its trash. */
-export function createPublicationLibrary({ store, video, now, history, workspaceFor }: LibraryOptions) {
+export function createPublicationLibrary({
+  store,
+  video,
+  now,
+  history,
+  workspaceFor,
+  ...sources
+}: LibraryOptions) {
   const responses = createStateResponseCache({ limit: 4 })
   /** When the next planned publication is due; the list must be made anew then, although nothing was written. */
   let nextDue = Number.POSITIVE_INFINITY
 
-  const stamp = (publicationRevision: number, videoRevision: string) =>
-    `${store.revisions().bootId}:${publicationRevision}:${videoRevision}|`
+  const factsNow = () => openPostFacts(store.cachedList<StoredPublication>('publication'), sources)
+  const stamp = (publicationRevision: number, videoRevision: string, facts = factsNow()) => {
+    // A post's slideshow and its time in the plan change without it.
+    const others = createHash('sha1')
+      .update(JSON.stringify([...facts]))
+      .digest('base64url')
+    return `${store.revisions().bootId}:${publicationRevision}:${videoRevision}:${others}|`
+  }
 
   function buildList(workspaceId: string): { text: string; publicationRevision: number } {
     const works = video.history()
@@ -51,9 +66,10 @@ export function createPublicationLibrary({ store, video, now, history, workspace
     nextDue = Math.min(
       ...planned.map(({ scheduledAt }) => Date.parse(scheduledAt ?? '') || Number.POSITIVE_INFINITY),
     )
-    const publications = withShorts(all, works).filter((publication) =>
-      belongsToWorkspace(publication, workspaceId),
-    )
+    const facts = factsNow()
+    const publications = withShorts(all, works)
+      .filter((publication) => belongsToWorkspace(publication, workspaceId))
+      .map((publication) => ({ ...publication, ...facts.get(publication.id) }))
     return { text: JSON.stringify({ publications }), publicationRevision }
   }
 
@@ -122,7 +138,11 @@ export function createPublicationLibrary({ store, video, now, history, workspace
     }
     const trashedAt = trashed ? now() : null
     const stored = store.transaction(
-      () => publications.map((publication) => store.put('publication', { ...publication, trashedAt })),
+      () =>
+        publications.map((publication) =>
+          // Out of the plan, too: it would go out of the trash at its time.
+          store.put('publication', { ...publication, trashedAt, ...(trashed && { scheduledAt: null }) }),
+        ),
       { durable: true },
     )
     return { publications: stored.map(publicView) }

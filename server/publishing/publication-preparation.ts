@@ -175,18 +175,25 @@ export function createPreparation(parts: PublisherParts) {
       status: 'ready',
       reviewToken: newReviewToken(),
       draftHash: draftDigest(prepared.draft),
+      drawnHash: drawnContentHash(prepared.draft),
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,
       retryablePreUpload: false,
       startedAt: null,
       completedAt: null,
+      cancelledAt: null,
+      trashedAt: null,
     })
   }
 
   /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
   function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
-    const draftHash = draftDigest(draft)
-    return same.status === 'ready' && same.draftHash !== draftHash ? commit({ ...same, draftHash }) : same
+    const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
+    const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
+    // Whoever reviews it once more wants it back from the trash.
+    return same.status === 'ready' && !(isSame && !same.trashedAt)
+      ? commit({ ...same, ...present, trashedAt: null })
+      : same
   }
 
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {

@@ -8,6 +8,7 @@ import type { CoreStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
+import type { PlannedTimes } from './post-facts.ts'
 import type { PublicPublication } from './public-view.ts'
 import { enqueueVideoSafely, hasVideo, warmPublicationMusic } from './publication-glue.ts'
 import { createPublicationLibrary } from './publication-library.ts'
@@ -20,6 +21,7 @@ interface PublicationRoutesOptions {
   video: VideoServices
   now: () => string
   workspaceFor: (id: string) => unknown
+  plannedTimes: () => PlannedTimes
 }
 
 interface Action {
@@ -43,9 +45,18 @@ export function createPublicationRoutes({
   video,
   now,
   workspaceFor,
+  plannedTimes,
 }: PublicationRoutesOptions): RouteHandler {
-  const { history } = publisher
-  const library = createPublicationLibrary({ store, video, now, history, workspaceFor })
+  const { history, slideshowOf } = publisher
+  const library = createPublicationLibrary({
+    store,
+    video,
+    now,
+    history,
+    workspaceFor,
+    slideshowOf,
+    plannedTimes,
+  })
   const inTurn = createWorkQueue()
   const enqueue = (id: string) => enqueueVideoSafely(store, video, id)
 

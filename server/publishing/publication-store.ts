@@ -2,6 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -48,8 +51,16 @@ export interface PublicationStore {
   deliveries(): readonly Delivery[]
   save(publication: StoredPublication): StoredPublication
   draft(id: string): Draft | null
-  /** Whether the draft is still the one that was reviewed. */
-  isReviewedDraft(publication: StoredPublication): boolean
+  /**
+   * Whether these channels would still get what the person reviewed and sees in the slideshow. Its texts lie in the
+   * publication and go out as they were confirmed.
+   */
+  isStillReviewed(publication: StoredPublication, channels: readonly SlideshowChannelId[]): boolean
+  /** Why not, where it isn't. */
+  slideshowOf(
+    publication: StoredPublication,
+    channels: readonly SlideshowChannelId[],
+  ): ListedPublication['slideshow']
   now(): string
 }
 
@@ -57,6 +68,23 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
   const find = (id: unknown) => store.get<StoredPublication>('publication', String(id ?? ''))
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
+  const draftsById = createIndex<Draft>()
+  const drawnHashes = new WeakMap<Draft, string>()
+
+  function slideshowOf(
+    publication: StoredPublication,
+    channels: readonly SlideshowChannelId[],
+  ): ListedPublication['slideshow'] {
+    if (isFixed(publication, channels)) return undefined
+    const current = draftsById(store.cachedList<Draft>('draft')).get(publication.draftId)
+    if (!current || current.trashedAt) return 'away'
+    const drawnHash = drawnHashes.get(current) ?? drawnContentHash(current)
+    drawnHashes.set(current, drawnHash)
+    // Posts of earlier versions know the whole record alone.
+    const isSame = publication.drawnHash === drawnHash || publication.draftHash === draftDigest(current)
+    return isSame ? undefined : 'edited'
+  }
+
   return {
     find,
     findOwn(id, workspaceId) {
@@ -73,11 +101,29 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
     },
     save: (publication) => store.put('publication', publication),
     draft,
-    isReviewedDraft: ({ draftId, draftHash }) => {
-      const digest = draftDigest(draft(draftId))
-      return digest !== '' && digest === draftHash
-    },
+    isStillReviewed: (publication, channels) => slideshowOf(publication, channels) === undefined,
+    slideshowOf,
     now,
+  }
+}
+
+/** Goes on with the reviewed files and texts, whatever became of the draft. */
+function isFixed(
+  { recreateOf, republishOf, resumeImmutable, resumeChannels }: StoredPublication,
+  channels: readonly SlideshowChannelId[],
+): boolean {
+  const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
+  return Boolean(recreateOf || republishOf || isResumed)
+}
+
+/** Finds documents of a shared list, which is another one after every change. */
+function createIndex<T extends { id: string }>(): (list: readonly T[]) => ReadonlyMap<string, T> {
+  let known: readonly T[] = []
+  let index = new Map<string, T>()
+  return (list) => {
+    if (list !== known) index = new Map(list.map((document) => [document.id, document]))
+    known = list
+    return index
   }
 }
 

@@ -75,12 +75,25 @@ test('the same review gives the same publication, also after it went out', async
   expect(await prepare()).toMatchObject({ id: first.id, status: 'published' })
 })
 
-test('a preview can be sent although the draft changed in what no slide and no text shows', async () => {
-  const { id } = await prepare()
-  room.store.put('draft', aDraft({ musicMood: 'warm' }))
-  const again = await prepare()
-  expect(again.id).toBe(id)
-  expect(room.claim(again).channels).toHaveLength(2)
+const slides = aDraft().slides
+test.each([
+  { change: { musicMood: 'warm', source: { views: 1000 }, trashedAt: null }, isSent: true },
+  { change: { slides: slides.map((slide) => ({ ...slide, sourceIndex: 0 })) }, isSent: true },
+  { change: { slides: [...slides].reverse() }, isSent: false },
+  { change: { trashedAt: '2026-12-01T10:00:00.000Z' }, isSent: false },
+])('a prepared post is still what was reviewed after $change: $isSent', async ({ change, isSent }) => {
+  const { id, reviewToken } = await prepare()
+  room.store.put('draft', aDraft(change))
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const plan = () => room.publisher.schedule(id, { reviewToken, scheduledAt })
+  if (isSent) {
+    plan()
+    room.publisher.cancel(id)
+    expect(room.claim({ id, reviewToken }).channels).toHaveLength(2)
+  } else {
+    expect(plan).toThrow('Der Entwurf')
+    expect(() => room.claim({ id, reviewToken })).toThrow('Der Entwurf')
+  }
 })
 
 /** Ways in which the same slides could come to the same account a second time. */

@@ -9,10 +9,11 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { sameChannelAccount } from './account-binding.ts'
 import { createChannelRecreation } from './channel-recreation.ts'
 import { publicationTargets } from './channels/registry.ts'
-import { createDesktopClaims } from './desktop-claim.ts'
+import { claimedChannels, createDesktopClaims } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
+import { createAdmission } from './post-admission.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
@@ -59,24 +60,34 @@ export function createPublisher({
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 
-  function supersedePreviews(completed: readonly StoredPublication[]): void {
-    const byDraft = Map.groupBy(completed, ({ draftId }) => draftId)
-    const isReplaced = (preview: StoredPublication) =>
-      preview.status === 'ready' &&
-      byDraft
-        .get(preview.draftId)
-        ?.some(
-          (post) =>
-            preview.id !== post.id &&
-            preview.createdAt <= post.createdAt &&
-            (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
-              (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
-            ),
-        )
-    for (const preview of publications.all().filter(isReplaced)) {
+  const slideshowOf = (publication: StoredPublication) =>
+    publications.slideshowOf(publication, claimedChannels(publication))
+
+  /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
+  function supersedePreviews(newer: readonly StoredPublication[]): void {
+    const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
+    const replacementOf = (preview: StoredPublication) =>
+      byDraft.get(preview.draftId)?.find(
+        (post) =>
+          preview.id !== post.id &&
+          preview.createdAt <= post.createdAt &&
+          // One that is planned keeps its time as long as it shows what its owner sees.
+          (post.status === 'published' && preview.status === 'ready'
+            ? true
+            : slideshowOf(preview) === 'edited') &&
+          (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
+            (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
+          ),
+      )
+    for (const preview of publications.all()) {
+      const isWaiting = preview.status === 'ready' || preview.status === 'scheduled'
+      const replacement = isWaiting && replacementOf(preview)
+      if (!replacement) continue
       publications.save({
         ...preview,
         status: 'blocked',
+        replacedBy: replacement.id,
+        scheduledAt: null,
         reviewToken: null,
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
@@ -95,14 +106,29 @@ export function createPublisher({
     supersedePreviews,
   }
 
+  function isStillReviewed(id: string): boolean {
+    const publication = publications.find(id)
+    return publication !== null && slideshowOf(publication) === undefined
+  }
+
+  const offered = createAdmission({ publications, video, slideshowOf })
+  const { republish } = createRepublish(parts)
+  const { desktopStart, desktopResume, reopen, abandonDesktop } = createDesktopClaims(parts)
+  const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
+
   return {
+    isStillReviewed,
+    slideshowOf,
     ...createPreparation(parts),
-    ...createRepublish(parts),
     ...createChannelRecreation(parts),
-    ...createDesktopClaims(parts),
     ...createDesktopManifest(parts),
     ...createDesktopProgress(parts),
-    ...createOutcomeConfirmation(parts),
+    ...confirmation,
+    republish: offered('again', republish),
+    desktopStart: offered('send', desktopStart),
+    desktopResume: offered('continue', desktopResume),
+    abandonDesktop: offered('stop', abandonDesktop),
+    linkPost: offered('link', linkPost),
 
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover(): void {
@@ -133,9 +159,9 @@ export function createPublisher({
         .map(publicView)
     },
 
-    schedule(id: string, input: JsonRecord): PublicPublication {
-      const publication = publications.find(id)
-      if (publication?.status !== 'ready' || input.reviewToken !== publication.reviewToken) {
+    schedule: offered('plan', (id, input): PublicPublication => {
+      const stored = publications.find(id)
+      if (!stored || input.reviewToken !== stored.reviewToken) {
         throw new AppError('Zuerst die konkrete Vorschau vorbereiten.')
       }
       const at = Date.parse(textForm(input.scheduledAt))
@@ -143,6 +169,7 @@ export function createPublisher({
       if (!(wait >= 60_000 && wait <= 30 * dayMs)) {
         throw new AppError('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.')
       }
+      const publication = ['ready', 'scheduled'].includes(stored.status) ? stored : reopen(stored)
       const isAutomatic = input.mode === 'auto-at-slot' && publication.transport === 'desktop'
       const scheduled: StoredPublication = {
         ...publication,
@@ -150,16 +177,19 @@ export function createPublisher({
         scheduledAt: new Date(at).toISOString(),
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
       }
-      return publicView(publications.save(scheduled))
-    },
+      const saved = publications.save(scheduled)
+      supersedePreviews([saved])
+      return publicView(saved)
+    }),
 
-    cancel(id: string): PublicPublication {
+    cancel: offered('cancel', (id): PublicPublication => {
       const publication = publications.find(id)
-      if (publication?.status !== 'scheduled') {
+      // One whose time has come unsent waits for its owner; without a time it doesn't.
+      if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
         throw new AppError('Nur geplante Termine können abgebrochen werden.')
       }
       return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null }))
-    },
+    }),
 
     /** The person deleted every post of it. The proof stays, but the slides may go out anew. */
     reportDeleted(

@@ -127,20 +127,21 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     // One that can't be claimed any more must not stand in the way of the next.
     const isOpen = (other: StoredPublication) =>
       other.status === 'ready'
-        ? !isOvertaken(deliveries, other, social)
+        ? !other.trashedAt && !isOvertaken(deliveries, other, social)
         : ['scheduled', 'preparing', 'publishing'].includes(other.status)
-    const isRunning = publications
+    const running = publications
       .all()
-      .some(
+      .find(
         (other) =>
           other.republishOf === source.id &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
           (isOpen(other) || hasVideoWork(other)),
       )
-    if (isRunning) {
+    if (running) {
       throw new AppError(
         'Für diese Veröffentlichung läuft bereits ein neuer Versuch. Öffne den gespeicherten Versuch.',
+        { details: { publicationId: running.id } },
       )
     }
     const isSending =
@@ -233,6 +234,8 @@ function republished(
     recreateChannel,
     republishReboundChannels,
     youtubeError,
+    replacedBy,
+    cancelledAt,
     ...copied
   } = source
   const rebound = social.filter(

@@ -24,16 +24,17 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
   const accounts = createYoutubeAccounts({ data, now })
   const settings = readSignInSettings(root)
   const signIn = settings && createYoutubeOAuth({ ...settings, accounts })
+  const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
   const publisher = createYoutubeShortPublisher({
     data,
     now,
     accountResolver: accounts.resolve,
     credentialTokenProvider: signIn?.tokenProvider,
     isDeletionReported(publicationId) {
-      const publication = store.get<StoredPublication>('publication', publicationId)
-      const { deletionReport, youtubeDeletionReport } = publication ?? {}
+      const { deletionReport, youtubeDeletionReport } = publicationOf(publicationId) ?? {}
       return Boolean(youtubeDeletionReport || deletionReport?.channels.includes('youtube'))
     },
+    cancelledAt: (publicationId) => publicationOf(publicationId)?.cancelledAt,
   })
   const workflow = createYoutubeWorkflow({
     ...options,
@@ -48,7 +49,6 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     },
   })
   const { records, inTurn, startPass, history } = workflow
-  const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
   const parts = { data, store, now, records, publicationOf, startPass, licensedMusic }
 
   return {

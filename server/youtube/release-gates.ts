@@ -73,7 +73,7 @@ export function socialReadiness(publication: StoredPublication): Readiness {
     .filter(([channel, state]) => !socialChannelReady(channel, state, publication))
     .map(([channel]) => channel)
   return {
-    ready: states.length > 0 && unresolved.length === 0,
+    ready: states.length > 0 && unresolved.length === 0 && !publication.cancelledAt,
     channels: states.map(([channel]) => channel),
     unresolved,
   }
@@ -82,6 +82,8 @@ export function socialReadiness(publication: StoredPublication): Readiness {
 function attemptsEnded(publication: StoredPublication, started: boolean): Readiness {
   const channels = Object.keys(publication.channels ?? {})
   const unresolved = unfinished(publication)
+  // Whoever stopped the others stopped the Short, too. It can still be released by itself.
+  if (publication.cancelledAt) return { ready: false, channels, unresolved, started }
   const activePublication =
     !finishedPublications.includes(publication.status) || Boolean(publication.deletionReport)
   return {
@@ -141,6 +143,7 @@ export function needsInstagramVideo({ instagramMediaType, channels }: StoredPubl
 
 /** Rendering is local, so it may run while the other channels are still being sent. */
 export function mayRender(publication: StoredPublication): boolean {
+  if (publication.cancelledAt && publication.status !== 'publishing') return false
   return socialAttemptStarted(publication) && !notYetStarted.includes(publication.status)
 }
 
@@ -152,6 +155,7 @@ export function youtubeUploadGateOpen(
   { parallelUpload }: { parallelUpload?: boolean },
   publication: StoredPublication,
 ): boolean {
+  if (publication.cancelledAt) return false
   return selectedSocialAttemptsFinished(publication) || (parallelUpload === true && mayRender(publication))
 }
 

@@ -23,6 +23,8 @@ export interface UploadOptions {
   apiTimeoutMs: number
   chunkBytes?: number
   sleep?: (ms: number) => Promise<unknown>
+  /** Whether the person has stopped it since. A video that isn't whole never becomes a post. */
+  isCancelled?: () => boolean
 }
 
 export function assertChunkSize(bytes: number): void {
@@ -78,6 +80,7 @@ async function sendFile(
     fetchImpl,
     chunkBytes = UPLOAD_CHUNK_BYTES,
     sleep = pause,
+    isCancelled = () => false,
   }: UploadOptions,
 ): Promise<string> {
   const file = await open(videoPath)
@@ -97,6 +100,11 @@ async function sendFile(
   async function nextRequest(): Promise<[RequestInit, timeoutMs: number]> {
     if (mustAsk || offset === fileSize) {
       return [{ headers: { 'Content-Range': `bytes */${fileSize}` } }, rangeTimeoutMs]
+    }
+    if (isCancelled()) {
+      throw Object.assign(new YoutubeError('Von dir abgebrochen. Nichts wurde gesendet.'), {
+        preUpload: true,
+      })
     }
     const length = Math.min(chunkBytes, fileSize - offset)
     const { bytesRead } = await file.read(buffer, 0, length, offset)

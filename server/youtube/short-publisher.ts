@@ -91,6 +91,8 @@ interface PublisherOptions {
   credentialTokenProvider?: (account: YoutubeAccount) => Promise<string>
   /** Whether the person reported the Short of this publication deleted. */
   isDeletionReported?: (publicationId: string) => boolean
+  /** When the person last stopped the sending of this publication. */
+  cancelledAt?: (publicationId: string) => string | null | undefined
   fetchImpl?: FetchImpl
   now?: () => string
   sleep?: (ms: number) => Promise<unknown>
@@ -119,6 +121,7 @@ export function createYoutubeShortPublisher({
   accountResolver,
   credentialTokenProvider,
   isDeletionReported = () => false,
+  cancelledAt = () => null,
   fetchImpl = fetch,
   now = () => new Date().toISOString(),
   sleep,
@@ -321,6 +324,7 @@ export function createYoutubeShortPublisher({
         apiTimeoutMs: apiRequestTimeoutMs,
         chunkBytes: uploadChunkBytes,
         sleep,
+        isCancelled: () => (cancelledAt(publicationId) ?? '') > claim.createdAt,
       })
       return await afterUpload(claim, providerVideoId, accessToken)
     } catch (error) {

@@ -46,6 +46,7 @@ export function waitingReason(rule: Rule, publication: StoredPublication): strin
     return 'Wartet auf abgeschlossene Social-Versuche nach der YouTube-only-Freigabe.'
   }
   if (isYoutubeOnly(publication)) return 'Wartet auf die ausdrückliche YouTube-only-Freigabe.'
+  if (publication.cancelledAt) return 'Von dir abgebrochen. Nichts wurde gesendet.'
   if (rule === 'after-proofs') return 'Wartet auf bestätigte TikTok-/Instagram-Belege.'
   return socialAttemptStarted(publication)
     ? 'Wartet auf abgeschlossene Social-Versuche; YouTube startet danach unabhängig von fehlenden Belegen.'

@@ -112,9 +112,15 @@ export const activeWorkflowStatuses: readonly WorkStatus[] = [
   'processing',
 ]
 
-export function isApproved(record: WorkRecord, { fingerprint }: StoredPublication): boolean {
-  const { youtubeStartApproval: approval } = record
-  return approval?.confirm === 'START_YOUTUBE_ONLY' && approval.fingerprint === fingerprint
+export function isApproved(
+  { youtubeStartApproval: approval }: WorkRecord,
+  { fingerprint, cancelledAt }: StoredPublication,
+): boolean {
+  return (
+    approval?.confirm === 'START_YOUTUBE_ONLY' &&
+    approval.fingerprint === fingerprint &&
+    !((cancelledAt ?? '') > approval.approvedAt)
+  )
 }
 
 interface RecordsOptions {

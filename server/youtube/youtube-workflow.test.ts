@@ -97,6 +97,43 @@ test('beside other channels, the video is made while they are sent, and uploaded
   expect(room.rendered).toHaveLength(1)
 })
 
+test('who stops the others stops the Short, which then goes out only by itself', async () => {
+  const room = await openRoom()
+  const post = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))
+  const startedAt = new Date().toISOString()
+  const sending = { ...post, status: 'publishing', startedAt } as const
+  const cancel = () =>
+    room.store.put('publication', {
+      ...sending,
+      status: 'blocked',
+      cancelledAt: new Date(Date.now() + 1).toISOString(),
+      channels: { tiktok: channel('blocked') },
+    })
+  cancel()
+  await room.workflow.enqueue(post.id)
+  await room.workflow.pump()
+  expect(room.workflow.status(post.id)).toMatchObject({
+    status: 'waiting-social',
+    waitingReason: 'Von dir abgebrochen. Nichts wurde gesendet.',
+  })
+  await expect.poll(() => Date.now()).toBeGreaterThan(Date.parse(startedAt) + 10)
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('published')
+
+  // A part of the next one is on its way already.
+  youtube.videos.length = 0
+  const next = { ...sending, id: 'next', fingerprint: 'next', imageHashes: ['next'] }
+  youtube.treatment.mood = ({ headers }) => {
+    if (headers['content-range']?.startsWith('bytes 0-'))
+      room.store.put('publication', { ...cancel(), id: next.id })
+    return undefined
+  }
+  room.store.put('publication', { ...next, channels: { tiktok: channel('preparing') } })
+  await room.workflow.enqueue(next.id)
+  await expect.poll(() => statusOf(room, next)).toBe('failed')
+  expect(youtube.videos).toHaveLength(0)
+})
+
 test('what was prepared for the desktop program goes out beside the other channels', async () => {
   const room = await openRoom()
   const publication = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))

@@ -147,7 +147,8 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         return null
       case 'queued':
       case 'rendering':
-        if (rule === 'after-attempts') return mayBegin ? record : null
+        if (rule === 'after-attempts' && !publication.cancelledAt) return mayBegin ? record : null
+        if (mayBegin) return record
         if (isReady || status === 'rendering') return record
         update(publicationId, { status: 'waiting-social', waitingReason: reason })
         return null

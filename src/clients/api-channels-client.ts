@@ -82,7 +82,18 @@ export const readPinterestBoards = () => call<{ boards?: PinterestBoard[] }>('ap
 export const choosePinterestBoard = ({ id, name }: PinterestBoard) =>
   call<ApiChannelConnection>('api-channels/pinterest/board', { boardId: id, boardName: name })
 
-export const readChannelPosts = () => call<{ posts?: JsonRecord[] }>('channel-posts')
+/** One post on such a channel. */
+export interface ChannelPostRecord {
+  id: string
+  channel: ApiChannel
+  status?: string
+  createdAt: string
+  draftId?: string
+  receipt?: { url?: string } | null
+  deletionReport?: object | null
+}
+
+export const readChannelPosts = () => call<{ posts?: ChannelPostRecord[] }>('channel-posts')
 /** The person has looked: the post isn't there (any more), so its slides may go out anew. */
 export const reportChannelPostMissing = (id: string) =>
   call(`channel-posts/${encodeURIComponent(id)}/deleted`, { confirm: CONFIRMATIONS.channelPostDeleted })

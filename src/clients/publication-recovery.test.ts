@@ -42,12 +42,13 @@ test('an answer that would send more than was asked for never reaches a platform
   }
 })
 
-test('posting again starts without the channels whose post may be out already', () => {
+test('posting again starts with what lacks its post alone', () => {
   const channels = {
     tiktok: { status: 'uncertain' },
-    instagram: proven,
+    instagram: { status: 'blocked' },
   }
   expect(preselectedRepublishChannels(aPublication({ channels }))).toEqual(['instagram'])
+  expect(preselectedRepublishChannels(aPublication({ channels: { instagram: proven } }))).toEqual([])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
 })

@@ -1,21 +1,17 @@
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, messageOf } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
+import { channelSteps, type PostState, postState } from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
-import { publicationChannelDeletionState } from '../models/publishing/publication-history.ts'
-import { projectPublicationChannel } from '../models/publishing/publication-state.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
 import { type PublishNative as Publish, startPublication } from './start-publication.ts'
 
 // Two ways on from a stored publication: a channel that was never sent goes on, or everything is posted anew. The
 // service decides what may be sent; here its answers are compared with what was asked before anything starts.
 
-export const publicationRecoveryStatuses = Object.freeze({
-  jobs: ['blocked', 'uncertain'] as readonly string[],
-  /** These prove that sending never began. */
-  channels: ['ready', 'blocked'] as readonly string[],
-})
+/** These prove that sending never began. */
+const unsentStatuses = ['ready', 'blocked']
 const activeStatuses = [
   'preparing',
   'publishing',
@@ -50,13 +46,10 @@ export function canResumePublicationChannel(
   channel: string,
   workspaceId: string,
 ): boolean {
-  const state = publication?.channels?.[channel]
   return (
-    Boolean(publication?.id && publication.fingerprint && state) &&
-    publicationRecoveryStatuses.jobs.includes(publication?.status ?? '') &&
-    publicationRecoveryStatuses.channels.includes(state?.status ?? '') &&
+    Boolean(publication?.id && publication.fingerprint) &&
     brandOf(publication) === (workspaceId || 'main') &&
-    publicationChannelDeletionState(publication, channel, state ?? {}) !== 'historical'
+    channelSteps(publication ?? {}, channel).includes('continue')
   )
 }
 
@@ -99,7 +92,7 @@ export function validateResumedPublication(
     answer.status === 'ready' &&
     Boolean(answer.reviewToken) &&
     answer.resumeChannels?.join() === channel &&
-    publicationRecoveryStatuses.channels.includes(answer.channels?.[channel]?.status ?? '')
+    unsentStatuses.includes(answer.channels?.[channel]?.status ?? '')
   if (isExpected) return answer
   throw new AppError('Der gespeicherte Auftrag hat sich geändert. Bitte den aktuellen Status prüfen.')
 }
@@ -143,20 +136,51 @@ export function republishAvailability(
   }
 }
 
-const surelyKnown = ['confirmed', 'historical', 'inactive', 'blocked', 'waiting']
-
-/** Whether a post may be out there without anybody knowing: posting again could double it. */
-export function mayBeLiveUnseen(publication: Publication, channel: string): boolean {
-  const state = channel === 'youtube' ? publication?.youtube : publication?.channels?.[channel]
-  if (!state) return false
-  const deletionState = publicationChannelDeletionState(publication, channel, state)
-  const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, publication)
-  return !surelyKnown.includes(kind)
+const maybeLive: readonly PostState[] = [
+  'checking',
+  'review',
+  'sending',
+  'preparing',
+  'rendering',
+  'unknown',
+  'manual',
+]
+/** Whoever drew them: two devices make other pictures of the same slides. */
+function showSameSlides(a: ListedPublication, b: ListedPublication): boolean {
+  const hashes = a.imageHashes?.join()
+  return (
+    (Boolean(hashes) && hashes === b.imageHashes?.join()) ||
+    (a.drawnHash !== undefined && a.drawnHash === b.drawnHash && a.draftId === b.draftId)
+  )
 }
 
-/** What is ticked at first when somebody posts again: nothing that could double a post. */
-export function preselectedRepublishChannels(publication: Publication): string[] {
-  return republishChannels(publication).filter((channel) => !mayBeLiveUnseen(publication, channel))
+/** Where the slides of a post stand on a channel, by every attempt that showed them. */
+const statesOn = (post: ListedPublication, channel: string, posts: readonly ListedPublication[]) =>
+  [post, ...posts.filter((other) => other.id !== post.id && showSameSlides(other, post))].map((one) =>
+    postState({ ...one, trashedAt: null }, channel),
+  )
+
+/** Whether a post may be out there without anybody knowing: posting again could double it. */
+export function mayBeLiveUnseen(
+  publication: Publication,
+  channel: string,
+  posts: readonly ListedPublication[] = [],
+): boolean {
+  if (!publication) return false
+  return statesOn(publication, channel, posts).some((state) => maybeLive.includes(state))
+}
+
+/** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */
+export function preselectedRepublishChannels(
+  publication: Publication,
+  posts: readonly ListedPublication[] = [],
+): string[] {
+  if (!publication) return []
+  const isOut = (state: PostState) => state === 'confirmed' || maybeLive.includes(state)
+  return republishChannels(publication).filter(
+    (channel) =>
+      postState(publication, channel) !== 'inactive' && !statesOn(publication, channel, posts).some(isOut),
+  )
 }
 
 interface PublishNative extends Publish {
@@ -240,7 +264,13 @@ export async function dispatchRepublish({
   if (channels.join() === 'youtube') return startShort(occurrence, request)
   // The same request was answered before, and its send has begun or ended.
   if (occurrence.status !== 'ready') return occurrence
-  return handOver(occurrence, workspaceId, publishNative)
+  try {
+    return await handOver(occurrence, workspaceId, publishNative)
+  } catch (cause) {
+    // It is stored, and goes on from its own page.
+    const { code } = cause instanceof AppError ? cause : {}
+    throw new AppError(messageOf(cause), { code, cause, details: { publicationId: occurrence.id } })
+  }
 }
 
 async function startShort(

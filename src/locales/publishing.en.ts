@@ -7,5 +7,18 @@ const texts: Readonly<Record<string, string>> = {
   'Verlauf · {count} Veröffentlichungen': 'History · {count} publications',
   '{count} lokale Veröffentlichungen': '{count} local publications',
   'wird unwiderruflich aus Radarez gelöscht.': 'will be permanently deleted from Radarez.',
+  'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
+  'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
+  'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
+  'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',
+  'Eine neuere Version ist an seiner Stelle rausgegangen.': 'A newer version went out in its place.',
+  'Entwurf geändert': 'Draft changed',
+  'Entwurf gelöscht': 'Draft deleted',
+  'Neue Version prüfen': 'Review new version',
+  'Prüfung beenden': 'Stop checking',
+  'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',
+  'Dort gelöscht': 'Deleted there',
+  'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
+  'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
 }
 export default texts

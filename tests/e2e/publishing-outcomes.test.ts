@@ -72,9 +72,9 @@ test('a refused channel goes on by itself; an unclear one is looked at first, an
 
   await button(/^Send again/).click()
   const choice = page.getByRole('list', { name: 'Channels for the new attempt' })
-  await expect
-    .poll(() => choice.getByRole('button', { pressed: true }).allInnerTexts())
-    .toEqual([expect.stringContaining('Instagram')])
+  // What is live, or may be, is never picked by itself.
+  expect(await choice.getByRole('button', { pressed: true }).count()).toBe(0)
+  await choice.getByRole('button', { name: /Instagram/ }).click()
   await choice.getByRole('button', { name: /TikTok/ }).click()
   expect(await button(/^Republish to 2/).isDisabled()).toBe(true)
   await page.getByRole('checkbox', { name: /^I checked the account/ }).check()

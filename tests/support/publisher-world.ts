@@ -1,15 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
+import { createPublicationLibrary } from '../../server/publishing/publication-library.ts'
 import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
+import { withoutVideo } from '../../server/publishing/video-services.ts'
+import { preselectedRepublishChannels } from '../../src/clients/publication-recovery.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { channelSteps, type PostStep, postSteps } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import { accounts, aDraft, aReviewedRequest } from './publishing.ts'
+import { accounts, aDraft, aReviewedRequest, aSlidePicture } from './publishing.ts'
 
 // A small world in which one slideshow is posted: a service and a desktop program that are killed at any step, a
-// network that loses, repeats and delays, two platforms with moods, and a person who follows what is offered.
+// network that loses, repeats and delays, two platforms with moods, and a person who edits, and presses whatever is
+// offered at any moment.
 
 /** Same seed, same world. */
 function randomFrom(seed: number): () => number {
@@ -24,11 +30,24 @@ function randomFrom(seed: number): () => number {
 
 class Killed extends Error {}
 class Lost extends Error {}
+/** What must never be. */
+class Wrong extends Error {}
 /** The person closed the composer, or it failed; `sent` says what the desktop program believes. */
 class Stopped extends Error {}
 
+/** The steps that change a publication. */
+const guarded: readonly PostStep[] = ['send', 'continue', 'plan', 'cancel', 'stop', 'again', 'trash']
+
+/** What the person sees of a publication. */
+type Listed = ListedPublication & StoredPublication
+
+/** The slideshow before and after an edit. */
+const versions = [aDraft(), aDraft({ slides: [...aDraft().slides].reverse() })]
+
 interface Post {
   channel: SlideshowChannelId
+  /** Names the slides that it shows. */
+  slides: string
   url: string
   postedAt: number
   /** `arriving`: the platform took it and shows it later, or never. */
@@ -68,6 +87,7 @@ export class PublisherWorld {
   /** Requests that a slow network still carries. */
   private readonly delayed: (() => unknown)[] = []
   private captions = 0
+  private version = 0
   /** Whether the desktop program keeps losing its own record of what it sent. */
   private readonly isMoved: boolean
 
@@ -176,19 +196,21 @@ export class PublisherWorld {
 
   // The platforms
 
-  private existing(channel: SlideshowChannelId): Post | undefined {
-    return this.posts.find((post) => post.channel === channel && post.visible !== 'never')
+  private existing(channel: SlideshowChannelId, slides: string): Post | undefined {
+    return this.posts.find(
+      (post) => post.channel === channel && post.slides === slides && post.visible !== 'never',
+    )
   }
 
-  private receive(channel: SlideshowChannelId, visible: Post['visible']): Post {
-    if (this.existing(channel)) throw new Error(`${channel} got the slides twice`)
+  private receive(channel: SlideshowChannelId, slides: string, visible: Post['visible']): Post {
+    if (this.existing(channel, slides)) throw new Wrong(`${channel} got the slides twice`)
     const number = this.posts.length + 1
     const id = (BigInt(Math.floor(this.clock / 1000)) << 32n) + BigInt(number)
     const url =
       channel === 'tiktok'
         ? `https://www.tiktok.com/@my.shop/photo/${id}`
         : `https://www.instagram.com/p/C${number}/`
-    const post: Post = { channel, url, postedAt: this.clock, visible }
+    const post: Post = { channel, slides, url, postedAt: this.clock, visible }
     this.posts.push(post)
     this.say(`  > ${channel} has the post (${visible})`)
     return post
@@ -210,22 +232,22 @@ export class PublisherWorld {
   }
 
   /** The one final click. */
-  private click(channel: SlideshowChannelId): PlatformReceipt {
+  private click(channel: SlideshowChannelId, slides: string): PlatformReceipt {
     const moods: Moods[] = ['accepts', 'accepts', 'refuses', 'hangs', 'loses its answer', 'says nothing']
     const mood = this.pick(channel === 'tiktok' ? [...moods, 'reviews'] : moods)
     this.say(`  ${channel} ${mood}`)
     switch (mood) {
       case 'accepts': {
-        const receipt = this.receipt(this.receive(channel, 'public'), 'explicit-success')
+        const receipt = this.receipt(this.receive(channel, slides, 'public'), 'explicit-success')
         return this.chance(0.3) ? { ...receipt, url: null } : receipt
       }
       case 'reviews':
-        return this.receipt(this.receive(channel, 'review'), 'verified-pending-post')
+        return this.receipt(this.receive(channel, slides, 'review'), 'verified-pending-post')
       case 'loses its answer':
-        this.receive(channel, 'public')
+        this.receive(channel, slides, 'public')
         break
       case 'hangs':
-        this.receive(channel, 'arriving')
+        this.receive(channel, slides, 'arriving')
         break
       default:
     }
@@ -247,39 +269,112 @@ export class PublisherWorld {
     if (this.chance(0.06)) await this.meddle()
   }
 
-  /** A second window, in which the person clicks what is there. Refusals are fine. */
+  /** A second window or a phone, in which the person edits, or presses something that is offered. */
   private async meddle(): Promise<void> {
-    const publications = this.look()
-    const publication = this.pick(publications)
+    const publication = this.pick(this.listed())
     if (!publication) return
-    const { id, fingerprint, reviewToken } = publication
-    const base = { workspaceId: 'main', fingerprint }
-    const clicks: Record<string, () => unknown> = {
-      resume: () => this.publisher.desktopResume(id, { ...base, confirm: CONFIRMATIONS.resume }),
-      'prepare again': () => this.prepare(),
-      claim: () => this.publisher.desktopStart(id, this.release(reviewToken)),
-      plan: () =>
-        this.publisher.schedule(id, {
-          reviewToken,
-          scheduledAt: new Date(this.clock + 2 * minute).toISOString(),
-        }),
+    const offered = postSteps(publication)
+    const hidden = guarded.filter(
+      (step) => !offered.includes(step) && !(step === 'trash' && publication.trashedAt),
+    )
+    // Whoever has an older page open presses what is no longer offered, too.
+    if (this.chance(0.2) && hidden.length > 0) {
+      const step = this.pick(hidden)
+      const before = JSON.stringify(this.store.list('publication'))
+      await this.take(publication, step)
+      if (before !== JSON.stringify(this.store.list('publication'))) {
+        throw new Wrong(`"${step}" works although it isn't offered: ${before}`)
+      }
+      return
     }
-    const name = this.pick(Object.keys(clicks))
-    try {
-      await clicks[name]?.()
-      this.say(`  ~ another window: ${name}`)
-    } catch (error) {
-      if (error instanceof Killed) this.publisher = this.startService()
-    }
+    const step = this.pick([...offered, 'edit', 'prepare'] as const)
+    if (step === 'edit') {
+      this.edit(this.version === 0 ? 1 : 0)
+      this.say('  ~ the slideshow is edited')
+    } else if (step === 'prepare') await this.press(() => this.prepare())
+    else if (await this.take(publication, step)) this.say(`  ~ another window: ${step}`)
   }
 
-  private release(reviewToken: unknown): JsonRecord {
-    return {
-      workspaceId: 'main',
-      reviewToken,
-      confirm: CONFIRMATIONS.publish,
-      accountTargets: accounts,
+  private edit(version: number): void {
+    this.version = version
+    this.store.put('draft', versions[version] as ReturnType<typeof aDraft>)
+  }
+
+  /** What the pages draw their buttons from. */
+  private listed(): Listed[] {
+    const seen = this.look() as unknown as Listed[]
+    return seen.map((publication) => {
+      const slideshow = this.publisher.slideshowOf(publication)
+      return { ...publication, ...(slideshow && { slideshow }) }
+    })
+  }
+
+  /** Presses the button of a step. */
+  private async take(publication: Listed, step: PostStep, channel?: SlideshowChannelId): Promise<boolean> {
+    const { id, fingerprint } = publication
+    const base = { workspaceId: 'main', fingerprint }
+    const library = createPublicationLibrary({
+      store: this.store,
+      video: withoutVideo,
+      now: () => new Date(this.clock).toISOString(),
+      history: () => this.publisher.history(),
+      workspaceFor: () => null,
+      slideshowOf: this.publisher.slideshowOf,
+      plannedTimes: () => new Map(),
+    })
+    const scheduledAt = new Date(this.clock + 2 * minute).toISOString()
+    const channels = channel ? [channel] : preselectedRepublishChannels(publication, this.listed())
+    const actions: Partial<Record<PostStep, () => unknown>> = {
+      send: () => this.publisher.desktopStart(id, this.release(publication)),
+      continue: () =>
+        this.publisher.desktopResume(id, {
+          ...base,
+          confirm: CONFIRMATIONS.resume,
+          channels: channel && [channel],
+        }),
+      plan: () => {
+        const stored = this.store.get<StoredPublication>('publication', id)
+        const wish = { reviewToken: stored?.reviewToken, scheduledAt, mode: 'auto-at-slot' }
+        return this.publisher.schedule(id, wish)
+      },
+      cancel: () => publication.status !== 'uncertain' && this.publisher.cancel(id),
+      stop: () => this.publisher.abandonDesktop(id, base),
+      renew: () => this.prepare(),
+      again: () =>
+        channels.length > 0 &&
+        this.publisher.republish(id, {
+          ...base,
+          requestId: randomUUID(),
+          channels,
+          confirm: CONFIRMATIONS.republish,
+          contentReviewed: true,
+        }),
+      trash: () => library.trash({ ids: [id], trashed: true }, 'main'),
+      restore: () => library.trash({ ids: [id], trashed: false }, 'main'),
     }
+    const action = actions[step]
+    return action ? this.press(action) : false
+  }
+
+  private slidesOf(id: string): string {
+    return String(this.store.get<StoredPublication>('publication', id)?.imageHashes)
+  }
+
+  /** A post is on its way: it must be what its owner confirmed, and still wants. */
+  private assertWanted(id: string): void {
+    const publication = this.store.get<StoredPublication>('publication', id)
+    if (publication?.status !== 'publishing') return
+    const { trashedAt, replacedBy } = publication
+    if (trashedAt) throw new Wrong('a post is sent out of the trash')
+    if (replacedBy) throw new Wrong('a replaced version is sent')
+    if (this.publisher.slideshowOf(publication)) throw new Wrong('an edited post is sent')
+  }
+
+  private release({
+    reviewToken,
+    accountTargets,
+  }: Pick<Listed, 'reviewToken' | 'accountTargets'>): JsonRecord {
+    return { workspaceId: 'main', reviewToken, confirm: CONFIRMATIONS.publish, accountTargets }
   }
 
   private async report(id: string, event: JsonRecord): Promise<void> {
@@ -355,11 +450,13 @@ export class PublisherWorld {
         accountProfileId: accounts[platform].profileId,
       }),
     )
+    const slides = this.slidesOf(id)
+    this.assertWanted(id)
     await this.step()
     if (this.chance(0.15)) throw new Stopped('Die Slide-Anzahl stimmt nicht.')
     if (platform === 'tiktok' && this.chance(0.12)) {
       // Asked for a sound, the person posts by hand.
-      const post = this.receive('tiktok', 'public')
+      const post = this.receive('tiktok', slides, 'public')
       post.byHand = true
       await this.step()
       await progress('submitting')
@@ -368,7 +465,7 @@ export class PublisherWorld {
     }
     await progress('submitting')
     await this.step()
-    const receipt = this.click(platform)
+    const receipt = this.click(platform, slides)
     await this.step()
     return receipt
   }
@@ -384,7 +481,7 @@ export class PublisherWorld {
         const status = receipt.signal === 'verified-pending-post' ? 'pending-review' : 'published'
         ending = { ...base, status, receipt }
       } catch (error) {
-        if (error instanceof Killed || (error as Error).message.includes('twice')) throw error
+        if (error instanceof Killed || error instanceof Wrong) throw error
         const wasSent = this.attempts.has(key) || this.confirmed.has(key)
         ending = {
           ...base,
@@ -400,7 +497,8 @@ export class PublisherWorld {
   }
 
   /** False when the service refuses it for good. */
-  private async publish({ id, reviewToken }: { id: string; reviewToken?: unknown }): Promise<boolean> {
+  private async publish(publication: Listed): Promise<boolean> {
+    const { id } = publication
     this.say(`publish ${id.slice(0, 4)}`)
     if (this.outbox.length) {
       this.say('  refused: a result waits')
@@ -409,12 +507,12 @@ export class PublisherWorld {
     let isClaimed = false
     try {
       const claim = await this.ask('claim', (publisher) =>
-        publisher.desktopStart(id, this.release(reviewToken)),
+        publisher.desktopStart(id, this.release(publication)),
       )
       isClaimed = true
       await this.runClaim(claim)
     } catch (error) {
-      if ((error as Error).message.includes('twice')) throw error
+      if (error instanceof Wrong) throw error
       if ((error as Error).message.includes('stuck')) throw error
       this.say(`  stopped: ${(error as Error).message || (error as Error).constructor.name}`)
       // What it only knew in memory is gone.
@@ -426,10 +524,16 @@ export class PublisherWorld {
 
   // The person
 
-  private async prepare() {
+  private async prepare(channels: readonly SlideshowChannelId[] = ['tiktok', 'instagram']) {
     this.captions += 1
+    const pictures = [2 * this.version + 1, 2 * this.version + 2]
     // Also with a login that was made anew, and always with another search for music.
-    const request = await aReviewedRequest({ musicQuery: `Jazz ${this.captions}` })
+    const request = await aReviewedRequest({
+      musicQuery: `Jazz ${this.captions}`,
+      images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
+      channels,
+      accountTargets: Object.fromEntries(channels.map((channel) => [channel, accounts[channel]])),
+    })
     return this.publisher.prepare(request)
   }
 
@@ -459,63 +563,57 @@ export class PublisherWorld {
 
   /** Does the next thing that the publications offer for a channel. */
   private async next(channel: SlideshowChannelId): Promise<unknown> {
-    const publications = this.look()
+    const publications = this.listed()
     const running = publications.find(({ status }) => status === 'publishing')
     if (running) {
       this.say(`end the lost run of ${running.id.slice(0, 4)}`)
-      return this.press(() => this.publisher.abandonDesktop(running.id, { workspaceId: 'main' }))
+      return this.take(running, 'stop')
     }
     const planned = publications.find(({ status }) => status === 'scheduled')
-    if (planned) return this.press(() => this.publisher.cancel(planned.id))
-    const post = this.existing(channel)
-    const stateIn = ({ channels }: (typeof publications)[number]) => channels[channel]?.status
+    if (planned) return this.take(planned, 'cancel')
+    const postOf = (publication: Listed) => this.existing(channel, String(publication.imageHashes))
+    const stateIn = ({ channels }: Listed) => channels[channel]?.status
     // Whoever was told that the app looks for the post doesn't report it.
     const isReported = this.outbox.some(({ body }) => body.platform === channel)
-    if (
-      post?.byHand &&
-      !isReported &&
-      !publications.some((publication) => stateIn(publication) === 'uncertain')
-    ) {
+    const byHand = publications.find((publication) => stateIn(publication) && postOf(publication)?.byHand)
+    if (byHand && !isReported && !publications.some((one) => stateIn(one) === 'uncertain')) {
       this.say(`${channel}: posted by hand`)
-      const { id, fingerprint } = publications.find((publication) => stateIn(publication)) ?? {}
+      const { id, fingerprint } = byHand
       const report = { platform: channel, fingerprint, confirm: CONFIRMATIONS.postedByHand }
-      if (await this.press(() => this.publisher.reportManual(String(id), report))) return
+      if (await this.press(() => this.publisher.reportManual(id, report))) return
     }
     for (const publication of publications) {
-      if (publication.status !== 'ready' || stateIn(publication) !== 'ready') continue
-      if (await this.publish(publication)) return
+      const isOffered = channelSteps(publication, channel).includes('send')
+      if (isOffered && (await this.publish(publication))) return
     }
     for (const publication of publications) {
       const { id, status, fingerprint } = publication
       const state = stateIn(publication)
-      const base = { workspaceId: 'main', fingerprint, platform: channel }
+      const post = postOf(publication)
+      const offered = channelSteps(publication, channel)
       const isOpen = state === 'uncertain' || state === 'pending-review'
       if (status !== 'blocked' && status !== 'uncertain') continue
       if (isOpen && post) {
         this.say(`${channel}: the post is there (${post.visible})`)
         if (post.visible === 'review') return
         const receipt = this.receipt(post, 'verified-post')
-        if (await this.press(() => this.publisher.reconcile(id, { ...base, receipt }))) return
+        const found = { workspaceId: 'main', fingerprint, platform: channel, receipt }
+        if (await this.press(() => this.publisher.reconcile(id, found))) return
       }
-      if (isOpen && !post) {
+      if (isOpen && !post && offered.includes('again')) {
         this.say(`${channel}: nothing there, post ${id.slice(0, 4)} again`)
-        const request = {
-          ...base,
-          requestId: randomUUID(),
-          channels: [channel],
-          confirm: CONFIRMATIONS.republish,
-          contentReviewed: true,
-        }
-        if (await this.press(() => this.publisher.republish(id, request))) return
+        if (await this.take(publication, 'again', channel)) return
       }
-      if (state === 'blocked' || state === 'ready') {
+      if (offered.includes('continue')) {
         this.say(`${channel}: go on with ${id.slice(0, 4)}`)
-        const resume = { ...base, confirm: CONFIRMATIONS.resume, channels: [channel] }
-        if (await this.press(() => this.publisher.desktopResume(id, resume))) return
+        if (await this.take(publication, 'continue', channel)) return
       }
     }
+    const trashed = publications.find((one) => one.trashedAt && stateIn(one))
+    if (trashed && (await this.take(trashed, 'restore'))) return this.say(`${channel}: out of the trash`)
+    // The others may be out already.
     this.say(`${channel}: prepare anew`)
-    await this.press(() => this.prepare())
+    await this.press(() => this.prepare([channel]))
   }
 
   private async press(action: () => unknown): Promise<boolean> {
@@ -537,6 +635,7 @@ export class PublisherWorld {
     const open = () => (['instagram', 'tiktok'] as const).filter((channel) => !this.isDone(channel))
     for (let round = 0; round < 80 && open().length; round += 1) {
       const channel = this.pick(open())
+      if (this.chance(0.3)) await this.meddle()
       await this.next(channel)
       this.assertHonest()
       await this.wait()

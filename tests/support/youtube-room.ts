@@ -65,6 +65,7 @@ export async function openYoutubeRoom({
     credentialTokenProvider: signIn.tokenProvider,
     isDeletionReported: (id) =>
       Boolean(store.get<StoredPublication>('publication', id)?.youtubeDeletionReport),
+    cancelledAt: (id) => store.get<StoredPublication>('publication', id)?.cancelledAt,
     sleep: async () => {},
     uploadChunkBytes: PART,
     apiRequestTimeoutMs: 5000,

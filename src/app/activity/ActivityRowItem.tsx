@@ -2,6 +2,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActivityCenterValue } from '../../features/activity/activity-context.ts'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
+import { PostStepButtons } from '../../features/publications/PostStepButtons.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -9,6 +10,7 @@ import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import { needsAttention } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { activityDisplayTitle, headline, metaLine, openingLabel, statusLabel } from './activity-texts.ts'
 
@@ -26,6 +28,7 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
   const isRunning = status.state === 'running'
   const canAct =
     recoveryWay(status) !== null ||
+    row.post !== undefined ||
     isPausedSearch(status) ||
     activity.canRestart(row) ||
     activity.canOpenBrowser(row)
@@ -79,6 +82,16 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const actions = [
     status.recovery && recoveryWay(status) && (
       <RecoveryButton key="recovery" recovery={status.recovery} {...common} />
+    ),
+    row.post && needsAttention(status) && (
+      <PostStepButtons
+        key="post-steps"
+        post={row.post}
+        most={1}
+        size="compact"
+        onOpen={() => activity.open(row)}
+        onRenew={(wish) => activity.renew(wish)}
+      />
     ),
     isPausedSearch(status) && (
       <Button key="resume" {...common} onClick={() => void activity.resume(row)}>

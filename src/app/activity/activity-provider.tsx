@@ -124,6 +124,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         () => openResearchBrowser(workspace.id),
         'Der Recherche-Browser ließ sich nicht öffnen.',
       ),
+    renew({ draftId, slotAt }) {
+      setPanelOpen(false)
+      void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt })
+    },
     async open(row) {
       const { kind, draftId, creationId, publicationId, route, status } = row
       setPanelOpen(false)
@@ -136,7 +140,6 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       }
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
-      else if (publicationId && route) app.commands.changePage(route)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
       else if (!(await openDraft(draftId)) && route) app.commands.changePage(route)
     },
@@ -144,7 +147,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),
     restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
     draftStatus(draftId) {
-      const status = rules?.draftActivityStatus(draftId, {
+      if (!rules || history.loading) return undefined
+      const status = rules.draftActivityStatus(draftId, {
         rows: sections.all,
         publications: history.publications,
       })

@@ -58,7 +58,7 @@ export function openingLabel(
   t: Translate,
 ): string {
   if (creationId) return t('Erstellung öffnen')
-  if (publicationId) return t(route === 'plan' ? 'Planen' : 'Beitrag öffnen')
+  if (publicationId) return t('Beitrag öffnen')
   if (route === 'discover') return t('Vorlagen öffnen')
   return t(draftId ? 'Entwurf öffnen' : 'Öffnen')
 }

@@ -1,8 +1,8 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
+import { stopSending } from '../../clients/stop-sending.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
-import { AppError } from '../../models/core/app-error.ts'
 
 // How each kind of work is stopped and started again, through whoever owns it.
 
@@ -54,7 +54,7 @@ export async function stopWork(row: ActivityRow): Promise<void> {
       await apiRequest('stickers', { action: 'cancel', jobId: row.objectId }, { failure: NOT_DONE })
       return
     case 'publication':
-      await cancelSending(row)
+      if (row.sending) await stopSending({ id: row.publicationId ?? '', workspaceId: row.workspaceId })
       return stopChecking(row)
     default: {
       const { kind, objectId: id } = row
@@ -79,22 +79,6 @@ export async function steerSearch(row: ActivityRow, action: 'cancel' | 'resume' 
 
 async function cancelCreation(jobId: string | undefined): Promise<void> {
   await localRequest('public-adapt', { action: 'cancel', jobId })
-}
-
-async function cancelSending({ publicationId = '', workspaceId, sending }: ActivityRow): Promise<void> {
-  const cancel = sending ? desktopBridge()?.cancelPublication : undefined
-  if (!cancel) return
-  const { reason } = await cancel({ publicationId })
-  if (reason === 'sending') {
-    throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
-  }
-  if (reason !== 'not-running') return
-  // The program that was sending has been restarted since.
-  await apiRequest(
-    `publications/${encodeURIComponent(publicationId)}/desktop-abandon`,
-    { workspaceId },
-    { workspaceId, failure: NOT_DONE },
-  )
 }
 
 /** Ends the search for posts whose sending ended unclearly. */

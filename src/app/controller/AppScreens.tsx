@@ -172,6 +172,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onResults={runsOnPhone() ? undefined : () => commands.changePage('results')}
           onDraft={commands.openDraft}
           onCreate={create}
+          onDiscover={() => commands.changePage('discover')}
           onTrash={commands.trashDraft}
           onPurge={runsOnPhone() ? undefined : commands.purgeDrafts}
           pendingTrash={pendingTrash}

@@ -6,7 +6,7 @@ import {
   type ActivityRow,
   buildActivitySections,
 } from '../../kit/status/activity-rows.ts'
-import type { PublicationRecord } from '../../models/publishing/publication-types.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { creationStatus } from '../../models/status/status.ts'
 import ActivityPanel from '../activity/ActivityPanel.tsx'
 import { canOpenBrowser, canRestart, canStop } from '../activity/work-actions.ts'
@@ -33,7 +33,7 @@ const items: ActivityFeedItem[] = [
   },
 ]
 
-const publications: PublicationRecord[] = [
+const publications: ListedPublication[] = [
   {
     id: 'sign-in',
     title: 'Ten minutes outside, no headphones',
@@ -71,6 +71,7 @@ export function ActivitySample() {
     dismiss: ({ signatures }: ActivityRow) => setDismissed(signatures),
     restore: () => setDismissed([]),
     draftStatus: () => null,
+    renew() {},
     sourceStatus: () => null,
   }
   return (

@@ -27,14 +27,16 @@ export interface ActivityCenterValue extends ActivitySections {
   resume(row: ActivityRow): Promise<void>
   restart(row: ActivityRow): Promise<void>
   openResearchBrowser(): Promise<void>
+  /** Opens a slideshow to be published in its present version. */
+  renew(wish: { draftId: string; slotAt: string | null }): void
   /** Shows what the row is about. */
   open(row: ActivityRow): void
   markRead(rows: readonly ActivityRow[]): void
   dismiss(row: ActivityRow): void
   restore(row: ActivityRow): void
 
-  /** What a slideshow's card says: its running work, else its latest publication. */
-  draftStatus(draftId: string): StatusRecord | null
+  /** What a slideshow's card says: its running work, else its latest publication. Undefined until that is known. */
+  draftStatus(draftId: string): StatusRecord | null | undefined
   /** Of the own version that is made from a captured post. */
   sourceStatus(sourceId: string): StatusRecord | null
 }

@@ -22,7 +22,11 @@ export function DraftGrid({
     <ul className="draft-grid">
       {drafts.map((draft) => (
         <li key={draft.id}>
-          <DraftDeck draft={draft} status={activity?.draftStatus(draft.id)} onDraft={onDraft} />
+          <DraftDeck
+            draft={draft}
+            status={activity ? activity.draftStatus(draft.id) : null}
+            onDraft={onDraft}
+          />
         </li>
       ))}
     </ul>

@@ -122,6 +122,7 @@ export interface ContentHubProps {
   onResult: OpenPublication
   /** Missing where there are no results to see. */
   onResults: (() => void) | undefined
+  onDiscover: () => void
 }
 
 export interface PlanViewProps {
@@ -129,7 +130,7 @@ export interface PlanViewProps {
   onResult: OpenPublication
   onNavigate: Navigate
   onOpenDraft: (id: string) => boolean
-  onReviewApproval: (approval: { draftId: string; slotAt: string }) => void
+  onReviewApproval: (approval: { draftId: string; slotAt: string | null }) => void
   onTrashDraft: (id: string) => void
 }
 

@@ -1,7 +1,6 @@
 import { ArrowUpRight } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { canResumePublicationChannel } from '../../clients/publication-recovery.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
@@ -9,6 +8,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
+import { channelSteps } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
@@ -48,14 +48,14 @@ export function ChannelResultRow({
   const address = livePostAddress(row)
   const isSocial = channel !== 'youtube'
   const checkAccount = profileId && onCheckAccount ? () => onCheckAccount(channel, profileId) : null
-  const canResume = isSocial && canResumePublicationChannel(job, channel, job.workspaceId || 'main')
+  const offered = channelSteps(job, channel)
   const platform = name.replace(' Short', '')
 
   const steps: Step[] = []
-  if (status?.action === 'reconnect') {
+  if (offered.includes('reconnect')) {
     const run = isSocial && checkAccount ? checkAccount : () => openSetup('channels')
     steps.push({ label: t('Neu verbinden'), look: 'primary', run })
-  } else if (checkAccount) {
+  } else if (checkAccount && offered.includes('look')) {
     const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
     const lacksLink = projection.status === 'Bestätigt' && !address
     if (projection.kind === 'blocked') steps.push({ label: t('Konto öffnen'), run: checkAccount })
@@ -68,14 +68,14 @@ export function ChannelResultRow({
       })
     }
   }
-  if (canResume && onResumeChannel) {
+  if (offered.includes('continue') && onResumeChannel) {
     const resume: Step = {
       label: t('Auf {v0} fortsetzen', { v0: name }),
       look: 'primary',
       run: () => onResumeChannel(channel),
     }
     // Without its sign-in, the channel would only stop again.
-    if (status?.action === 'reconnect') steps.push({ ...resume, look: 'neutral' })
+    if (offered.includes('reconnect')) steps.push({ ...resume, look: 'neutral' })
     else steps.unshift(resume)
   } else if (
     isSocial &&
@@ -89,7 +89,7 @@ export function ChannelResultRow({
   const told = (status?.state === 'failed' && status.reason) || status?.detail
   const text = told ? t(told, status?.values as TextValues) : t(projection.next)
   const needsYou = needsLook(row)
-  const linksPost = status?.action === 'link' && !job.deletionReport
+  const linksPost = status?.action === 'link' && offered.includes('link')
   const buttons = steps.map(({ label, look, name: tip, run }) => (
     <Button key={label} look={isNext ? look : 'neutral'} title={tip} onClick={run}>
       {label}
@@ -125,7 +125,7 @@ export function ChannelResultRow({
           )}
         </div>
       )}
-      {channel === 'youtube' && <YoutubeOnlyStartAction key={job.id} job={job} />}
+      {!isSocial && offered.includes('send') && <YoutubeOnlyStartAction key={job.id} job={job} />}
     </li>
   )
 }

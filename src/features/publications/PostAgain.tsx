@@ -3,6 +3,7 @@ import { Check, ChevronDown, RotateCw, X } from 'lucide'
 import { type JSX, type ReactNode, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import {
   brandOf,
   mayBeLiveUnseen,
@@ -109,13 +110,18 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
   const { t } = useLocale()
   const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
   const offered = republishChannels(job)
+  const { publications } = usePublicationHistory({ workspaceId: brandOf(job) })
   /** Each of the two ways has a choice of its own, and an attempt can change from one to the other. */
   const [choice, setChoice] = useState<{ isAnew: boolean; channels: readonly string[] }>()
   const picked =
-    choice?.isAnew === visible ? choice.channels : visible ? preselectedRepublishChannels(job) : []
+    choice?.isAnew === visible
+      ? choice.channels
+      : visible
+        ? preselectedRepublishChannels(job, publications)
+        : []
   const [looked, setLooked] = useState(false)
   const chosen = offered.filter((channel) => picked.includes(channel))
-  const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel))
+  const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel, publications))
   const [single] = picked
 
   function pick(channel: string): void {
@@ -125,7 +131,9 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
     setChoice({ isAnew: visible, channels: isPicked ? others : [...others, channel] })
   }
   const canPick = (channel: string) =>
-    visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)
+    visible
+      ? offered.includes(channel) && !disabled
+      : channel !== 'youtube' || (job.youtube !== null && job.youtube !== undefined)
   const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
 
   return (
@@ -190,6 +198,14 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
             job={job}
           />
         </div>
+      )}
+      {!visible && single && !canRecreate(job, single) && (
+        <p>
+          {t(
+            'Für {platform} gibt es gerade keinen neuen Versuch: Der bisherige Beitrag muss bestätigt live sein und auf der Plattform gelöscht werden.',
+            { platform: nameOf(single) },
+          )}
+        </p>
       )}
       {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
     </>

@@ -17,12 +17,14 @@ import { InfoTip } from '../../kit/InfoTip.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
 import { copyText } from './copy-text.ts'
 import { PostAgain } from './PostAgain.tsx'
+import { PostStepButtons, type PostStepButtonsProps } from './PostStepButtons.tsx'
 
 export interface PublicationResultCardProps {
   job: ListedPublication
@@ -30,10 +32,14 @@ export interface PublicationResultCardProps {
   isPage?: boolean
   onDetails?: () => void
   onBack?: () => void
+  /** The dialog around it has the buttons for the whole post. */
+  inDialog?: boolean
   /** Opens the account a channel was posted with. */
   onCheckAccount?: (channel: string, profileId: string) => void
   /** Opens the draft. */
   onEdit?: () => void
+  /** Opens the draft to be published in its present version. */
+  onRenew?: PostStepButtonsProps['onRenew']
   /** Sends to a channel that was never sent to. Missing while that goes on already. */
   onResumeChannel?: (channel: string) => void
   onRepublishResult?: (publication: ListedPublication) => void
@@ -48,13 +54,18 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
   return (
     <article className="result-card" key={job.id}>
       <Head job={job} rows={rows} heading={props.isPage ? 'h1' : 'h2'} />
+      {!props.inDialog && (
+        <div className="result-steps">
+          <PostStepButtons post={job} onRenew={props.onRenew} />
+        </div>
+      )}
       <ul className="result-rows">
         {rows.map((row) => (
           <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} />
         ))}
       </ul>
       <footer className="result-foot">
-        <PostAgain job={job} rows={rows} onResult={onRepublishResult} />
+        {postSteps(job).includes('again') && <PostAgain job={job} rows={rows} onResult={onRepublishResult} />}
         {onEdit && (
           <Button look="plain" onClick={onEdit}>
             {t('Entwurf öffnen')}
@@ -137,13 +148,15 @@ function Head({
           )}
         </p>
       </div>
-      <dl className="result-counts">
-        <Count value={live}>{t('live')}</Count>
-        <Count value={toCheck}>
-          {t('zu prüfen')} <InfoTip id="publish.statusTiles" />
-        </Count>
-        <Count value={failed}>{t('fehlgeschlagen')}</Count>
-      </dl>
+      {live + toCheck + failed > 0 && (
+        <dl className="result-counts">
+          <Count value={live}>{t('live')}</Count>
+          <Count value={toCheck}>
+            {t('zu prüfen')} <InfoTip id="publish.statusTiles" />
+          </Count>
+          <Count value={failed}>{t('fehlgeschlagen')}</Count>
+        </dl>
+      )}
     </header>
   )
 }

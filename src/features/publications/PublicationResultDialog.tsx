@@ -71,6 +71,9 @@ export default function PublicationResultDialog({
           isPage={fullPage}
           onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
+          onRenew={
+            draft && onDraft ? ({ slotAt }) => onDraft(draft, { publish: true, planAt: slotAt }) : undefined
+          }
           onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}
           onRepublishResult={({ id }) => {
             if (id) setCurrentId(id)

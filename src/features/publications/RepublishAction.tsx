@@ -10,6 +10,9 @@ import { Button } from '../../kit/Button.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
+
+import { AppError } from '../../models/core/app-error.ts'
+
 import { recordOf } from '../../models/core/json.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -83,6 +86,7 @@ export function RepublishAction({
   const pending = readWish(key, formatOf(job))
   const format = pending?.format ?? chosenFormat
   const [error, setError] = useState({ of: '', text: '' })
+  /** Whoever leaves the page still wants what was asked for; another selection is another wish. */
   const current = useRef(key)
   useEffect(() => {
     current.current = key
@@ -134,6 +138,13 @@ export function RepublishAction({
             failure,
             'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.',
           )
+      const { publicationId } = recordOf(failure instanceof AppError && failure.details)
+      // The attempt is there, and says what can be done with it.
+      if (typeof publicationId === 'string' && isCurrent()) {
+        invalidatePublicationHistory(workspaceId)
+        showToast({ id: 'republish', tone: 'error', message: text })
+        return onResult({ id: publicationId })
+      }
       setError({ of: key, text })
       if (!isShown.current) showToast({ message: text, tone: 'error' })
     } finally {

@@ -39,8 +39,8 @@ const resultLabels: Readonly<Record<string, string>> = {
 /** What became of one channel's post. */
 export interface ChannelPostResult {
   status?: string
-  /** The unclear post that the person has to look for before its slides can go out again. */
-  unclearId?: string | undefined
+  /** The earlier post that the person has to look for, or delete, before its slides can go out again. */
+  earlier?: EarlierPost | undefined
   receipt?: { url?: string } | null
   error?: { message?: string } | null
 }
@@ -53,13 +53,18 @@ export function failedPost(error: unknown): { result: ChannelPostResult; isRefus
   return { result: { status: isRefused ? 'refused' : 'uncertain', error: { message } }, isRefused }
 }
 
-/** The attempt that stands in the way of a new one, when nobody knows whether it is out. */
-async function unclearAttempt(failure: unknown): Promise<string | undefined> {
+interface EarlierPost {
+  id: string
+  isLive: boolean
+}
+
+/** The post that stands in the way of a new one. */
+async function earlierPost(failure: unknown): Promise<EarlierPost | undefined> {
   const { existingId } = failure instanceof AppError ? recordOf(failure.details) : {}
   if (!existingId) return undefined
-  const { posts = [] } = await readChannelPosts().catch(() => ({ posts: [] }))
-  const isUnclear = posts.some(({ id, status }) => id === existingId && status === 'uncertain')
-  return isUnclear ? String(existingId) : undefined
+  const { posts = [] } = await readChannelPosts().catch(() => ({ posts: undefined }))
+  const earlier = posts.find(({ id }) => id === existingId)
+  return earlier && { id: earlier.id, isLive: earlier.status === 'published' }
 }
 
 interface ApiChannelSectionProps {
@@ -178,12 +183,12 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         requestId: request,
       })
       ids.delete(id)
-      const unclearId = answer.status === 'uncertain' ? String(answer.id) : undefined
-      return { ...(answer as ChannelPostResult), unclearId }
+      const earlier = answer.status === 'uncertain' ? { id: String(answer.id), isLive: false } : undefined
+      return { ...(answer as ChannelPostResult), earlier }
     } catch (failure) {
       const { result, isRefused } = failedPost(failure)
       if (isRefused) ids.delete(id)
-      return { ...result, unclearId: await unclearAttempt(failure) }
+      return { ...result, earlier: await earlierPost(failure) }
     }
   }
 
@@ -324,7 +329,7 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
   if (entries.length === 0) return null
   return (
     <ul className="api-channels-results" aria-live="polite">
-      {entries.map(([id, { status = '', receipt, error, unclearId }]) => (
+      {entries.map(([id, { status = '', receipt, error, earlier }]) => (
         <li key={id}>
           <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b> {t(resultLabels[status] ?? 'Nicht gesendet')}{' '}
           {receipt?.url && (
@@ -333,9 +338,13 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
             </a>
           )}
           {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
-          {unclearId && (
-            <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, unclearId)}>
-              {t('Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.')}
+          {earlier && (
+            <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, earlier.id)}>
+              {t(
+                earlier.isLive
+                  ? 'Ich habe ihn dort gelöscht. Neu senden'
+                  : 'Ich habe im Konto nachgesehen und will trotzdem einen neuen Beitrag.',
+              )}
             </Button>
           )}
           {id === 'pinterest' && status === 'published' && (

@@ -16,6 +16,7 @@ import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { isOutdated } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -126,10 +127,16 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const planning = usePlanning(open && abilities.native)
 
+  /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) =>
     list.find(
-      ({ id, draftId: of, deletionReport, trashedAt }) =>
-        draftId !== null && of === draftId && !trashedAt && !deletionReport && !aside.includes(id),
+      (post) =>
+        draftId !== null &&
+        post.draftId === draftId &&
+        !post.trashedAt &&
+        !post.deletionReport &&
+        !aside.includes(post.id) &&
+        !isOutdated(post),
     ) ?? null
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
@@ -157,7 +164,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
     const news = findNews(publications)
     followed.current = true
-    setShown((last) => (last ? (publications.find(({ id }) => id === last.id) ?? last) : news))
+    setShown((last) => {
+      if (!last) return news
+      const present = publications.find(({ id }) => id === last.id) ?? last
+      // Edited meanwhile: the new version is what is to be published.
+      return isOutdated(present) && !isOutdated(last) ? news : present
+    })
   })
   useEffect(() => {
     if (open && history.ready && publications) follow()
@@ -212,6 +224,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setPlanOpen(false)
     followed.current = false
+    compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
     void desktopBridge()

@@ -3,12 +3,14 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
 import { Button } from '../../kit/Button.tsx'
+import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postState, postSteps } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
   isCanonicalPlatformPostUrl,
@@ -59,6 +61,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const { busy, error } = operations
   const isOwn = shown.draftId === draftId
   const cardActions = (publication: ListedPublication) => ({
+    inDialog: true,
     onCheckAccount: props.onCheckAccount,
     onRepublishResult: onShow,
     onResumeChannel:
@@ -67,8 +70,13 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         : (channel: string) => publishing.resume(publication, channel),
   })
   const canStartAnew = isOwn && !inPreparation.includes(shown.status ?? '')
+  const [isDeleted, setIsDeleted] = useState(false)
+  const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
+  const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')
+  const startAnew = () =>
+    isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
-    mayBeLiveUnseen(shown, channel),
+    mayBeLiveUnseen(shown, channel, publications),
   )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true
@@ -104,7 +112,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
           message && <p role="status">{message}</p>
         )}
         {canStartAnew && (
-          <div>
+          <div className="publishing-notes">
             {mayBeLive && (
               <p>
                 {t(
@@ -112,9 +120,23 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
                 )}
               </p>
             )}
-            <Button disabled={busy} onClick={props.onStartAnew}>
-              {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
-            </Button>
+            {isLive && (
+              <>
+                <p>
+                  {t(
+                    'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
+                  )}
+                </p>
+                <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
+                  {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
+                </Checkbox>
+              </>
+            )}
+            <div>
+              <Button disabled={busy} onClick={startAnew}>
+                {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
+              </Button>
+            </div>
           </div>
         )}
         {!isOwn && (
@@ -193,13 +215,15 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
             ? t('Geht automatisch raus: {when}', { when })
             : `${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
         </p>
-        <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
-          {t('Termin aufheben')}
-        </Button>
+        {postSteps(shown).includes('cancel') && (
+          <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
+            {t('Termin aufheben')}
+          </Button>
+        )}
       </div>
     )
   }
-  if (shown.status !== 'ready') return null
+  if (shown.status !== 'ready' || !postSteps(shown).includes('plan')) return null
   return (
     <details>
       <summary>{t('Wann möchtest du den Beitrag prüfen?')}</summary>
@@ -237,7 +261,18 @@ function Actions({
   onClose,
 }: ReviewViewProps) {
   const { t } = useLocale()
-  if (shown.status !== 'ready') return <Button onClick={onClose}>{t('Schließen')}</Button>
+  if (!postSteps(shown).includes('send')) {
+    return (
+      <>
+        <Button onClick={onClose}>{t('Schließen')}</Button>
+        {postSteps(shown).includes('renew') && (
+          <Button look="primary" disabled={busy} onClick={onStartAnew}>
+            {t('Neue Version prüfen')}
+          </Button>
+        )}
+      </>
+    )
+  }
   const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel]?.status === 'ready')
   const isHeld = !historyReady || blocker !== undefined || (abilities.native && !abilities.nativePublishing)
   return (

@@ -1,5 +1,8 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  invalidatePublicationHistory,
+  readPublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import {
   brandOf,
   canResumePublicationChannel,
@@ -49,6 +52,8 @@ export interface Publishing {
   /** Asks for a look at a time of the user's choice. */
   schedule(publication: ListedPublication, scheduledAt: string): void
   unschedule(publication: ListedPublication): void
+  /** All its posts are gone from the platforms, so its slides may go out once more. */
+  reportDeleted(publication: ListedPublication, then: () => void): void
 }
 
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
@@ -280,6 +285,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
         const { reviewToken } = publication
         const path = publicationPath(publication, 'schedule')
         show(await step(publicationRequest<ListedPublication>(path, { reviewToken, scheduledAt })))
+      }),
+    reportDeleted: (publication, then) =>
+      operations.run(async ({ step }) => {
+        const { fingerprint, workspaceId: brand } = publication
+        const report = { fingerprint, confirm: CONFIRMATIONS.allDeleted }
+        await step(publicationRequest(publicationPath(publication, 'report-deleted'), report))
+        invalidatePublicationHistory(brand)
+        then()
       }),
     unschedule: (publication) =>
       operations.run(async ({ step }) => {

@@ -123,6 +123,13 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
+  // The tick counts for exactly what was on screen, also when late pictures arrive.
+  const shown = open ? JSON.stringify([slides, panel.theme, panel.image]) : ''
+  const confirmedFor = useRef(shown)
+  useEffect(() => {
+    if (confirmedFor.current !== shown) withdraw()
+    confirmedFor.current = shown
+  }, [shown, withdraw])
   const video = usePublishVideo({ panel, workspaceId, open, onChanged: withdraw })
   const { youtube } = video
   const copy = usePublishCopy({

@@ -73,21 +73,22 @@ test('finished publications go after a day, unclear ones stay, hidden after thre
 })
 
 test('a planned post whose time went by asks for its user, also on its slideshow', () => {
-  const planned = (id: string, slotAgoMs: number, scheduleMode = 'auto-at-slot') => ({
+  const slotAt = new Date(now - 31 * minutes).toISOString()
+  const planned = (id: string, state: 'missed' | 'scheduled') => ({
     ...aPublication(id, 'ready', 200 * hours),
-    // Its time has come, and nobody has sent it.
     status: 'ready',
-    scheduleMode,
-    scheduledAt: new Date(now - slotAgoMs).toISOString(),
+    scheduleMode: 'auto-at-slot',
+    scheduledAt: slotAt,
+    planned: { id: 'job', state, slotAt },
   })
   const publications = [
-    planned('missed', 31 * minutes),
-    planned('due', 30 * minutes),
-    planned('reminder', 31 * minutes, 'review-at-due-time'),
+    planned('missed', 'missed'),
+    // Its turn comes after another post.
+    planned('due', 'scheduled'),
   ]
   const { built, attention } = sections({ publications })
   expect(attention).toEqual(['publication:missed'])
-  expect(built.attention[0]).toMatchObject({ route: 'plan', status: { next: 'Neu planen' } })
+  expect(built.attention[0]).toMatchObject({ status: { next: 'Neu planen' } })
   const status = draftActivityStatus('draft-of-missed', { rows: built.all, publications })
   expect(status?.state).toBe('needs-you')
 })

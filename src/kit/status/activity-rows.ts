@@ -1,6 +1,10 @@
 import type { CreationStatus } from '../../models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../models/creation/creation-steps.ts'
-import type { ChannelRecord, PublicationRecord } from '../../models/publishing/publication-types.ts'
+
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { isSettledSince } from '../../models/publishing/post-steps.ts'
+import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
+
 import { plainText } from '../../models/slide/text-spans.ts'
 import { type ChannelStatusRecord, publicationStatus } from '../../models/status/publication-status.ts'
 import {
@@ -8,7 +12,6 @@ import {
   type CreationJobFields,
   creationStatus,
   isActiveState,
-  makeStatus,
   needsAttention,
 } from '../../models/status/status.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
@@ -62,6 +65,8 @@ export interface ActivityRow {
   draftId?: string
   sourceId?: string
   publicationId?: string
+  /** What its buttons are drawn from. */
+  post?: ListedPublication
   route?: string
   message?: string
   pauseReason?: string
@@ -100,8 +105,6 @@ export interface ActivitySections {
 const dayMs = 86_400_000
 const attentionMs = 3 * dayMs
 const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
-/** How long after its time a planned post is still tried. */
-const slotTriesMs = 30 * 60_000
 const mostRecentRows = 12
 const waitsForCreation = 'Wartet, bis die Erstellung fertig ist.'
 
@@ -159,9 +162,7 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
   }
 }
 
-export function publicationActivityRow(
-  publication: PublicationRecord & { id: string; tiktokTitle?: string },
-): ActivityRow {
+export function publicationActivityRow(publication: ListedPublication): ActivityRow {
   const { status, channels } = publicationStatus(publication)
   const states = Object.entries(publication.channels ?? {}) as [string, ChannelRecord | null | undefined][]
   const isUnclear = (state?: string) => state === 'uncertain' || state === 'upload-ambiguous'
@@ -178,6 +179,7 @@ export function publicationActivityRow(
     title: plainText(publication.tiktokTitle || publication.title || 'Gespeicherter Beitrag'),
     status,
     publicationId: publication.id,
+    post: publication,
     draftId: publication.draftId ?? undefined,
     channels,
     checkingChannels: states
@@ -197,8 +199,10 @@ export function publicationActivityRow(
   }
 }
 
-function publicationTime({ updatedAt, youtube, createdAt }: PublicationRecord): number {
-  return Math.max(readTime(updatedAt), readTime(youtube?.updatedAt), readTime(createdAt))
+function publicationTime({ updatedAt, youtube, createdAt, planned }: ListedPublication): number {
+  // That a planned post wasn't sent is news of its time.
+  const missedAt = planned && ['missed', 'failed'].includes(planned.state) ? planned.slotAt : null
+  return Math.max(...[updatedAt, youtube?.updatedAt, createdAt, missedAt].map(readTime))
 }
 
 /** A template search that has not moved for minutes asks to be restarted. */
@@ -227,28 +231,6 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   }
 }
 
-/** A post whose time went by unsent waits for its user: the plan says why and leads on. */
-function missedStatus(row: ActivityRow, publication: PublicationRecord, now: number): ActivityRow {
-  const { status = '', scheduledAt, scheduleMode } = publication
-  const slotAt = readTime(scheduledAt)
-  const isUnsent = ['scheduled', 'ready'].includes(status) && scheduleMode === 'auto-at-slot'
-  if (!isUnsent || !slotAt || now - slotAt <= slotTriesMs) return row
-  const signature = `${row.signature}|missed|${scheduledAt}`
-  return {
-    ...row,
-    status: makeStatus('needs-you', {
-      detail: 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
-      next: 'Neu planen',
-    }),
-    channels: [],
-    route: 'plan',
-    updatedAt: Math.max(row.updatedAt, slotAt),
-    signature,
-    signatures: [signature],
-    notify: true,
-  }
-}
-
 /** Merges all running and recent work of a brand into what the activity center shows. */
 export function buildActivitySections({
   items,
@@ -259,7 +241,7 @@ export function buildActivitySections({
 }: {
   items: readonly ActivityFeedItem[]
   creationJob?: FollowedCreation | null
-  publications: readonly (PublicationRecord & { trashedAt?: string | null })[]
+  publications: readonly ListedPublication[]
   /** Signatures of the notices that the user has hidden. */
   dismissed: readonly string[]
   now: number
@@ -276,7 +258,7 @@ export function buildActivitySections({
   for (const publication of publications) {
     const { id, trashedAt } = publication
     if (!id || trashedAt) continue
-    const row = missedStatus(publicationActivityRow({ ...publication, id }), publication, now)
+    const row = publicationActivityRow({ ...publication, id })
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
   }
@@ -288,7 +270,8 @@ export function buildActivitySections({
   const isHidden = (row: ActivityRow) =>
     row.signatures.some((signature) => hiddenMarks.has(signature)) ||
     now - row.updatedAt > attentionMs ||
-    isSuperseded(row, all)
+    isSuperseded(row, all) ||
+    (row.post !== undefined && isSettledSince(row.post, publications))
 
   const running = inSection('running')
   const asking = inSection('attention')
@@ -322,7 +305,7 @@ export function draftActivityStatus(
     publications,
   }: {
     rows: readonly ActivityRow[]
-    publications: readonly (PublicationRecord & { trashedAt?: string | null })[]
+    publications: readonly ListedPublication[]
   },
 ): StatusRecord | null {
   if (!draftId) return null

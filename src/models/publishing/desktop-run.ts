@@ -125,6 +125,8 @@ export interface ProgressEvent {
   autoConfirm?: boolean
   acceptance?: string
   diagnostics?: Record<string, unknown>
+  /** With `blocked`: the person stopped the run. */
+  cancelled?: boolean
   /** Reported after the run has ended: no further channel will be sent in it. */
   runEnded?: boolean
 }

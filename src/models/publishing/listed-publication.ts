@@ -1,3 +1,4 @@
+import type { ScheduleJob } from '../planning/schedule-job.ts'
 import type { InstagramMediaType } from './preview-targets.ts'
 import type { AccountTarget, ChannelRecord, PublicationRecord } from './publication-types.ts'
 
@@ -30,6 +31,9 @@ export interface ListedPreview {
   images?: readonly string[]
 }
 
+/** The time at which a post is sent by itself. */
+export type PlannedTime = Pick<ScheduleJob, 'id' | 'state' | 'slotAt' | 'lastError'>
+
 interface NamedMusic {
   label?: string
   title?: string
@@ -53,6 +57,14 @@ export interface ListedPublication extends PublicationRecord {
   scheduledAt?: string | null
   scheduleMode?: string
   trashedAt?: string | null
+  /** Names what the slides show, whoever drew them. */
+  drawnHash?: string
+  replacedBy?: string | null
+  cancelledAt?: string | null
+  /** What became of its slideshow since the review: only what stands in the way of sending it. */
+  slideshow?: 'edited' | 'away'
+  /** Its place in the plan, while that is open. */
+  planned?: PlannedTime
   retryablePreUpload?: boolean
   resumeChannels?: readonly string[] | null
   recreateOf?: string | null

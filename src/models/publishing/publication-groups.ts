@@ -1,3 +1,4 @@
+import { isSettledSince } from './post-steps.ts'
 import {
   type HistoryGroup,
   type HistoryState,
@@ -46,7 +47,9 @@ export function groupPublicationOccurrences<Item extends PublicationRecord>(
         occurrences,
         latest,
         latestState: publicationHistoryState(latest),
-        reviewOccurrences: occurrences.filter((item) => publicationHistoryState(item).group === 'review'),
+        reviewOccurrences: occurrences.filter(
+          (item) => publicationHistoryState(item).group === 'review' && !isSettledSince(item, occurrences),
+        ),
       }
     })
     .sort((a, b) => createdAt(b.latest) - createdAt(a.latest))

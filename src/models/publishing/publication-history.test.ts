@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { publicationChannelDeletionState } from './deletion-state.ts'
 import { publicationDiagnostics } from './publication-diagnostics.ts'
 import {
   groupPublicationOccurrences,
@@ -8,7 +9,6 @@ import {
 } from './publication-groups.ts'
 import {
   publicationAttentionItems,
-  publicationChannelDeletionState,
   publicationChannelLabel,
   publicationDisplayChannels,
   publicationHistoryState,

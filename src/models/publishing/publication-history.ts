@@ -1,23 +1,15 @@
+import {
+  activeStates,
+  publicationChannelDeletionState,
+  unresolvedStates,
+  waitingStates,
+} from './deletion-state.ts'
+import { isTimed, postState } from './post-steps.ts'
 import { channelHasReceipt, channelsWithShort } from './publication-evidence.ts'
 import { projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
 
 // Every stored publication is one attempt to publish a draft. This tells the history screens what became of it.
-
-const activeStates = [
-  'preparing',
-  'publishing',
-  'submitting',
-  'rendering',
-  'rendered-waiting-social',
-  'uploading',
-  'uploaded',
-  'processing',
-  'pending-review',
-]
-const waitingStates = ['ready', 'queued', 'scheduled', 'waiting-social']
-const unresolvedStates = ['uncertain', 'upload-ambiguous']
-const unfinishedStates = [...activeStates, ...waitingStates, ...unresolvedStates]
 
 type Publication = PublicationRecord | null | undefined
 export type ChannelEntry = readonly [channel: string, state: ChannelRecord]
@@ -31,37 +23,6 @@ export function publicationChannels(publication: Publication): ChannelEntry[] {
   return publication?.youtubeEnabled && !channels.some(([channel]) => channel === 'youtube')
     ? [...channels, ['youtube', { status: 'unknown' }]]
     : channels
-}
-
-export type DeletionState = 'current' | 'historical' | 'unknown'
-
-const isUnfinished = ({ status = '' }: ChannelRecord) => unfinishedStates.includes(status)
-
-/** Whether the user reported this very post as deleted; `unknown` when the report may mean another one. */
-export function publicationChannelDeletionState(
-  publication: Publication,
-  channel: string,
-  state: ChannelRecord = {},
-): DeletionState {
-  const isOwn = !state.publicationId || state.publicationId === publication?.id
-  if (channel === 'youtube') {
-    const { providerVideoId } = state
-    const reports = [state.deletionReport, publication?.youtubeDeletionReport].filter((report) => report)
-    if (providerVideoId && reports.some((report) => report?.providerVideoId === providerVideoId))
-      return isUnfinished(state) ? 'unknown' : 'historical'
-    if (reports.length > 0 && !providerVideoId && isOwn) return 'unknown'
-  }
-
-  const report = publication?.deletionReport
-  if (!report || (Array.isArray(report.channels) && !report.channels.includes(channel))) return 'current'
-  if (channel !== 'youtube' || isOwn) return 'historical'
-
-  // The Short belongs to a re-creation that the list shows under this older attempt.
-  if (!publication?.id || state.originalPublicationId !== publication.id || !state.recreateOf)
-    return 'unknown'
-  const sinceReport = Date.parse(state.createdAt ?? '') - Date.parse(report.reportedAt ?? '')
-  if (sinceReport > 0) return 'current'
-  return sinceReport < 0 && !isUnfinished(state) ? 'historical' : 'unknown'
 }
 
 /** The channels as the history shows them: deleted posts say so in their status. */
@@ -95,6 +56,9 @@ export function publicationHistoryState(publication: Publication): HistoryState 
   const remaining = channels.filter(([, { status }]) => status !== 'deleted')
   const isDeleted = channels.length > 0 ? remaining.length === 0 : Boolean(publication?.deletionReport)
   if (isDeleted) return historyState('history', 'Als gelöscht gemeldet', 'history', 'Verlauf ansehen')
+
+  const own = publication && ownState(publication, remaining)
+  if (own) return own
 
   const confirmed = remaining.filter(([channel, state]) => channelHasReceipt(channel, state)).length
   if (confirmed > 0 && confirmed === remaining.length)
@@ -143,6 +107,28 @@ export function publicationHistoryState(publication: Publication): HistoryState 
       'Status ansehen',
     )
   return historyState('review', 'Status unbekannt', 'review', 'Status prüfen')
+}
+
+/** What the post's record, its slideshow and the plan say, where that goes for all that it has yet to send. */
+function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): HistoryState | null {
+  const states = channels.map(([channel]) => postState(post, channel))
+  const [first] = states
+  if (!first || states.some((state) => state !== first)) return null
+  switch (first) {
+    case 'replaced':
+      return historyState('history', 'Ersetzt', 'history', 'Verlauf ansehen')
+    case 'cancelled':
+      return historyState('history', 'Von dir gestoppt', 'history', 'Details ansehen')
+    case 'missed':
+      return historyState('review', 'Nicht gesendet', 'stopped', 'Neu planen')
+    case 'changed':
+    case 'abandoned':
+      return isTimed(post) ? historyState('review', 'Entwurf geändert', 'stopped', 'Details ansehen') : null
+    case 'planned':
+      return historyState('progress', 'Geplant', 'waiting', 'Details ansehen')
+    default:
+      return null
+  }
 }
 
 const channelLabels = new Map<unknown, string>([

@@ -47,6 +47,8 @@ export interface ChannelState {
   autoConfirm?: AutoConfirmation | null
   metadataWarning?: unknown
   linked?: { source: 'pasted' | 'recent'; at: string }
+  /** The person stopped it before anything was sent. */
+  cancelled?: boolean
   reportedAt?: string
   recoveryPreviousStatus?: string
 }
@@ -92,6 +94,10 @@ export interface Publication {
   due?: boolean
   deletionReport?: { reportedAt: string; source: 'user'; channels: ChannelId[] }
   trashedAt?: string | null
+  /** A newer post of the same slideshow went out in its place. */
+  replacedBy?: string
+  /** When the person last stopped its sending. Its Short then goes out only by itself. */
+  cancelledAt?: string | null
   recreateOf?: string
   recreateChannel?: ChannelId
   republishOf?: string
@@ -127,6 +133,7 @@ export interface ChannelRecord {
   autoConfirm?: { status?: unknown; acceptance?: unknown } | null
   followUp?: { status?: string } | null
   attention?: string | null
+  cancelled?: boolean
   issue?: ChannelIssue | null
 
   /** How far the step at hand is. */

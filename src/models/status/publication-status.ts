@@ -1,4 +1,6 @@
 import { platformName } from '../publishing/channel-capabilities.ts'
+import { publicationChannelDeletionState } from '../publishing/deletion-state.ts'
+import { isTimed, type PostState, postState } from '../publishing/post-steps.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
@@ -6,7 +8,6 @@ import {
   isVerifiedPendingReview,
   isYoutubeShortAddress,
 } from '../publishing/publication-evidence.ts'
-import { publicationChannelDeletionState } from '../publishing/publication-history.ts'
 import { publicationBlockReason, publicationIssue } from '../publishing/publication-issues.ts'
 import type { ChannelRecord, PublicationRecord } from '../publishing/publication-types.ts'
 import { makeStatus, type StatusExtra } from './status.ts'
@@ -43,6 +44,9 @@ export function publicationChannelStatus(
       detail: 'Der frühere Nachweis bleibt im Verlauf erhalten.',
     })
   if (deletionState === 'unknown') return uncertain('Prüfe, ob der Beitrag noch existiert.')
+
+  const told = publication && ownStatus(postState(publication, channel), publication)
+  if (told) return told
 
   switch (status) {
     case 'deletion-unknown':
@@ -167,6 +171,37 @@ export function publicationChannelStatus(
       })
     default:
       return uncertain('Der Status muss geprüft werden.', { next: 'Status prüfen' })
+  }
+}
+
+/** What a post's record, its slideshow and the plan say, whatever its channels do. */
+function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | null {
+  switch (state) {
+    case 'replaced':
+      return makeStatus('cancelled', {
+        label: 'Ersetzt',
+        detail: 'Eine neuere Version ist an seiner Stelle rausgegangen.',
+      })
+    case 'cancelled':
+      return makeStatus('cancelled', { detail: 'Nichts wurde gesendet.' })
+    case 'missed':
+      return makeStatus('needs-you', {
+        detail: 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
+        next: 'Neu planen',
+      })
+    case 'changed':
+      return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
+        label: 'Entwurf geändert',
+        detail: 'Dieser Beitrag zeigt noch die frühere Version.',
+        next: 'Neue Version prüfen',
+      })
+    case 'abandoned':
+      return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
+        label: 'Entwurf gelöscht',
+        detail: 'Der Entwurf dieses Beitrags liegt im Papierkorb.',
+      })
+    default:
+      return null
   }
 }
 

@@ -8,11 +8,13 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
-import { approvalProgress, isMovable, jobPlanState } from './plan-states.ts'
+import { approvalProgress, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
 import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
 
@@ -20,8 +22,8 @@ import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
 export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
   approvals: readonly ApprovalItem[]
   autopilotScheduled: readonly AutopilotScheduled[]
-  /** The first picture of each post, by its publication. */
-  pictures: ReadonlyMap<string, string>
+  /** The publications, by their ids. */
+  posts: ReadonlyMap<string, ListedPublication>
   titleOf: (publicationId: string) => string
   isLoaded: boolean
   isBusy: boolean
@@ -223,7 +225,7 @@ function ApprovalCard({ approval, onReviewApproval }: CardProps & { approval: Ap
 const JobCard = memo(function JobCard({
   job,
   autopilotScheduled,
-  pictures,
+  posts,
   titleOf,
   carried,
   isBusy,
@@ -240,7 +242,13 @@ const JobCard = memo(function JobCard({
   const planState = jobPlanState(job)
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
-  const canMove = isMovable(job)
+  const publication = posts.get(publicationId)
+  const canMove =
+    ['scheduled', 'missed', 'failed'].includes(state) &&
+    publication !== undefined &&
+    postSteps(publication).includes('plan')
+  /** It would go out as it was before, and so stays. */
+  const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&
@@ -264,7 +272,7 @@ const JobCard = memo(function JobCard({
       <p className="plan-card-head">
         {clockTime(slotAt)} <PostChannels channels={channels} />
       </p>
-      {!isDense && <PlanThumb src={pictures.get(publicationId)} />}
+      {!isDense && <PlanThumb src={publication?.images?.[0]} />}
       {canMove && (
         <button
           type="button"
@@ -289,14 +297,14 @@ const JobCard = memo(function JobCard({
       )}
       {state === 'sending' && <PlanStateChip state={planState} sending label="Wird gesendet" />}
       {/* In a full week, the time to come says it. */}
-      {state !== 'sending' && !(isDense && state === 'scheduled' && !isAutomatic) && (
+      {state !== 'sending' && !(isDense && state === 'scheduled' && !isAutomatic && !isEdited) && (
         <PlanStateChip
-          state={planState}
-          automatic={isAutomatic}
-          label={isAutomatic && 'Geplant · automatisch'}
+          state={isEdited ? 'needs-you' : planState}
+          automatic={isAutomatic && !isEdited}
+          label={isEdited ? 'Entwurf geändert' : isAutomatic && 'Geplant · automatisch'}
         />
       )}
-      {state === 'scheduled' && canMove && isNear && (
+      {state === 'scheduled' && isNear && (
         <IconButton
           icon={CalendarX2}
           size="compact"

@@ -7,10 +7,11 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { SCHEDULE_ERROR_LABELS } from '../../models/planning/schedule-job.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { dateAndTime } from './plan-dates.ts'
-import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
+import { approvalProgress, type NeedsYouItem, postOf } from './plan-states.ts'
 import type { Plan } from './use-plan.ts'
 
 interface NeedsYouProps extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
@@ -45,7 +46,7 @@ export function NeedsYou({ items, ...rest }: NeedsYouProps): JSX.Element {
 
 interface RowProps {
   picture: ReactNode
-  title: string
+  title: ReactNode
   line: string
   channels: readonly string[]
   children: ReactNode
@@ -93,32 +94,35 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
 
 type JobRowProps = Omit<NeedsYouProps, 'items'> & { item: Exclude<NeedsYouItem, { kind: 'approval' }> }
 
-function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
+function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval }: JobRowProps) {
   const { t } = useLocale()
   const { id, publicationId, title, slotAt, channels, lastError } = job
   const isBusy = plan.busy !== ''
-  const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
-  const reason = SCHEDULE_ERROR_LABELS[lastError?.code ?? '']
-  const what =
-    kind === 'missed' && lastError?.code !== 'publisher-busy'
-      ? 'Die App war geschlossen. Nichts wurde gesendet.'
-      : (reason ?? unknown)
-  const publication = plan.publications.find((known) => known.id === publicationId)
+  const post = postOf(job, plan.publications)
+  const steps = post ? postSteps(post) : []
+  const draftId = post?.draftId
   return (
     <Row
-      picture={<PlanThumb src={publication?.images?.[0]} />}
-      title={title || titleOf(publicationId)}
-      line={`${dateAndTime(slotAt)} · ${t(what)}`}
+      picture={<PlanThumb src={post?.images?.[0]} />}
+      title={
+        <button type="button" className="plan-title" onClick={() => onResult(publicationId)}>
+          {title || titleOf(publicationId)}
+        </button>
+      }
+      line={`${dateAndTime(slotAt)} · ${t(reasonOf(kind, lastError?.code))}`}
       channels={channels}
     >
-      {kind === 'missed' && (
+      {kind === 'missed' && steps.includes('send') && (
         <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
           {t('Jetzt senden')}
         </Button>
       )}
-      {kind === 'check' ? (
-        <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
-      ) : (
+      {steps.includes('renew') && draftId && (
+        <Button onClick={() => onReviewApproval({ draftId, slotAt: isAhead(slotAt) ? slotAt : null })}>
+          {t('Neue Version prüfen')}
+        </Button>
+      )}
+      {steps.includes('plan') && kind !== 'check' && (
         <Button
           busy={plan.busy === `job:${id}`}
           disabled={isBusy && plan.busy !== `job:${id}`}
@@ -127,6 +131,21 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult }: JobRowProps) {
           {t('Neu planen')}
         </Button>
       )}
+      {(kind === 'check' || !(steps.includes('renew') || steps.includes('plan'))) && (
+        <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
+      )}
     </Row>
   )
+}
+
+const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()
+
+/** German. */
+function reasonOf(kind: JobRowProps['item']['kind'], code = ''): string {
+  if (kind === 'changed') return 'Dieser Beitrag zeigt noch die frühere Version.'
+  if (kind === 'missed' && code !== 'publisher-busy') {
+    return 'Die App war geschlossen. Nichts wurde gesendet.'
+  }
+  const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
+  return SCHEDULE_ERROR_LABELS[code] ?? unknown
 }

@@ -18,7 +18,7 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { needsYouItems } from './plan-states.ts'
+import { needsYouItems, postOf } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
@@ -59,10 +59,10 @@ export default function PlanView({
   const rhythms = schedule?.rhythms ?? []
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
-  const next = nextJob(jobs)
-  const needsYou = needsYouItems({ approvals, jobs })
+  const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
+  const needsYou = needsYouItems({ approvals, jobs, publications })
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
-  const pictures = new Map(publications.map(({ id, images }) => [id, images?.[0] ?? '']))
+  const posts = new Map(publications.map((post) => [post.id, post]))
   const titleOf = (publicationId: string): string =>
     publications.find(({ id }) => id === publicationId)?.title ||
     jobs.find((job) => job.publicationId === publicationId)?.title ||
@@ -163,7 +163,14 @@ export default function PlanView({
         />
       )}
       <div className="plan-board" ref={tray}>
-        <ReadyTray ready={ready} plan={plan} carried={carried} onCarry={carry} onNavigate={onNavigate} />
+        <ReadyTray
+          ready={ready}
+          plan={plan}
+          carried={carried}
+          onCarry={carry}
+          onNavigate={onNavigate}
+          onRenew={onReviewApproval}
+        />
         <WeekCalendar
           columns={columns}
           offset={offset}
@@ -172,7 +179,7 @@ export default function PlanView({
           onLetGo={() => setCarried(null)}
           approvals={approvals}
           autopilotScheduled={plan.autopilotScheduled}
-          pictures={pictures}
+          posts={posts}
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}

@@ -1,10 +1,11 @@
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { Navigate } from '../../features/frame/screen-props.ts'
+import type { Navigate, PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { beginDrag, type CarriedPost } from './post-drag.ts'
@@ -16,10 +17,19 @@ interface ReadyTrayProps {
   carried: CarriedPost | null
   onCarry: (post: CarriedPost, isByKey: boolean) => void
   onNavigate: Navigate
+  /** Opens a slideshow that was edited after its review. */
+  onRenew: PlanViewProps['onReviewApproval']
 }
 
 /** Reviewed posts without a time: dragged into the week, or carried there by keyboard. */
-export function ReadyTray({ ready, plan, carried, onCarry, onNavigate }: ReadyTrayProps): JSX.Element {
+export function ReadyTray({
+  ready,
+  plan,
+  carried,
+  onCarry,
+  onNavigate,
+  onRenew,
+}: ReadyTrayProps): JSX.Element {
   const { t } = useLocale()
   return (
     <section className="plan-ready" aria-labelledby="plan-ready">
@@ -54,6 +64,7 @@ export function ReadyTray({ ready, plan, carried, onCarry, onNavigate }: ReadyTr
             plan={plan}
             isCarried={carried?.id === publication.id}
             onCarry={onCarry}
+            onRenew={onRenew}
           />
         ))}
       </ul>
@@ -66,18 +77,20 @@ interface ReadyRowProps {
   plan: Plan
   isCarried: boolean
   onCarry: (post: CarriedPost, isByKey: boolean) => void
+  onRenew: PlanViewProps['onReviewApproval']
 }
 
-function ReadyRow({ publication, plan, isCarried, onCarry }: ReadyRowProps) {
+function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowProps) {
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
-  const { id, title, channels, youtubeEnabled, images } = publication
+  const { id, title, channels, youtubeEnabled, images, draftId } = publication
+  const canPlan = postSteps(publication).includes('plan')
   const post: CarriedPost = { kind: 'publication', id }
   const isRunning = plan.busy === `plan:${id}`
   return (
     <li
       className="plan-ready-row"
-      draggable
+      draggable={canPlan}
       data-dragged={isDragged || undefined}
       onDragStart={(event) => {
         beginDrag(event, post)
@@ -92,19 +105,27 @@ function ReadyRow({ publication, plan, isCarried, onCarry }: ReadyRowProps) {
           className="plan-title plan-carry"
           aria-pressed={isCarried}
           title={title}
+          disabled={!canPlan}
           onClick={({ detail }) => onCarry(post, detail === 0)}
         >
           {title || t('Beitrag')}
         </button>
         <PostChannels channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
         <span className="plan-ready-next">
-          <LinkButton
-            disabled={plan.busy !== '' && !isRunning}
-            aria-busy={isRunning || undefined}
-            onClick={() => !isRunning && void plan.planNext(publication)}
-          >
-            {t('Nächster freier Termin')}
-          </LinkButton>
+          {canPlan ? (
+            <LinkButton
+              disabled={plan.busy !== '' && !isRunning}
+              aria-busy={isRunning || undefined}
+              onClick={() => !isRunning && void plan.planNext(publication)}
+            >
+              {t('Nächster freier Termin')}
+            </LinkButton>
+          ) : (
+            // It was edited since, and would go out as it was before.
+            <LinkButton onClick={() => draftId && onRenew({ draftId, slotAt: null })}>
+              {t('Neue Version prüfen')}
+            </LinkButton>
+          )}
           {isRunning && <Spinner size={12} />}
         </span>
       </div>

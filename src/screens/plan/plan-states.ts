@@ -2,6 +2,8 @@ import type { ChipTone } from '../../kit/Chip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotState } from '../../models/planning/autopilot-state.ts'
 import type { ScheduleJob, ScheduleState } from '../../models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { isSettledSince } from '../../models/publishing/post-steps.ts'
 
 // What the plan says of a post, and which posts wait for their owner.
 
@@ -37,25 +39,29 @@ export const jobPlanState = ({ state }: ScheduleJob): PlanState | undefined => J
 export const approvalProgress = ({ delivery, autopilotRun }: ApprovalItem) =>
   autopilotState({ delivery, autopilot: autopilotRun })
 
-/** Whether a post may be given another time. */
-export const isMovable = ({ state }: ScheduleJob): boolean =>
-  ['scheduled', 'missed', 'failed'].includes(state)
+/** The post of a planned time; none until the publications are known. */
+export const postOf = (
+  { publicationId }: ScheduleJob,
+  publications: readonly ListedPublication[],
+): ListedPublication | undefined => publications.find(({ id }) => id === publicationId)
 
 const WEEK_MS = 7 * 86_400_000
 
 export type NeedsYouItem =
   | { kind: 'approval'; at: string; approval: ApprovalItem }
-  /** A post that missed its time, one that didn't go out, and one that nobody can say of. */
-  | { kind: 'missed' | 'failed' | 'check'; at: string; job: ScheduleJob }
+  /** A post that missed its time, one that didn't go out, one that nobody can say of, and an edited one. */
+  | { kind: 'missed' | 'failed' | 'check' | 'changed'; at: string; job: ScheduleJob }
 
 /** What waits for its owner, by its time. Old failures have been seen. */
 export function needsYouItems({
   approvals,
   jobs,
+  publications,
   now = Date.now(),
 }: {
   approvals: readonly ApprovalItem[]
   jobs: readonly ScheduleJob[]
+  publications: readonly ListedPublication[]
   now?: number
 }): NeedsYouItem[] {
   const waiting = approvals
@@ -63,6 +69,9 @@ export function needsYouItems({
     .map((approval): NeedsYouItem => ({ kind: 'approval', at: approval.slotAt, approval }))
   const stuck = jobs.flatMap((job): NeedsYouItem[] => {
     const { state, slotAt: at, updatedAt, lastError } = job
+    const post = postOf(job, publications)
+    if (state === 'scheduled' && post?.slideshow) return [{ kind: 'changed', at, job }]
+    if (post && (post.trashedAt || post.deletionReport || isSettledSince(post, publications))) return []
     if (state === 'missed') return [{ kind: 'missed', at, job }]
     if (now - Date.parse(updatedAt || at) >= WEEK_MS) return []
     if (state === 'uncertain') return [{ kind: 'check', at, job }]

@@ -46,7 +46,12 @@ test('a day offers the posting times at which nothing waits, once for all their 
 })
 
 test('ready to plan is what was reviewed for this program and has no time yet', () => {
-  const ready = { status: 'ready', transport: 'desktop', reviewToken: 'token', channels: { tiktok: {} } }
+  const ready = {
+    status: 'ready',
+    transport: 'desktop',
+    reviewToken: 'token',
+    channels: { tiktok: { status: 'ready' } },
+  }
   const publications = [
     { ...ready, id: 'free' },
     { ...ready, id: 'missed' },

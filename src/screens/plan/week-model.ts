@@ -2,6 +2,7 @@ import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postState } from '../../models/publishing/post-steps.ts'
 
 // The calendar of planned posts, in the local time of the device.
 
@@ -97,11 +98,12 @@ export function readyToPlan(
   )
   return publications.filter(
     (publication) =>
-      publication?.status === 'ready' &&
       publication.transport === 'desktop' &&
       Boolean(publication.reviewToken) &&
-      Object.keys(publication.channels ?? {}).length > 0 &&
-      !planned.has(publication.id),
+      !planned.has(publication.id) &&
+      Object.keys(publication.channels ?? {}).some((channel) =>
+        ['waiting', 'changed'].includes(postState(publication, channel)),
+      ),
   )
 }
 

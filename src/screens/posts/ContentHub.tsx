@@ -116,7 +116,7 @@ export default function ContentHub(props: ContentHubProps) {
                     onTrash={trash}
                     onPurge={onPurge}
                     pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
-                    status={activity?.draftStatus(draft.id)}
+                    status={activity ? activity.draftStatus(draft.id) : null}
                   />
                 </li>
               ))}
@@ -143,7 +143,12 @@ export default function ContentHub(props: ContentHubProps) {
             <EmptyState
               title={t('Noch nichts hier')}
               text={t('Erstelle eine Slideshow aus deiner eigenen Idee.')}
-              action={create}
+              action={
+                <>
+                  {create}
+                  <Button onClick={props.onDiscover}>{t('Vorlagen entdecken')}</Button>
+                </>
+              }
             />
           )}
           {pages > 1 && <Pager page={page} pages={pages} onChange={turnTo} />}

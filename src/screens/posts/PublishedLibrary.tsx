@@ -29,6 +29,7 @@ import {
   publicationGroupMatchesQuery,
 } from '../../models/publishing/publication-groups.ts'
 import { type HistoryGroup, publicationChannels } from '../../models/publishing/publication-history.ts'
+import { OtherChannelPosts, useOtherChannelPosts } from './OtherChannelPosts.tsx'
 import { PublicationGroupRow } from './PublicationGroupRow.tsx'
 import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
 
@@ -49,7 +50,7 @@ const sections: readonly { id: HistoryGroup; label: string }[] = [
   { id: 'review', label: 'Braucht dich' },
   { id: 'progress', label: 'Läuft oder wartet' },
   { id: 'published', label: 'Live' },
-  { id: 'history', label: 'Als gelöscht gemeldet' },
+  { id: 'history', label: 'Verlauf' },
 ]
 
 interface PublishedLibraryProps {
@@ -64,6 +65,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const workspaceId = activeWorkspaceId()
   const history = usePublicationHistory({ workspaceId })
   const results = usePublicationResults(workspaceId)
+  const others = useOtherChannelPosts(workspaceId)
   const [view, setView] = useState<'active' | 'trash'>('active')
   const [filter, setFilter] = useState<Filter>('all')
   const [search, setSearch] = useState('')
@@ -121,6 +123,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             groups: filter === 'all' ? shown.filter(({ latestState }) => latestState.group === id) : shown,
           }))
   const total = shownSections.reduce((sum, { groups }) => sum + groups.length, 0)
+  const showsOthers = others.posts.length > 0 && view === 'active' && filter === 'all' && !search.trim()
   const isFiltered = search.trim() !== '' || filter !== 'all'
 
   return (
@@ -214,7 +217,17 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           ),
       )}
       {drawnRows < total && <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />}
-      {shown.length === 0 && history.ready && (
+      {showsOthers && (
+        <OtherChannelPosts
+          posts={others.posts}
+          titleOf={(id) => {
+            const draft = draftsById.get(id)
+            return draft ? draftDisplayTitle({ ...draft }) : ''
+          }}
+          onChanged={() => void others.read()}
+        />
+      )}
+      {shown.length === 0 && history.ready && !showsOthers && (
         <EmptyState
           title={
             inView.length > 0

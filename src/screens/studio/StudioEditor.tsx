@@ -13,6 +13,7 @@ import {
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { useEditedPlan } from '../../features/publishing/use-edited-plan.ts'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
@@ -51,6 +52,11 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const sizes = usePanelSizes()
   const isSettled = useSettled()
   usePartsWhenIdle()
+  useEditedPlan({
+    draftId,
+    dirty: props.dirty,
+    onReview: () => commands.update({ publishRequest: state.publishRequest + 1 }),
+  })
 
   const sheet = useRef<HTMLElement>(null)
   useSheetFocus(sheet, state.sheetOpen)

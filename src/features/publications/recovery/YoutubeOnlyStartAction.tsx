@@ -7,31 +7,11 @@ import { CONFIRMATIONS } from '../../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
 import { gotNoAnswer } from '../unclear-outcome.ts'
 
-const settled = ['ready', 'blocked', 'published', 'pending-review', 'uncertain', 'reported']
-
-function canStart(job: ListedPublication): boolean {
-  const social = Object.values(job.channels ?? {})
-  const isAlone = (job.youtubeOnlyPreparation || job.youtubeOnlyRepublish) && social.length === 0
-  const attemptsEnded =
-    Boolean(job.startedAt) &&
-    ['uncertain', 'blocked', 'published', 'publishing'].includes(job.status ?? '') &&
-    social.length > 0 &&
-    social.every((state) => settled.includes(state?.status ?? ''))
-  return (
-    ['waiting-social', 'rendered-waiting-social'].includes(job.youtube?.status ?? '') &&
-    job.youtubeEnabled === true &&
-    !job.deletionReport &&
-    job.transport === 'desktop' &&
-    (isAlone || attemptsEnded)
-  )
-}
-
 /** Starts a Short that waits for the other channels, by itself. */
-export function YoutubeOnlyStartAction({ job }: { job: ListedPublication }): JSX.Element | null {
+export function YoutubeOnlyStartAction({ job }: { job: ListedPublication }): JSX.Element {
   const { t } = useLocale()
   const [phase, setPhase] = useState<'idle' | 'sending' | 'started'>('idle')
   const [error, setError] = useState('')
-  if (!canStart(job)) return null
   const isPrepared = job.youtube?.status === 'rendered-waiting-social'
   const isAlone = Object.keys(job.channels ?? {}).length === 0
   const labels = isPrepared

@@ -1,0 +1,108 @@
+import { type JSX, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button, type ButtonLook } from '../../kit/Button.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { COMPUTER_ONLY, isTimed, type PostStep, postSteps } from '../../models/publishing/post-steps.ts'
+import { actOnPost, isPostAction } from './post-actions.ts'
+
+/** German. */
+const labels: Readonly<Partial<Record<PostStep, string>>> = {
+  send: 'Jetzt senden',
+  plan: 'Nächster freier Termin',
+  cancel: 'Termin aufheben',
+  stop: 'Abbrechen',
+  renew: 'Neue Version prüfen',
+  restore: 'Wiederherstellen',
+  trash: 'In den Papierkorb',
+  continue: 'Fortsetzen',
+  look: 'Auf Plattform prüfen',
+  reconnect: 'Neu verbinden',
+}
+const opening: readonly PostStep[] = ['continue', 'look', 'reconnect']
+
+function labelOf(step: PostStep, post: ListedPublication): string {
+  if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
+  return step === 'plan' && isTimed(post) ? 'Neu planen' : (labels[step] ?? '')
+}
+
+export interface PostStepButtonsProps {
+  post: ListedPublication
+  /** So many at most, the most useful first. */
+  most?: number
+  size?: 'compact'
+  /** Opens the slideshow to be published anew, at the post's time if that is still to come. */
+  onRenew?: (wish: { draftId: string; slotAt: string | null }) => void
+  /** Opens the post's own page, where its channels can be acted on. */
+  onOpen?: (publicationId: string) => void
+}
+
+/** What can be done with a post, as buttons. */
+export function PostStepButtons({
+  post,
+  most = Number.POSITIVE_INFINITY,
+  size,
+  onRenew,
+  onOpen,
+}: PostStepButtonsProps): JSX.Element | null {
+  const { t } = useLocale()
+  const [running, setRunning] = useState<PostStep | null>(null)
+
+  function runOf(step: PostStep): (() => void) | undefined {
+    if (isPostAction(step)) {
+      return async () => {
+        setRunning(step)
+        try {
+          await actOnPost(post, step)
+        } catch (error) {
+          showToast({ id: 'post-step', tone: 'error', message: messageOf(error) })
+        } finally {
+          setRunning(null)
+        }
+      }
+    }
+    const { id, draftId, scheduledAt } = post
+    if (step === 'renew' && onRenew && draftId) {
+      const isAhead = Date.parse(scheduledAt ?? '') > Date.now()
+      return () => onRenew({ draftId, slotAt: isAhead ? (scheduledAt ?? null) : null })
+    }
+    return onOpen && opening.includes(step) ? () => onOpen(id) : undefined
+  }
+
+  const steps = postSteps(post)
+  // What went out stays in the history; there the row's menu has it.
+  const isUnsent = Object.values(post.channels ?? {}).every((state) =>
+    ['ready', 'blocked'].includes(state?.status ?? ''),
+  )
+  const buttons = steps
+    .filter((step) => step !== 'trash' || isUnsent)
+    .filter((step) => !(runsOnPhone() && COMPUTER_ONLY.has(step)))
+    .flatMap((step) => {
+      const run = runOf(step)
+      return run ? [{ step, run }] : []
+    })
+    .slice(0, most)
+  if (buttons.length === 0) return null
+  return (
+    <>
+      {buttons.map(({ step, run }) => {
+        // What matters most may stand beside a channel instead.
+        const look: ButtonLook = step === steps[0] ? 'primary' : 'neutral'
+        return (
+          <Button
+            key={step}
+            size={size}
+            look={look}
+            busy={running === step}
+            disabled={running !== null && running !== step}
+            onClick={run}
+          >
+            {t(labelOf(step, post))}
+          </Button>
+        )
+      })}
+    </>
+  )
+}

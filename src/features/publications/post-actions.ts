@@ -1,0 +1,84 @@
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
+import { cancelJob, createScheduleJob, nextFreeSlot, rescheduleJob } from '../../clients/schedule-client.ts'
+import { startPublication } from '../../clients/start-publication.ts'
+import { stopSending } from '../../clients/stop-sending.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { PostStep } from '../../models/publishing/post-steps.ts'
+import { startedPublication } from './publication-events.ts'
+
+// The steps that act on a post as a whole. Each is a request; only its answer changes what is stored.
+
+const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
+const pathOf = ({ id }: ListedPublication, action: string) =>
+  `publications/${encodeURIComponent(id)}/${action}`
+
+/** The next posting time at which nothing else goes out. */
+export async function freeSlotFor(publicationId: string): Promise<string> {
+  const { slotAt, reason } = await nextFreeSlot({ publicationId })
+  if (slotAt) return slotAt
+  throw new AppError(
+    reason === 'no-rhythm'
+      ? 'Lege zuerst deine Postingzeiten fest.'
+      : 'Kein freier Termin in den nächsten drei Wochen.',
+  )
+}
+
+async function send(post: ListedPublication): Promise<void> {
+  const workspaceId = brandOf(post)
+  const publish = desktopBridge()?.publishPublication
+  if (!publish) throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
+  await startPublication(publish, sendRequest(post, workspaceId))
+  startedPublication(post.id)
+}
+
+async function plan({ id, planned, reviewToken = null }: ListedPublication): Promise<void> {
+  const slotAt = await freeSlotFor(id)
+  if (planned) await rescheduleJob(planned.id, slotAt)
+  else await createScheduleJob({ publicationId: id, reviewToken, slotAt })
+}
+
+/** Takes back its time, or ends the search for posts whose sending ended unclearly. */
+async function cancel(post: ListedPublication): Promise<void> {
+  const { planned, status, channels, fingerprint } = post
+  if (planned) return void (await cancelJob(planned.id))
+  if (status === 'scheduled') return void (await apiRequest(pathOf(post, 'cancel'), {}))
+  for (const [platform, state] of Object.entries(channels ?? {})) {
+    if (state?.autoConfirm?.status !== 'checking') continue
+    await apiRequest(
+      pathOf(post, 'auto-confirm'),
+      { workspaceId: brandOf(post), platform, fingerprint, status: 'stopped' },
+      { workspaceId: brandOf(post), failure: 'Die Prüfung konnte nicht beendet werden.' },
+    )
+  }
+}
+
+async function move(post: ListedPublication, trashed: boolean): Promise<void> {
+  const workspaceId = brandOf(post)
+  await apiRequest('publications/trash', { ids: [post.id], trashed }, { workspaceId, failure: NOT_DONE })
+}
+
+/** The steps that a button alone can do, in the order of a row of buttons. */
+const actions = {
+  send,
+  plan,
+  cancel,
+  stop: stopSending,
+  restore: (post) => move(post, false),
+  trash: (post) => move(post, true),
+} satisfies Partial<Record<PostStep, (post: ListedPublication) => Promise<void>>>
+
+export type PostAction = keyof typeof actions
+
+export const isPostAction = (step: PostStep): step is PostAction => Object.hasOwn(actions, step)
+
+export async function actOnPost(post: ListedPublication, action: PostAction): Promise<void> {
+  try {
+    await actions[action](post)
+  } finally {
+    invalidatePublicationHistory(brandOf(post))
+  }
+}

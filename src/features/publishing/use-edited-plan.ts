@@ -1,0 +1,42 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
+
+const NOTICE = 'edited-plan'
+
+interface EditedPlanOptions {
+  draftId: string | null
+  /** Something is not saved yet. */
+  dirty: boolean
+  /** Opens the publishing panel. */
+  onReview: () => void
+}
+
+/** Tells whoever edits a slideshow that its planned post still shows the version before. */
+export function useEditedPlan({ draftId, dirty, onReview }: EditedPlanOptions): void {
+  const { publications, refresh } = usePublicationHistory()
+  const planned = publications.find((post) => post.draftId === draftId && post.planned && !post.trashedAt)
+  const isEdited = planned?.slideshow === 'edited'
+
+  const wasDirty = useRef(dirty)
+  const lookAgain = useEffectEvent(() => {
+    if (planned) refresh().catch(() => {})
+  })
+  useEffect(() => {
+    if (wasDirty.current && !dirty) lookAgain()
+    wasDirty.current = dirty
+  }, [dirty])
+
+  const review = useEffectEvent(onReview)
+  useEffect(() => {
+    if (!isEdited) return
+    showToast({
+      id: NOTICE,
+      tone: 'warn',
+      message: 'Dein geplanter Beitrag zeigt noch die frühere Version.',
+      duration: Number.POSITIVE_INFINITY,
+      action: { label: 'Neue Version prüfen', onClick: () => review() },
+    })
+    return () => closeToast(NOTICE)
+  }, [isEdited])
+}

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import type { ListedPublication } from './listed-publication.ts'
+import { channelSteps, postState, postSteps, whyNot } from './post-steps.ts'
+
+const live = {
+  status: 'published',
+  url: 'https://www.tiktok.com/@me/photo/74',
+  confirmation: 'verified-post',
+}
+const aPost = (fields: Partial<ListedPublication> = {}): ListedPublication => ({
+  id: 'p1',
+  fingerprint: 'f1',
+  transport: 'desktop',
+  status: 'ready',
+  channels: { tiktok: { status: 'ready' } },
+  ...fields,
+})
+const stopped = { status: 'blocked', startedAt: '2026-12-01T10:00:00Z' }
+const at = '2026-12-02T10:00:00Z'
+const planned = (state: 'scheduled' | 'missed') => ({
+  planned: { id: 'j', state, slotAt: at },
+  scheduledAt: at,
+  scheduleMode: 'auto-at-slot',
+})
+
+test.each<[string, Partial<ListedPublication>, string, string[]]>([
+  ['prepared', {}, 'waiting', ['send', 'plan', 'again', 'trash']],
+  ['planned', { status: 'scheduled', ...planned('scheduled') }, 'planned', ['plan', 'cancel', 'again']],
+  ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
+  ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],
+  [
+    'edited since, and planned',
+    { slideshow: 'edited', ...planned('scheduled') },
+    'changed',
+    ['renew', 'cancel', 'again', 'trash'],
+  ],
+  [
+    'refused by the platform',
+    { ...stopped, channels: { tiktok: { status: 'blocked' } } },
+    'blocked',
+    ['continue', 'plan', 'look', 'again', 'trash'],
+  ],
+  [
+    'stopped by its owner',
+    { ...stopped, channels: { tiktok: { status: 'blocked', cancelled: true } } },
+    'cancelled',
+    ['continue', 'plan', 'again', 'trash'],
+  ],
+  ['replaced', { status: 'blocked', replacedBy: 'p2' }, 'replaced', ['trash']],
+  ['replaced in an earlier version', { status: 'blocked' }, 'replaced', ['trash']],
+  ['in the trash', { trashedAt: '2026-12-01T10:00:00Z' }, 'trashed', ['restore']],
+  ['on its way', { status: 'publishing' }, 'preparing', ['stop']],
+  ['live', { status: 'published', channels: { tiktok: live } }, 'confirmed', ['look', 'again', 'trash']],
+  [
+    'unclear',
+    { status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } },
+    'unknown',
+    ['look', 'link', 'again', 'trash'],
+  ],
+])('a post that is %s', (_name, fields, state, steps) => {
+  const post = aPost(fields)
+  expect([postState(post, 'tiktok'), postSteps(post)]).toEqual([state, steps])
+})
+
+test('beside an unclear channel, the one whose turn never came goes on', () => {
+  const channels = { tiktok: { status: 'uncertain' }, instagram: { status: 'ready' } }
+  const post = aPost({ ...stopped, status: 'uncertain', channels })
+  expect(channelSteps(post, 'instagram')).toContain('continue')
+  expect(channelSteps(post, 'tiktok')).not.toContain('continue')
+  expect(whyNot(post, 'continue')).toBeNull()
+})
+
+test('a Short that was stopped with the others goes out by itself', () => {
+  const post = aPost({
+    ...stopped,
+    cancelledAt: '2026-12-01T10:01:00Z',
+    youtubeEnabled: true,
+    channels: { tiktok: { status: 'blocked', cancelled: true } },
+    youtube: { status: 'waiting-social' },
+  })
+  expect(channelSteps(post, 'youtube')).toContain('send')
+})

@@ -1,0 +1,250 @@
+import { publicationChannelDeletionState } from './deletion-state.ts'
+import type { ListedPublication } from './listed-publication.ts'
+import { channelsWithShort } from './publication-evidence.ts'
+import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
+import type { ChannelRecord } from './publication-types.ts'
+
+// What may still be done with a post has one answer. Every screen draws its buttons from this table, and the service
+// refuses what it doesn't list. A state without a step needs nobody.
+
+export type PostStep =
+  /** Sends what is prepared, or the Short that still waits. */
+  | 'send'
+  /** Sends to a channel that stopped before anything was sent there. */
+  | 'continue'
+  /** Gives it a time, or another one. */
+  | 'plan'
+  /** Opens the slideshow's present version, which this post doesn't show. */
+  | 'renew'
+  /** Takes back its time, or ends the search for it on the platform. */
+  | 'cancel'
+  /** Stops what is being sent. */
+  | 'stop'
+  /** Opens the account in which it is, or should be. */
+  | 'look'
+  /** Names the post that it became. */
+  | 'link'
+  /** Signs in to its account again. */
+  | 'reconnect'
+  /** Posts the same once more, or on a further channel. */
+  | 'again'
+  | 'trash'
+  | 'restore'
+
+/** What a phone can't do, for want of the program that sends. */
+export const COMPUTER_ONLY: ReadonlySet<PostStep> = new Set(['stop', 'link'])
+
+/** A publication with what the service's list adds to it. */
+export type ListedPost = Omit<ListedPublication, 'id'>
+
+/** Where a channel of a post stands for a person. */
+export type PostState =
+  | ChannelRowKind
+  | 'planned'
+  /** Its time went by, and nothing was sent. */
+  | 'missed'
+  /** Its slideshow has been edited since the review. */
+  | 'changed'
+  /** Its slideshow lies in the trash, or is gone. */
+  | 'abandoned'
+  /** A newer version went out in its place. */
+  | 'replaced'
+  /** Its owner stopped it. */
+  | 'cancelled'
+  | 'trashed'
+
+/** The most pressing state comes first, and in each the most useful step. */
+const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
+  trashed: ['restore'],
+  changed: ['renew', 'cancel', 'again', 'trash'],
+  abandoned: ['again', 'cancel', 'trash'],
+  missed: ['plan', 'send', 'cancel', 'again', 'trash'],
+  blocked: ['continue', 'plan', 'reconnect', 'look', 'again', 'trash'],
+  waiting: ['send', 'plan', 'again', 'trash'],
+  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
+  unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
+  manual: ['look', 'link', 'again', 'trash'],
+  cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
+  preparing: ['stop'],
+  sending: ['stop'],
+  rendering: [],
+  checking: ['look', 'cancel', 'again', 'trash'],
+  review: ['look', 'again', 'trash'],
+  confirmed: ['look', 'again', 'trash'],
+  historical: ['again', 'trash'],
+  inactive: ['again', 'trash'],
+  replaced: ['trash'],
+}
+const pressing = Object.keys(STEPS)
+/** Possible with nearly every post, and seldom what it needs. */
+const lastSteps: readonly PostStep[] = ['again', 'trash']
+
+interface Reason {
+  /** German. */
+  message: string
+  code?: 'draft-changed' | 'not-ready'
+}
+
+const changed: Reason = {
+  message: 'Der Entwurf wurde geändert. Bitte neu vorbereiten.',
+  code: 'draft-changed',
+}
+/** Why a step is missing, where the state alone explains it; below, where only the step does. */
+const REASONS: Readonly<Partial<Record<PostState, Reason>>> = {
+  changed,
+  abandoned: changed,
+  replaced: {
+    message:
+      'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
+    code: 'not-ready',
+  },
+  trashed: {
+    message: 'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.',
+    code: 'not-ready',
+  },
+}
+const NOT_OFFERED = 'Dieser Versuch kann nicht fortgesetzt werden.'
+const REFUSALS: Readonly<Partial<Record<PostStep, string>>> = {
+  send: 'Dieser Versuch läuft bereits oder muss geprüft werden. Kein erneuter Versand.',
+  plan: 'Zuerst die konkrete Vorschau vorbereiten.',
+  cancel: 'Nur geplante Termine können abgebrochen werden.',
+  stop: 'Diese Veröffentlichung läuft nicht mehr.',
+  link: 'Nur ein Kanal mit ungeklärtem Versand kann mit einem Beitrag verknüpft werden.',
+  again: 'Die ursprüngliche Veröffentlichung läuft noch. Warte auf ihren Abschluss.',
+  trash:
+    'Ein aktiver Veröffentlichungsversuch oder laufender YouTube-Auftrag kann nicht in den Papierkorb gelegt werden.',
+}
+
+/** What runs keeps its post in one piece. */
+const underWay: readonly PostState[] = ['rendering', 'preparing', 'sending']
+const workingShorts = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
+const settled = ['ready', 'blocked', 'published', 'pending-review', 'uncertain', 'reported']
+
+/** It was to go out by itself. */
+export const isTimed = ({ scheduledAt, scheduleMode }: ListedPost) =>
+  Boolean(scheduledAt) && scheduleMode === 'auto-at-slot'
+const hasStopped = ({ status }: ListedPost) => status === 'blocked' || status === 'uncertain'
+const isUnsent = (state: ChannelRecord | null | undefined) =>
+  state?.status === 'ready' || state?.status === 'blocked'
+
+/** Previews of earlier versions don't name what replaced them, but nothing else stops one that was never started. */
+function isReplaced({ replacedBy, status, startedAt, channels, youtube }: ListedPost): boolean {
+  const states = Object.values(channels ?? {})
+  return (
+    Boolean(replacedBy) ||
+    (status === 'blocked' &&
+      !startedAt &&
+      !youtube?.providerVideoId &&
+      states.length > 0 &&
+      states.every((state) => state?.status === 'ready'))
+  )
+}
+
+/** Whether a Short that waits for the other channels may go out by itself. */
+function mayStartShort(post: ListedPost): boolean {
+  const social = Object.values(post.channels ?? {})
+  const isAlone = Boolean(post.youtubeOnlyPreparation || post.youtubeOnlyRepublish) && social.length === 0
+  const attemptsEnded =
+    Boolean(post.startedAt) &&
+    ['uncertain', 'blocked', 'published', 'publishing'].includes(post.status ?? '') &&
+    social.length > 0 &&
+    social.every((state) => settled.includes(state?.status ?? ''))
+  return (
+    ['waiting-social', 'rendered-waiting-social'].includes(post.youtube?.status ?? '') &&
+    post.youtubeEnabled === true &&
+    !post.deletionReport &&
+    post.transport === 'desktop' &&
+    (isAlone || attemptsEnded)
+  )
+}
+
+const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
+  channel === 'youtube' ? post.youtube : post.channels?.[channel]
+
+export function postState(post: ListedPost, channel: string): PostState {
+  if (post.trashedAt) return 'trashed'
+  const state = stateIn(post, channel)
+  if (!state) return 'inactive'
+  const deletionState = publicationChannelDeletionState(post, channel, state)
+  const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, post)
+  if (kind !== 'waiting' && kind !== 'blocked') return kind
+  if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
+  if (isReplaced(post)) return 'replaced'
+  if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
+  // Its turn never came.
+  if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
+  if (post.status !== 'ready' && post.status !== 'scheduled') return kind
+  if (post.slideshow === 'edited') return 'changed'
+  if (post.slideshow === 'away') return 'abandoned'
+  if (post.planned) return ['missed', 'failed'].includes(post.planned.state) ? 'missed' : 'planned'
+  if (post.status === 'scheduled') return 'planned'
+  return isTimed(post) ? 'missed' : 'waiting'
+}
+
+/** It shows an earlier version of its slideshow, and stays unsent. */
+export function isOutdated(post: ListedPost): boolean {
+  return Object.keys(post.channels ?? {}).some((channel) =>
+    ['changed', 'replaced'].includes(postState(post, channel)),
+  )
+}
+
+const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed']
+
+/** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
+export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
+  const open = channelsWithShort(post)
+    .map(([channel]) => channel)
+    .filter((channel) => openEnds.includes(postState(post, channel)))
+  const newer = posts.filter(
+    ({ draftId, createdAt }) => draftId === post.draftId && (createdAt ?? '') > (post.createdAt ?? ''),
+  )
+  return (
+    Boolean(post.draftId) &&
+    open.length > 0 &&
+    open.every((channel) => newer.some((other) => postState(other, channel) === 'confirmed'))
+  )
+}
+
+/** What can be done about one channel of a post. */
+export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
+  const state = stateIn(post, channel)
+  const isShort = channel === 'youtube'
+  const mayContinue = !isShort && hasStopped(post) && isUnsent(state)
+  const offers: Partial<Record<PostStep, boolean>> = {
+    send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
+    continue: mayContinue,
+    plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
+    cancel: post.status === 'scheduled' || isTimed(post) || state?.status === 'uncertain',
+    reconnect: state?.issue?.kind === 'reconnect',
+    link: !isShort && !post.deletionReport && !post.trashedAt,
+  }
+  return STEPS[postState(post, channel)].filter((step) => offers[step] ?? true)
+}
+
+/** What can be done with a post as a whole. */
+export function postSteps(post: ListedPost): readonly PostStep[] {
+  const channels = channelsWithShort(post).map(([channel]) => ({ channel, state: postState(post, channel) }))
+  if (channels.length === 0) return post.trashedAt ? ['restore'] : ['trash']
+  if (post.status === 'publishing') return ['stop']
+  channels.sort((a, b) => pressing.indexOf(a.state) - pressing.indexOf(b.state))
+  const steps = new Set(channels.flatMap(({ channel }) => channelSteps(post, channel)))
+  if (channels.some(({ state }) => underWay.includes(state))) {
+    return [...steps].filter((step) => step === 'look' || step === 'cancel')
+  }
+  // What has a time, or is being made into a video, is stopped first.
+  if (post.status === 'scheduled' || workingShorts.includes(post.youtube?.status ?? '')) {
+    steps.delete('trash')
+  }
+  return [...steps].sort((a, b) => lastSteps.indexOf(a) - lastSteps.indexOf(b))
+}
+
+/** Why a post doesn't offer a step, for all or for these channels; null where it does. */
+export function whyNot(post: ListedPost, step: PostStep, channels?: readonly string[]): Reason | null {
+  const own = channels ?? channelsWithShort(post).map(([channel]) => channel)
+  const isOffered =
+    postSteps(post).includes(step) &&
+    (!channels || channels.every((channel) => channelSteps(post, channel).includes(step)))
+  if (isOffered) return null
+  const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
+  return reason ?? { message: REFUSALS[step] ?? NOT_OFFERED }
+}

@@ -1,0 +1,103 @@
+import { type JSX, useEffect, useState } from 'react'
+import {
+  type ApiChannel,
+  type ChannelPostRecord,
+  readChannelPosts,
+  reportChannelPostMissing,
+} from '../../clients/api-channels-client.ts'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { Button } from '../../kit/Button.tsx'
+import { ChannelLogo } from '../../kit/brand-marks.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import { displayDate } from '../../models/drafts/draft-presentation.ts'
+import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
+import { makeStatus } from '../../models/status/status.ts'
+import type { StatusRecord } from '../../models/status/status-types.ts'
+
+function statusOf({ status, deletionReport }: ChannelPostRecord): StatusRecord {
+  if (deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
+  if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
+  return status === 'uncertain' ? makeStatus('uncertain') : makeStatus('failed', { label: 'Nicht gesendet' })
+}
+
+/** The posts on channels that the service itself posts to; null while nobody knows of any. */
+export function useOtherChannelPosts(workspaceId: string) {
+  const [posts, setPosts] = useState<readonly ChannelPostRecord[]>([])
+  async function read(): Promise<void> {
+    const answer = await readChannelPosts().catch(() => null)
+    if (answer) setPosts((answer.posts ?? []).filter(({ status }) => status !== 'dry-run'))
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each brand has its own
+  useEffect(() => void read(), [workspaceId])
+  return { posts, read }
+}
+
+/** What went to Bluesky, Pinterest and LinkedIn. */
+export function OtherChannelPosts({
+  posts,
+  titleOf,
+  onChanged,
+}: {
+  posts: readonly ChannelPostRecord[]
+  titleOf: (draftId: string) => string
+  onChanged: () => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const [running, setRunning] = useState('')
+  async function reportDeleted(id: string): Promise<void> {
+    setRunning(id)
+    try {
+      await reportChannelPostMissing(id)
+    } catch (error) {
+      showToast({ tone: 'error', message: messageOf(error) })
+    }
+    setRunning('')
+    onChanged()
+  }
+  return (
+    <section className="sent-section">
+      <h2>
+        {t('Weitere Kanäle')} <span>{posts.length}</span>
+      </h2>
+      <ul>
+        {posts.map((post) => {
+          const { id, channel, status, receipt, createdAt, draftId = '', deletionReport } = post
+          const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
+          return (
+            <li key={id} className="sent-row">
+              <div className="sent-main">
+                <ChannelLogo id={channel as ApiChannel} small />
+                <div className="sent-text">
+                  <h3>{titleOf(draftId) || t('Gespeicherter Beitrag')}</h3>
+                  <p>
+                    {CHANNEL_CAPABILITIES[channel].label} · {displayDate(createdAt)}
+                  </p>
+                </div>
+                <StatusChip size="sm" status={statusOf(post)} />
+                <div className="sent-actions">
+                  {receipt?.url && !deletionReport && (
+                    <a
+                      className="button button-plain button-compact"
+                      href={receipt.url}
+                      target="_blank"
+                      rel="noreferrer"
+                    >
+                      {t('Ansehen')}
+                    </a>
+                  )}
+                  {mayBeOut && (
+                    <Button size="compact" busy={running === id} onClick={() => void reportDeleted(id)}>
+                      {t('Dort gelöscht')}
+                    </Button>
+                  )}
+                </div>
+              </div>
+            </li>
+          )
+        })}
+      </ul>
+    </section>
+  )
+}
