@@ -6,12 +6,12 @@ import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
 import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
+import StudioEditor from '../../screens/studio/StudioEditor.tsx'
 import {
   AdaptationProgress,
   RemixCompare,
   StoryboardResumeBanner,
   StoryboardView,
-  StudioEditor,
 } from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { hasUnsavedEdits } from '../open-draft/open-draft.ts'
@@ -25,7 +25,7 @@ import { useBrandPart } from './use-brand-part.ts'
 const NO_ASSETS: JsonRecord[] = []
 
 /** The editor, a running creation, a remix beside its source, or a storyboard. */
-export function StudioPage({ app }: { app: AppController }) {
+export default function StudioPage({ app }: { app: AppController }) {
   const view = useStudioView(app)
   const creation = useAppState(app, (state) => state.creation)
   const task = useFollowedCreation(app)
