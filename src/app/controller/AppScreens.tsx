@@ -22,6 +22,7 @@ import {
   ResourceLibrary,
   ResultsView,
   SettingsPage,
+  StudioPage,
 } from '../navigation/pages.ts'
 import { useKeptCards } from '../open-draft/use-kept-cards.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
@@ -33,7 +34,6 @@ import { Onboarding } from '../tour/Onboarding.tsx'
 import { SetupHost } from '../tour/SetupHost.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
-import { StudioPage } from './StudioPage.tsx'
 import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
 import { useBrandPart } from './use-brand-part.ts'

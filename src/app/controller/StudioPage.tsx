@@ -7,12 +7,12 @@ import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import StudioEditor from '../../screens/studio/StudioEditor.tsx'
 import {
   AdaptationProgress,
   RemixCompare,
   StoryboardResumeBanner,
   StoryboardView,
-  StudioEditor,
 } from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
@@ -27,7 +27,7 @@ import { useBrandPart } from './use-brand-part.ts'
 const NO_ASSETS: JsonRecord[] = []
 
 /** The editor, a running creation, a remix beside its source, or a storyboard. */
-export function StudioPage({ app }: { app: AppController }) {
+export default function StudioPage({ app }: { app: AppController }) {
   const view = useStudioView(app)
   const creation = useAppState(app, (state) => state.creation)
   const task = useFollowedCreation(app)

@@ -9,7 +9,7 @@ import { type LazyScreen, lazyScreen } from './lazy-screen.ts'
 /** The screens of the pages, one line each. */
 const SCREENS = {
   workspace: lazyScreen(() => import('../../screens/home/HomeView.tsx')),
-  studio: lazyScreen(() => import('../../screens/studio/StudioEditor.tsx')),
+  studio: lazyScreen(() => import('../controller/StudioPage.tsx')),
   library: lazyScreen(() => withEnglishOfData(import('../../screens/posts/ContentHub.tsx'))),
   resources: lazyScreen(() => import('../../screens/templates/ResourceLibrary.tsx')),
   discover: lazyScreen(() => import('../pages/DiscoverPage.tsx')),
@@ -25,7 +25,7 @@ const loadable: Partial<Record<PageId, Pick<LazyScreen<never>, 'load'>>> = {
 }
 
 export const HomeView = SCREENS.workspace.Screen
-export const StudioEditor = SCREENS.studio.Screen
+export const StudioPage = SCREENS.studio.Screen
 export const ContentHub = SCREENS.library.Screen
 export const ResourceLibrary = SCREENS.resources.Screen
 export const DiscoverPage = SCREENS.discover.Screen

@@ -1,7 +1,7 @@
 import { subscribeChanges } from '../../clients/live-events.ts'
-import { saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
 import {
   besideId,
@@ -12,6 +12,8 @@ import {
 } from './unsaved-drafts.ts'
 
 const RETRY_MS = 15_000
+
+const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
@@ -32,6 +34,7 @@ export function saveKeptEdits(app: AppController): () => void {
     try {
       const own = app.workspace.id
       app.commands.placeDrafts(await retryUnsavedDrafts(deviceStorage(own), persistFor(own)))
+      const { saveKeptStoryboards } = await keptStoryboards()
       await saveKeptStoryboards(own)
       // Whoever changed the brand while the service was away was promised the same.
       for (const { id } of app.get().brandState?.workspaces ?? []) {
