@@ -1,4 +1,4 @@
-import { isModalOpen } from './modal-stack.ts'
+import { HELP_OVER_DIALOG, isModalOpen } from './modal-stack.ts'
 
 /** A short explanation behind an info button. Texts are German source strings. */
 export interface HelpTip {
@@ -170,9 +170,6 @@ export function imageLimitPrompt(limit?: ImageStop | null): string {
 
 /** Tells an open help centre which guide to show: the detail is { guide: string | null }. */
 export const HELP_EVENT = 'radarez:help'
-
-/** Asks for a guide over the open dialog, which stays: the detail is { guide: string | null }. */
-export const HELP_OVER_DIALOG = 'radarez:help-over-dialog'
 
 /** The address of help, or of one guide, without the leading "#". */
 export function helpHash(guide?: string | null): string {

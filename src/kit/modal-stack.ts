@@ -53,6 +53,9 @@ export function isTopModal(host: HTMLElement): boolean {
   return dialogs.at(-1)?.host === host
 }
 
+/** Asks for a guide over the open dialog, which stays: the detail is { guide: string | null }. */
+export const HELP_OVER_DIALOG = 'radarez:help-over-dialog'
+
 /** Whether a dialog is open. Popovers, sheets and the assistant's panel are none. */
 export function isModalOpen(): boolean {
   return dialogs.length > 0

@@ -1,5 +1,5 @@
 import { type JSX, Suspense, useEffect, useState } from 'react'
-import { HELP_OVER_DIALOG } from '../../kit/help-tips.ts'
+import { HELP_OVER_DIALOG } from '../../kit/modal-stack.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 
 const { Screen: HelpDialog } = lazyScreen(() => import('../../screens/help/HelpDialog.tsx'))
