@@ -63,6 +63,8 @@ test('a brand whose profile was damaged is there again after the next start', ()
   store.close()
   store = openDocumentStore({ file: join(folder, 'library.sqlite'), log: () => {} })
   expect(start().workspaceFor('acme')).toMatchObject({ id: 'acme', name: 'Workspace' })
+  store.put('workspace', { id: 'bare', name: 'Bare' })
+  expect(start().workspaceFor('bare').benefit).toBe('')
 })
 
 test('background work follows the language that was seen last', () => {

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { recoveryOf } from '../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -120,6 +121,7 @@ async function refuseOwnErrors(response: ServerResponse, work: () => Promise<voi
     json(response, status, {
       error: clipText(message, 400) || 'Das hat nicht geklappt.',
       ...(code ? { code } : {}),
+      recovery: recoveryOf(error),
     })
   }
 }

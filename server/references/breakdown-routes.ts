@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { recoveryOf } from '../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { ReferencePost } from '../../src/models/references/reference-post.ts'
@@ -56,5 +57,6 @@ function refuse(response: ServerResponse, error: unknown): void {
   json(response, code === 'originals-missing' ? 409 : status === 401 ? 401 : 422, {
     error: clipText(messageOf(error), 400) || 'Die Analyse ist fehlgeschlagen.',
     code: code ?? 'breakdown-failed',
+    recovery: recoveryOf(error),
   })
 }

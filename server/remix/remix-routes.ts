@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { recoveryOf } from '../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -121,7 +122,12 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
         (error: unknown) => {
           throw new AppError(
             clipText(messageOf(error), 400) || 'Die Slides konnten nicht neu geschrieben werden.',
-            { status: statusOf(error) === 401 ? 401 : 422, code: 'rewrite-failed', cause: error },
+            {
+              status: statusOf(error) === 401 ? 401 : 422,
+              code: 'rewrite-failed',
+              cause: error,
+              details: { recovery: recoveryOf(error) },
+            },
           )
         },
       )
@@ -173,6 +179,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
         status: statusOf(error) ?? 422,
         code: error instanceof AppError ? error.code : undefined,
         cause: error,
+        details: { recovery: recoveryOf(error) },
       })
     }
   }

@@ -12,6 +12,7 @@ import {
 import { createPortal } from 'react-dom'
 import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../features/ai/RecoveryButton.tsx'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
 import { trapTab } from '../kit/floating/focus.ts'
 import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
@@ -214,7 +215,9 @@ function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
       return (
         <p className="chat-error">
           <Icon icon={CircleAlert} size={14} />
-          {message.text}
+          <span>
+            {message.text} <RecoveryButton recovery={message.recovery} size="compact" />
+          </span>
         </p>
       )
     default:

@@ -1,4 +1,5 @@
 import { workspaceKey } from '../clients/workspace-scope.ts'
+import type { Recovery } from '../models/ai/recovery.ts'
 import type { AssistantForm, AssistantMessage } from '../models/assistant/assistant-actions.ts'
 import { isRecord } from '../models/core/json.ts'
 
@@ -41,7 +42,8 @@ export interface RunStep {
 }
 
 export type ChatMessage = { id: string } & (
-  | { role: 'user' | 'assistant' | 'error'; text: string }
+  | { role: 'user' | 'assistant'; text: string }
+  | { role: 'error'; text: string; recovery?: Recovery | null }
   | { role: 'run'; steps: RunStep[] }
   /** With values, the form was sent. */
   | { role: 'ask'; ask: AssistantForm; values?: Record<string, string> }

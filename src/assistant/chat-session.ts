@@ -1,4 +1,5 @@
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
+import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import type { ActionResult, RunActions } from './action-executor.ts'
@@ -134,7 +135,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         update({ mood: 'idle' })
       } else {
         const text = error instanceof Error && error.message ? error.message : 'Das hat nicht geklappt.'
-        add({ role: 'error', text: t(text) })
+        add({ role: 'error', text: t(text), recovery: recoveryOf(error) })
         update({ mood: 'sad' })
       }
     } finally {

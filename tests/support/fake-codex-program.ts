@@ -56,7 +56,10 @@ async function hang(): Promise<never> {
 }
 
 function signIn(): void {
-  const claims = { email: 'mia@example.com', 'https://api.openai.com/auth': { chatgpt_plan_type: 'plus' } }
+  const claims = {
+    email: 'mia@example.com',
+    'https://api.openai.com/auth': { chatgpt_plan_type: behaviour().plan ?? 'plus' },
+  }
   const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
   const idToken = `${part({ alg: 'RS256', typ: 'JWT' })}.${part(claims)}.c2lnbmF0dXJl`
   writeFileSync(authFile, JSON.stringify({ tokens: { id_token: idToken, refresh_token: 'rt_very-secret' } }))
@@ -221,7 +224,7 @@ if (command === '--version') {
   else await login()
 } else if (command === 'logout') {
   note('logout')
-  rmSync(authFile, { force: true })
+  if (!behaviour().staysSignedIn) rmSync(authFile, { force: true })
 } else if (command === 'exec' && subcommand === '--help') {
   note('exec --help')
   say(

@@ -33,6 +33,10 @@ export interface FakeCodexBehaviour {
   version?: string
   /** How the sign-in goes on after the code is shown. */
   login?: 'succeeds' | 'fails' | 'waits' | 'hangs'
+  /** Of the account; Plus unless given. */
+  plan?: string
+  /** Ends a sign-out without having signed out. */
+  staysSignedIn?: boolean
   /** Says that an API key is signed in. */
   apiKey?: boolean
   knowsIgnoreUserConfig?: boolean

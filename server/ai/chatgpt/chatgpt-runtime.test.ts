@@ -148,6 +148,21 @@ test('an API key of the program is no sign-in', async () => {
   expect(await plan.status()).toMatchObject({ signedIn: false, method: 'api-key' })
 })
 
+test('a sign-out that did not happen says so, and the free plan is asked for no picture', async () => {
+  const { codex, plan, told, reaches } = await aPlan({ plan: 'free' })
+  await plan.startLogin('device')
+  await reaches('signed-in')
+  await assert.rejects(plan.generateImage({ prompt: 'A lake' }), { code: 'CHATGPT_PLAN_WITHOUT_PICTURES' })
+  assert.equal((await codex.calls('appServer')).length, 0)
+  expect(await plan.generate({ prompt: 'x' })).toMatchObject({ ok: true })
+
+  await codex.behave({ staysSignedIn: true })
+  await assert.rejects(plan.logout(), { code: 'CHATGPT_LOGOUT_FAILED' })
+  expect([(await plan.status()).signedIn, told]).toEqual([true, ['in']])
+  await codex.behave({})
+  expect(await plan.logout()).toMatchObject({ signedIn: false })
+})
+
 test('a missing program and one of another version are told apart', async () => {
   const missing = await aPlan({}, { env: { RADAREZ_CODEX_BIN: '/nowhere/codex' } })
   expect(await missing.plan.status()).toMatchObject({ available: false, error: 'CHATGPT_BINARY_MISSING' })

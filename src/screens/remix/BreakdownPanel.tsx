@@ -4,11 +4,12 @@ import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
-import { messageOf } from '../../models/core/app-error.ts'
+import { failureFields } from '../../models/ai/recovery.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import type { Breakdown } from '../../models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../models/references/reference-files.ts'
@@ -26,7 +27,7 @@ export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabl
   const setup = useAiSetup()
   const [known, setKnown] = useState<BreakdownAnswer | null>(null)
   const [running, setRunning] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const closed = useRef<AbortSignal>(null)
   const path = `posts/${encodeURIComponent(post.id)}/breakdown`
   const originals = referenceFiles(post).length
@@ -44,13 +45,13 @@ export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabl
   const analyze = async (force: boolean) => {
     const signal = closed.current
     setRunning(true)
-    setProblem('')
+    setProblem(null)
     try {
       const failure = 'Die Analyse ist fehlgeschlagen.'
       const { breakdown } = await apiRequest<BreakdownAnswer>(path, { language: locale, force }, { failure })
       if (!signal?.aborted) setKnown({ breakdown, fresh: true })
     } catch (error) {
-      if (!signal?.aborted) setProblem(messageOf(error))
+      if (!signal?.aborted) setProblem(failureFields(error))
     } finally {
       if (!signal?.aborted) setRunning(false)
     }
@@ -98,7 +99,7 @@ export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabl
       {breakdown && <Explanation breakdown={breakdown} />}
       {problem && (
         <p className="breakdown-problem" role="alert">
-          {t(problem)}
+          {t(problem.errorDetail)} <RecoveryButton recovery={problem.recovery} size="compact" />
         </p>
       )}
     </section>

@@ -3,6 +3,7 @@ import { ArrowRight, Lock, LockOpen, Sparkles, Square, TriangleAlert } from 'luc
 import type { JSX } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import { ImageLimitChooser } from '../../features/creation/ImageLimitChooser.tsx'
 import {
   RemixCard,
@@ -156,7 +157,12 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           )}
         </div>
       )}
-      {comparison.problem && <ErrorBanner title={t(comparison.problem)} />}
+      {comparison.problem && (
+        <ErrorBanner
+          title={t(comparison.problem.errorDetail)}
+          action={<RecoveryButton recovery={comparison.problem.recovery} size="compact" />}
+        />
+      )}
       <ol className="compare-list">
         {positions.map((index) => (
           <Pair key={index} index={index} comparison={comparison} />

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
-import { messageOf } from '../../models/core/app-error.ts'
+import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -37,7 +37,7 @@ export function useComparison({
   const [tabs, setTabs] = useState<{ jobId: string; chosen?: number; selected?: number }>({ jobId: '' })
   const [locks, setLocks] = useState<Readonly<Record<string, ReadonlySet<number>>>>({})
   const [busy, setBusy] = useState<'' | 'rewrite' | 'variant'>('')
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const [regenerating, setRegenerating] = useState<ReadonlySet<number>>(new Set())
 
   const jobId = job.id ?? ''
@@ -96,11 +96,11 @@ export function useComparison({
   async function run(work: 'rewrite' | 'variant', action: () => Promise<void>): Promise<void> {
     if (busy) return
     setBusy(work)
-    setProblem('')
+    setProblem(null)
     try {
       await action()
     } catch (error) {
-      setProblem(messageOf(error))
+      setProblem(failureFields(error))
     } finally {
       setBusy('')
     }
@@ -171,13 +171,13 @@ export function useComparison({
     async regenerate(index: number): Promise<void> {
       if (regenerating.has(index)) return
       setRegenerating((last) => new Set(last).add(index))
-      setProblem('')
+      setProblem(null)
       try {
         const answer = await apiRequest<{ draft: Draft | null }>('remix/image', { jobId, index })
         if (answer.draft) setChangedDraft(answer.draft)
         notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
       } catch (error) {
-        setProblem(messageOf(error))
+        setProblem(failureFields(error))
       } finally {
         setRegenerating((last) => {
           const next = new Set(last)

@@ -5,6 +5,7 @@ import { type DragEvent, type JSX, useEffect, useRef, useState, useSyncExternalS
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import { BriefSteps } from '../../features/brief/BriefSteps.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import type { StoryboardViewProps } from '../../features/frame/screen-props.ts'
@@ -61,7 +62,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     }),
   )
   const state = useSyncExternalStore(session.subscribe, session.getState)
-  const { brief, record, cards, busy, error } = state
+  const { brief, record, cards, busy, error, recovery } = state
   const adjust = useRef<HTMLButtonElement>(null)
   const [adjusting, setAdjusting] = useState(false)
   const [selectedId, setSelectedId] = useState('')
@@ -166,7 +167,13 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
             >
               <BriefEditor kind={kind} brief={brief} onChange={session.setBrief} />
             </Popover>
-            {error && <ErrorBanner className="storyboard-problem" title={t(error)} />}
+            {error && (
+              <ErrorBanner
+                className="storyboard-problem"
+                title={t(error)}
+                action={<RecoveryButton recovery={recovery} size="compact" />}
+              />
+            )}
             {busy === 'plan' && <Waiting count={clamp(brief.slideCount, 2, 10)} />}
             {!record && busy !== 'plan' && (
               <div className="storyboard-start">

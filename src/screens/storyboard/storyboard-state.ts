@@ -16,6 +16,7 @@ import {
   showStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -40,6 +41,8 @@ export interface StoryboardState {
   saving: 'saved' | 'pending' | 'saving' | 'failed' | 'refused'
   /** German. */
   error: string
+  /** What helps against it. */
+  recovery: Recovery | null
 }
 
 export interface StoryboardSession {
@@ -84,6 +87,11 @@ export function isBriefChanged({ record, brief }: StoryboardState): boolean {
   return record !== null && !isSameBrief(record.brief, brief)
 }
 
+function failed(error: unknown): Pick<StoryboardState, 'error' | 'recovery'> {
+  const { errorDetail, recovery } = failureFields(error)
+  return { error: errorDetail || 'Das hat nicht geklappt.', recovery }
+}
+
 /** A storyboard while it is worked on: its edits are saved one after the other, and none is lost to a rewrite. */
 export function createStoryboardSession({
   kind,
@@ -104,6 +112,7 @@ export function createStoryboardSession({
     busyCard: '',
     saving: record && !areSameCards(record.slides, cards) ? 'pending' : 'saved',
     error: '',
+    recovery: null,
   }
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -111,7 +120,8 @@ export function createStoryboardSession({
   let planning: AbortController | null = null
 
   function update(change: Partial<StoryboardState>): void {
-    state = { ...state, ...change }
+    // What helped against the last error helps against no other.
+    state = { ...state, ...('error' in change && { recovery: null }), ...change }
     for (const listener of [...listeners]) listener()
   }
 
@@ -194,7 +204,7 @@ export function createStoryboardSession({
     try {
       await work()
     } catch (error) {
-      update({ error: messageOf(error) || 'Das hat nicht geklappt.' })
+      update(failed(error))
     } finally {
       update({ busy: '', busyCard: '' })
       if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
@@ -235,7 +245,7 @@ export function createStoryboardSession({
       discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (!ended.signal.aborted) {
-        update({ error: messageOf(error) || 'Das hat nicht geklappt.', busy: '' })
+        update({ ...failed(error), busy: '' })
         if (state.saving === 'pending') scheduleSave()
       }
     }

@@ -35,6 +35,11 @@ export function AiProviderSettings(): JSX.Element {
   const { t } = useLocale()
   const setup = useAiSetup()
   const { catalog, credentials, keys, providers: reading, providersError } = setup
+  const configured = credentials?.configured ?? {}
+  const hasOwnKey = Object.entries(configured).some(([id, isThere]) => isThere && id !== 'chatgpt')
+  // Opens by itself, and never closes on whoever works in it.
+  const [showsKeys, setShowsKeys] = useState(false)
+  if (!showsKeys && hasOwnKey && catalog?.chatgpt?.signedIn === false) setShowsKeys(true)
   if (!catalog) {
     return (
       <section className="settings-section" aria-label={t('KI-Anbieter')}>
@@ -62,9 +67,6 @@ export function AiProviderSettings(): JSX.Element {
     )
   }
   const isElsewhere = keys === 'mac-only'
-  const isSignedIn = catalog.chatgpt?.signedIn === true
-  const configured = credentials?.configured ?? {}
-  const hasOwnKey = Object.entries(configured).some(([id, isThere]) => isThere && id !== 'chatgpt')
   return (
     <section className="settings-section" aria-label={t('KI-Anbieter')}>
       <header className="settings-head">
@@ -90,12 +92,10 @@ export function AiProviderSettings(): JSX.Element {
           <AiSpeedSettings catalog={catalog} />
           <OnDeviceSetting />
           <Fold
-            // Opened once it is known what there is; whoever works in it is not disturbed.
-            key={String(credentials !== null)}
             className="settings-part"
             title={t('Eigenen API-Key verwenden (optional)')}
             tip={<InfoTip id="settings.apiKeys" />}
-            open={hasOwnKey && !isSignedIn}
+            open={showsKeys}
           >
             {(keys === 'error' || keys === 'timeout') && (
               <KeychainWarning onRetry={() => void refreshAiSetup()} />
