@@ -56,8 +56,8 @@ async function checkAccounts(
   if (!inspect) return null
   for (const [channel, target] of Object.entries(accountTargets ?? {})) {
     if (!target) continue
-    const { profileId, expectedHandle } = target
-    const check = await inspect({ profileId, workspaceId }).catch(() => null)
+    const { expectedHandle } = target
+    const check = await inspect({ ...target, platform: channel, workspaceId }).catch(() => null)
     if (!check) return { code: 'network', message: `${channel}: account check failed` }
     if (check.status === 'login-required' || check.status === 'verification-required') {
       return { code: 'reauth', message: channel }
