@@ -253,6 +253,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         finished({ publicationId, completed: true })
         return 'settled'
       }
+      // It was found: what is being sent just now must not turn that into nothing.
+      if (isOccupied()) return 'deferred'
     }
     const nextMs = timing.readBackDelays[attempt + 1]
     await ask(workspaceId, `/${publicationId}/auto-confirm`, {
