@@ -206,6 +206,7 @@ test('an account that was removed and connected again is found by who it is, in 
   await accounts.removeAccountProfile(profileId)
   await signedIn('loma', { workspaceId: 'shop' })
   await expect(accounts.getProfile(target)).rejects.toThrow('Kontoprofil nicht gefunden.')
+  expect(await accounts.inspectAccount(target)).toMatchObject({ status: 'disconnected', handle: null })
   const again = await signedIn('loma')
   expect(await accounts.inspectAccount(target)).toMatchObject({ profileId: again.id, status: 'connected' })
 })

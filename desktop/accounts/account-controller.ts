@@ -1,6 +1,7 @@
 import type { WebContentsView } from 'electron'
 import type { AccountCheck, AccountProfile } from '../../src/models/bridge/account-types.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import type { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { AccountController } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
@@ -109,8 +110,19 @@ export function createAccountController(options: ControllerOptions): AccountCont
     return check
   }
 
+  /** Whoever asks for an account by name learns that it is not connected any more. */
+  function notConnected(target: unknown): AccountCheck {
+    const { profileId, workspaceId = 'main', platform, expectedHandle } = recordOf(target)
+    const asked = { profileId, workspaceId, platform, expectedHandle } as AccountCheck
+    return { ...asked, status: 'disconnected', handle: null, checkedAt: new Date().toISOString() }
+  }
+
   async function inspectNow(target: unknown): Promise<AccountCheck> {
-    const profile = await getProfile(target)
+    const profile = await getProfile(target).catch((error) => {
+      if ((error as AppError).code === 'account-missing' && recordOf(target).expectedHandle) return undefined
+      throw error
+    })
+    if (!profile) return notConnected(target)
     const running = looks.get(profile.id)
     // The page of an account that its user has left is given up with the first answer.
     if (running && running.version === results.versionOf(profile.id)) return running.check
