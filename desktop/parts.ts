@@ -18,7 +18,10 @@ export type AccountViews = Map<string, WebContentsView>
 
 /** Opens, checks and keeps the platform accounts of the brands. */
 export interface AccountController {
-  /** A target is a platform name or `{ profileId, workspaceId }`. */
+  /**
+   * A target is a platform name or `{ profileId, workspaceId }`. With `platform` and `expectedHandle`, an account that
+   * was removed and connected again since is found, too.
+   */
   openAccount(target: unknown): Promise<AccountCheck>
   /** Shows a page of the platform. With `keep`, one that is open there already stays. */
   openAccountPage(target: unknown, address: string, options?: { keep?: boolean }): Promise<OpenedAccountPage>

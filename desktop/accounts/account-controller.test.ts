@@ -199,6 +199,18 @@ test('an account never answers for another brand', async () => {
   expect(await accounts.getProfile({ platform: 'tiktok' })).toMatchObject({ id: profileId })
 })
 
+test('an account that was removed and connected again is found by who it is, in its own brand alone', async () => {
+  const { id: profileId } = await signedIn('loma')
+  await signedIn('kiln')
+  const target = { profileId, platform: 'tiktok', expectedHandle: '@Loma', workspaceId: 'main' }
+  await accounts.removeAccountProfile(profileId)
+  await signedIn('loma', { workspaceId: 'shop' })
+  await expect(accounts.getProfile(target)).rejects.toThrow('Kontoprofil nicht gefunden.')
+  expect(await accounts.inspectAccount(target)).toMatchObject({ status: 'disconnected', handle: null })
+  const again = await signedIn('loma')
+  expect(await accounts.inspectAccount(target)).toMatchObject({ profileId: again.id, status: 'connected' })
+})
+
 test('a publication finds the view of its account, and background checks give way', async () => {
   const { id: profileId } = await signedIn('loma')
   await accounts.preflightAccounts({ canWarm })

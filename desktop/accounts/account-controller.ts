@@ -1,12 +1,19 @@
 import type { WebContentsView } from 'electron'
 import type { AccountCheck, AccountProfile } from '../../src/models/bridge/account-types.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import type { AppError } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { AccountController } from '../parts.ts'
 import { isBlank } from '../window/addresses.ts'
 import { addressOf } from '../window/page-tools.ts'
 import type { Finding } from './account-inspection.ts'
-import { ACCOUNT_LOGIN_URLS, ACCOUNT_ORIGINS, accountOrigin, validPlatform } from './account-platforms.ts'
+import {
+  ACCOUNT_LOGIN_URLS,
+  ACCOUNT_ORIGINS,
+  accountOrigin,
+  normalizeHandle,
+  validPlatform,
+} from './account-platforms.ts'
 import { brandOf, createPreflight, type PreflightOptions } from './account-preflight.ts'
 import { checkOf, createCheckResults } from './account-results.ts'
 import { isInconclusive, waitForIdentity } from './identity-wait.ts'
@@ -31,11 +38,21 @@ export function createAccountController(options: ControllerOptions): AccountCont
   /** Which profile the user saw last; to be checked when they have left it. */
   let opened: AccountProfile | undefined
 
+  /** Whoever removes an account and connects it again has the same account, in another profile. */
+  async function reconnected(target: JsonRecord): Promise<AccountProfile | undefined> {
+    const { profileId, platform, workspaceId = 'main' } = target
+    const handle = normalizeHandle(target.expectedHandle)
+    if (!handle) return undefined
+    const own = await registry.list({ workspaceId })
+    if (own.some(({ id }) => id === profileId)) return undefined
+    return own.find((profile) => profile.platform === platform && profile.expectedHandle === handle)
+  }
+
   async function getProfile(target: unknown): Promise<AccountProfile> {
-    const request = isRecord(target) ? target : { platform: target }
+    const request: JsonRecord = isRecord(target) ? target : { platform: target }
     const { profileId, platform, workspaceId } = request
     if (typeof profileId === 'string') {
-      const profile = await registry.get(profileId)
+      const profile = (await reconnected(request)) ?? (await registry.get(profileId))
       if (workspaceId && workspaceId !== profile.workspaceId) {
         throw new Error('Das Konto gehört zu einer anderen Marke.')
       }
@@ -93,8 +110,19 @@ export function createAccountController(options: ControllerOptions): AccountCont
     return check
   }
 
+  /** Whoever asks for an account by name learns that it is not connected any more. */
+  function notConnected(target: unknown): AccountCheck {
+    const { profileId, workspaceId = 'main', platform, expectedHandle } = recordOf(target)
+    const asked = { profileId, workspaceId, platform, expectedHandle } as AccountCheck
+    return { ...asked, status: 'disconnected', handle: null, checkedAt: new Date().toISOString() }
+  }
+
   async function inspectNow(target: unknown): Promise<AccountCheck> {
-    const profile = await getProfile(target)
+    const profile = await getProfile(target).catch((error) => {
+      if ((error as AppError).code === 'account-missing' && recordOf(target).expectedHandle) return undefined
+      throw error
+    })
+    if (!profile) return notConnected(target)
     const running = looks.get(profile.id)
     // The page of an account that its user has left is given up with the first answer.
     if (running && running.version === results.versionOf(profile.id)) return running.check

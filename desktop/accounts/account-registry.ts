@@ -100,7 +100,7 @@ export function createAccountRegistry({
   async function find(id: string): Promise<{ all: StoredProfile[]; profile: StoredProfile }> {
     const all = await open()
     const profile = all.find((known) => known.id === id)
-    if (!profile) throw new Error('Kontoprofil nicht gefunden.')
+    if (!profile) throw new AppError('Kontoprofil nicht gefunden.', { code: 'account-missing' })
     return { all, profile }
   }
 

@@ -133,13 +133,13 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
 
   async function prepare(request: Request): Promise<PreviewResult> {
     const { publicationId, platform, workspaceId, accountProfileId, accountTarget } = request
-    const target = accountProfileId ? { profileId: accountProfileId } : (accountTarget ?? { platform })
-    const profile = await options.resolveAccount({ ...target, workspaceId })
+    const wanted = { ...accountTarget, ...(accountProfileId && { profileId: accountProfileId }) }
+    const profile = await options.resolveAccount({ ...wanted, platform, workspaceId })
     const inspect = () => inspectAccount(profile.id ? { profileId: profile.id, workspaceId } : platform)
     const first = await inspect()
     if (first.status !== 'connected') return blocked(`Kontobestätigung erforderlich (${first.status}).`)
 
-    const manifest = await readManifest(request, profile.id || accountProfileId)
+    const manifest = await readManifest(request, accountProfileId || profile.id)
     if ('detail' in manifest && manifest.status === 'blocked') return manifest as unknown as Blocked
     const approved = await validateManifest(manifest, publicationId, platform, dataRoot)
     if ('status' in approved) return approved

@@ -52,7 +52,7 @@ export interface ConfirmationViews extends PublicationProofs {
   follow(report: Pick<IdleReport, 'pendingReviews' | 'readBacks'>): void
   /** A page of the account that nobody sees, for as long as the step takes. */
   withHiddenPage<Result>(
-    profile: { profileId: string | null; workspaceId: string; platform: AccountPlatform },
+    profile: { profileId: string | null; workspaceId: string; platform: AccountPlatform; account?: string },
     step: (page: HiddenPage) => Promise<Result>,
   ): Promise<Result>
   end(): void
@@ -123,14 +123,14 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   }
 
   async function withHiddenPage<Result>(
-    { profileId, workspaceId, platform }: Parameters<ConfirmationViews['withHiddenPage']>[0],
+    { profileId, workspaceId, platform, account }: Parameters<ConfirmationViews['withHiddenPage']>[0],
     step: (page: HiddenPage) => Promise<Result>,
     address = `${ACCOUNT_ORIGINS[platform]}/`,
   ): Promise<Result> {
     inProgress++
     let view: WebContentsView | undefined
     try {
-      const target = profileId ? { profileId, workspaceId } : { platform, workspaceId }
+      const target = { platform, workspaceId, ...(profileId && { profileId, expectedHandle: account }) }
       view = await openHidden(await accounts().getProfile(target), platform, address)
       return await step({ view, load: loadHidden })
     } finally {
@@ -191,7 +191,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     if (!before.isOpen) return true
     await accounts().cancelAccountPreflight()
     const found = await withReader(
-      { profileId, workspaceId, platform: 'tiktok' },
+      { profileId, workspaceId, platform: 'tiktok', account },
       ({ driver }) => reconcileTikTokPending({ driver, account, caption, expectedUrl: url }),
       STUDIO_CONTENT,
     )
@@ -253,6 +253,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
         finished({ publicationId, completed: true })
         return 'settled'
       }
+      // It was found: what is being sent just now must not turn that into nothing.
+      if (isOccupied()) return 'deferred'
     }
     const nextMs = timing.readBackDelays[attempt + 1]
     await ask(workspaceId, `/${publicationId}/auto-confirm`, {

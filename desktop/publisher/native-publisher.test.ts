@@ -89,8 +89,17 @@ const stored = () => room.publisher.history()[0]
 const statuses = () => Object.values(stored()?.channels ?? {}).map((channel) => channel?.status)
 const outbox = () => readFile(join(room.data, 'native-publication-outbox.json'), 'utf8').catch(() => '[]')
 
-test('both channels are sent in order, and what was sent is told', async () => {
-  const { publisher, idle } = startShell()
+test('both channels are sent in order, also to an account that was connected anew since, and it is told', async () => {
+  const { publisher, idle } = startShell({
+    views: new Map([
+      ['ig-1', view],
+      ['tt-2', view],
+    ]),
+    resolveAccount: async ({ platform, profileId }) => ({
+      id: platform === 'tiktok' ? 'tt-2' : String(profileId),
+      expectedHandle: 'my.shop',
+    }),
+  })
   await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
   expect(await idle).toMatchObject({ completed: true, readBacks: [] })
   expect(clicks).toEqual(['instagram', 'tiktok'])

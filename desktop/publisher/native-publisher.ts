@@ -121,6 +121,8 @@ interface Channel {
   startedAt: number
   trail: Decision[]
   profile?: Pick<AccountProfile, 'id' | 'expectedHandle'>
+  /** The profile that the post was approved for. Its account may have been connected anew since. */
+  approvedId?: string | undefined
   manifest?: PhotoManifest | ReelManifest
   view?: WebContentsView
 }
@@ -349,7 +351,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     )
     channel.profile = profile
     const profileId = profile.id ?? textForm(target.profileId) ?? null
-    const request = { workspaceId, desktopToken, platform, accountProfileId: profileId || null }
+    channel.approvedId = textForm(target.profileId) || profile.id
+    const request = { workspaceId, desktopToken, platform, accountProfileId: channel.approvedId || null }
     const manifest = await readyManifest(() => ask('desktop-manifest', publicationId, request), progress)
     channel.manifest = manifest
     const approved = await validateManifest(manifest, publicationId, platform, dataRoot)
@@ -398,7 +401,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     report: IdleReport,
   ): Promise<void> {
     const { publicationId, workspaceId, desktopToken } = held
-    const { key, platform, profile, manifest, trail } = channel
+    const { key, platform, profile, approvedId, manifest, trail } = channel
     const isPending = receipt.signal === 'verified-pending-post'
     const status = isPending ? 'pending-review' : 'published'
     if (receipt.profileId && profile?.id && receipt.profileId !== profile.id) {
@@ -413,7 +416,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       platform,
       status,
       phase: isPending ? 'Von TikTok angenommen · Content under review' : 'Auf der Plattform bestätigt',
-      receipt: { ...receipt, ...(profile?.id ? { profileId: profile.id } : {}) },
+      receipt: { ...receipt, ...(approvedId ? { profileId: approvedId } : {}) },
       diagnostics: { trail: compactTrail(trail) },
     })
     const { title = null, match = null } = recordOf(receipt.music)
@@ -436,7 +439,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
         publicationId,
         workspaceId,
         platform: 'tiktok',
-        profileId: profile?.id ?? null,
+        profileId: approvedId ?? null,
         account: receipt.account,
         caption: manifest.caption,
         url: receipt.url ?? '',
@@ -448,7 +451,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
 
   function readBackOf(
     { publicationId, workspaceId }: DesktopClaim,
-    { platform, profile, startedAt }: Channel,
+    { platform, approvedId, startedAt }: Channel,
     manifest: PhotoManifest | ReelManifest,
     expectedUrl: string | null = null,
   ): ReadBack {
@@ -456,7 +459,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       publicationId,
       workspaceId,
       platform,
-      profileId: profile?.id ?? null,
+      profileId: approvedId ?? null,
       account: manifest.target,
       caption: manifest.caption,
       createdAfter: startedAt,
@@ -520,7 +523,7 @@ function targetOf(held: DesktopClaim, platform: AccountPlatform): JsonRecord {
   const { workspaceId, accountTargets } = held
   const older = recordOf((held as unknown as JsonRecord).accountProfiles)
   const target: unknown = accountTargets?.[platform] ?? older[platform]
-  if (isRecord(target)) return { ...target, workspaceId }
+  if (isRecord(target)) return { ...target, platform, workspaceId }
   return { platform, ...(target ? { profileId: target } : {}), workspaceId }
 }
 

@@ -15,6 +15,16 @@ export interface Claim {
 }
 
 const HEARTBEAT_MS = 60_000
+/** What only the account's owner can put right. */
+const SIGN_IN_CODES = ['reauth', 'account-mismatch']
+/** After that, a post needs a new time. */
+const SIGN_IN_WAIT_MS = 24 * 3_600_000
+
+interface ClaimRequest {
+  runnerId: unknown
+  /** ISO-8601: an account was signed in then, and what waited for one is due. */
+  signedInAt?: unknown
+}
 
 /** Hands due posts to the desktop program, one at a time. */
 export function createScheduleClaims(scheduler: Scheduler) {
@@ -29,9 +39,20 @@ export function createScheduleClaims(scheduler: Scheduler) {
     store.put('scheduler-heartbeat', beat)
   }
 
-  function claim({ workspaceId, runnerId }: { workspaceId: string; runnerId: unknown }): Claim {
+  function resumeSignedIn(workspaceId: string, signedInAt: unknown): void {
+    for (const job of jobs()) {
+      const { code = '', preUpload, at = '' } = job.lastError ?? {}
+      const isWaiting = job.state === 'failed' && preUpload && SIGN_IN_CODES.includes(code)
+      if (job.workspaceId !== workspaceId || !isWaiting || at >= textForm(signedInAt)) continue
+      if (now() - Date.parse(job.slotAt) > SIGN_IN_WAIT_MS) continue
+      move(job, 'scheduled', { confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
+    }
+  }
+
+  function claim({ workspaceId, runnerId, signedInAt }: ClaimRequest & { workspaceId: string }): Claim {
     heartbeat(workspaceId, runnerId)
     scheduler.sweep(workspaceId)
+    resumeSignedIn(workspaceId, signedInAt)
     const own = jobs().filter((job) => job.workspaceId === workspaceId)
     if (own.some(({ state }) => state === 'sending')) return { job: null, reason: 'busy' }
     const isDue = (job: StoredJob) => {
@@ -84,12 +105,12 @@ export function createScheduleClaims(scheduler: Scheduler) {
   return {
     claim,
     /** For a program that serves every brand: the platforms' pages are worked by one hand. */
-    claimAny({ runnerId }: { runnerId: unknown }): Claim {
+    claimAny(request: ClaimRequest): Claim {
       const brands = [...new Set(jobs().map(({ workspaceId }) => workspaceId))].sort()
       for (const workspaceId of brands) scheduler.sweep(workspaceId)
       if (jobs().some(({ state }) => state === 'sending')) return { job: null, reason: 'busy' }
       for (const workspaceId of brands) {
-        const answer = claim({ workspaceId, runnerId })
+        const answer = claim({ workspaceId, ...request })
         if (answer.job) return answer
       }
       return { job: null, reason: 'none' }

@@ -23,13 +23,13 @@ export function createScheduleRoutes({
 }: ScheduleRoutesOptions): RouteHandler {
   /** Undefined for a path that isn't ours. */
   function change(path: string, input: JsonRecord & { workspaceId: string }): unknown {
-    const { workspaceId, runnerId } = input
+    const { workspaceId, runnerId, signedInAt } = input
     if (path === '/api/schedule/rhythm') return scheduler.saveRhythm(workspaceId, input)
     if (path === '/api/schedule/jobs') return scheduler.create(input)
     if (path === '/api/schedule/claim') {
       return input.allWorkspaces === true
-        ? claims.claimAny({ runnerId })
-        : claims.claim({ workspaceId, runnerId })
+        ? claims.claimAny({ runnerId, signedInAt })
+        : claims.claim({ workspaceId, runnerId, signedInAt })
     }
     const [, id = '', action] = JOB_ACTION.exec(path) ?? []
     switch (action) {

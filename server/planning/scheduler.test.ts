@@ -127,6 +127,20 @@ test('a passing failure is tried again after a pause, three times at most', () =
   expect(jobOf(job)).toMatchObject({ state: 'failed', attempts: 3, lastError: { code: 'network' } })
 })
 
+test('a post that waited for its account goes out as soon as somebody signs in, the same day', () => {
+  const job = plan('a')
+  const signIn = () => claims.claim({ ...brand, runnerId: 'mac', signedInAt: inMinutes(0) })
+  clock += 10 * minute
+  fail(job, claim().send?.claimToken, 'reauth')
+  clock += 300 * minute
+  expect(claim()).toEqual({ job: null, reason: 'none' })
+  const { send } = signIn()
+  expect(send).toMatchObject({ publicationId: 'a' })
+  fail(job, send?.claimToken, 'reauth')
+  clock += 24 * 60 * minute
+  expect(signIn()).toEqual({ job: null, reason: 'none' })
+})
+
 test.each([
   { why: 'another account is signed in', code: 'account-mismatch', status: 'ready' },
   { why: 'something may have been uploaded', code: 'network', status: 'publishing' },

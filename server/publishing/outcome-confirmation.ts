@@ -24,6 +24,14 @@ function tiktokPostTime(url: string): number {
   return /^\d{1,20}$/.test(id) ? Number(BigInt(id) >> 32n) * 1000 : Number.NaN
 }
 
+/** Its other channels may have been taken up again meanwhile: they wait to be sent, or for their time. */
+const isWaiting = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
+
+const takesProof = (publication: StoredPublication | null, fingerprint: unknown) =>
+  publication?.transport === 'desktop' &&
+  (isWaiting(publication) || ['blocked', 'uncertain'].includes(publication.status)) &&
+  publication.fingerprint === fingerprint
+
 export function createOutcomeConfirmation({ publications, queue, supersedePreviews }: PublisherParts) {
   function reconciled(
     id: string,
@@ -31,11 +39,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
   ): StoredPublication {
     const publication = publications.find(id)
     const state = isSlideshowChannel(platform) ? publication?.channels[platform] : undefined
-    const isOpen =
-      publication?.transport === 'desktop' &&
-      ['blocked', 'uncertain'].includes(publication.status) &&
-      publication.fingerprint === fingerprint
-    if (!publication || !state || !isOpen || !isSlideshowChannel(platform)) {
+    if (!publication || !state || !takesProof(publication, fingerprint) || !isSlideshowChannel(platform)) {
       throw new AppError('Kein passender offener Plattformabgleich.')
     }
     if (queue.busy || queue.runningBeside(id)) throw new AppError('Eine Veröffentlichung läuft.')
@@ -62,10 +66,12 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     const saved = publications.save({
       ...publication,
       channels,
-      ...settledBy(channels, isPending),
-      retryablePreUpload: false,
-      desktopToken: null,
-      reviewToken: null,
+      ...(!isWaiting(publication) && {
+        ...settledBy(channels, isPending),
+        retryablePreUpload: false,
+        desktopToken: null,
+        reviewToken: null,
+      }),
     })
     if (saved.status === 'published') supersedePreviews([saved])
     return saved
@@ -84,11 +90,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     }
     const { platform, fingerprint, source } = input
     const state = isSlideshowChannel(platform) ? publication.channels[platform] : undefined
-    const isOpen =
-      publication.transport === 'desktop' &&
-      ['blocked', 'uncertain'].includes(publication.status) &&
-      publication.fingerprint === fingerprint
-    if (!state || !isOpen || !isSlideshowChannel(platform)) {
+    if (!state || !takesProof(publication, fingerprint) || !isSlideshowChannel(platform)) {
       throw new AppError('Kein passender offener Beitrag zum Verknüpfen.')
     }
     if (state.status !== 'uncertain' && state.status !== 'reported') {

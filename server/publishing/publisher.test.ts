@@ -221,32 +221,39 @@ test('a run that the desktop program lost can be ended, and what it still report
   expect(report(claim, 'tiktok', 'uncertain').status).toBe('uncertain')
 })
 
-test('an unclear post is settled by what the platform shows', async () => {
-  const publication = await prepare()
-  const claim = room.claim(publication)
-  report(claim, 'instagram', 'blocked', { error: 'Das Hochformat 4:5 fehlt.' })
-  report(claim, 'tiktok', 'submitting')
-  report(claim, 'tiktok', 'uncertain', { autoConfirm: true })
-  const { fingerprint, id } = publication
-  const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
-  const read = { platform: 'tiktok', fingerprint, workspaceId: 'main' }
-  expect(() => room.publisher.reconcile(id, { ...read, ...proof('tiktok') })).toThrow('Konto und Inhalt')
-  expect(room.publisher.reconcile(id, { ...read, ...found })).toMatchObject({
-    status: 'blocked',
-    channels: {
-      tiktok: { status: 'published' },
-      instagram: { issue: { code: 'format', kind: 'retry-safe' } },
-    },
-  })
-  const resumed = room.publisher.desktopResume(id, {
-    workspaceId: 'main',
-    fingerprint,
-    confirm: 'RESUME_UNSENT_CHANNELS',
-  })
-  // The draft may change meanwhile: what goes out is what was reviewed.
-  room.store.put('draft', aDraft({ title: 'Anders' }))
-  expect(room.claim(resumed).channels).toEqual(['instagram'])
-})
+test.for(['before', 'after'])(
+  'an unclear post is settled by what the platform shows, %s the other goes on',
+  async (when) => {
+    const publication = await prepare()
+    const claim = room.claim(publication)
+    report(claim, 'instagram', 'blocked', { error: 'Das Hochformat 4:5 fehlt.' })
+    report(claim, 'tiktok', 'submitting')
+    report(claim, 'tiktok', 'uncertain', { autoConfirm: true })
+    const { fingerprint, id } = publication
+    const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
+    const read = { platform: 'tiktok', fingerprint, workspaceId: 'main' }
+    const goOn = () =>
+      room.publisher.desktopResume(id, {
+        workspaceId: 'main',
+        fingerprint,
+        confirm: 'RESUME_UNSENT_CHANNELS',
+      })
+    expect(() => room.publisher.reconcile(id, { ...read, ...proof('tiktok') })).toThrow('Konto und Inhalt')
+    if (when === 'after') goOn()
+    let resumed = room.publisher.reconcile(id, { ...read, ...found })
+    expect(resumed.channels.tiktok).toMatchObject({ status: 'published' })
+    if (when === 'before') {
+      expect(resumed).toMatchObject({
+        status: 'blocked',
+        channels: { instagram: { issue: { code: 'format', kind: 'retry-safe' } } },
+      })
+      resumed = goOn()
+    }
+    // The draft may change meanwhile: what goes out is what was reviewed.
+    room.store.put('draft', aDraft({ title: 'Anders' }))
+    expect(room.claim(resumed).channels).toEqual(['instagram'])
+  },
+)
 
 test('a linked post must be newer than the attempt, and belongs to one publication', async () => {
   const publication = await prepare({ channels: ['tiktok'] })

@@ -85,7 +85,8 @@ export const cancelJob = (jobId: string) => change(jobId, 'cancel')
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 
 /** Takes the next due job of any brand. */
-export const claimDueJob = (runnerId: string) => ask('schedule/claim', { runnerId, allWorkspaces: true })
+export const claimDueJob = (runnerId: string, signedInAt?: string) =>
+  ask('schedule/claim', { runnerId, signedInAt, allWorkspaces: true })
 
 /** Goes to the brand that the claim named, not to the one on screen. */
 export const reportJob = (jobId: string, report: JsonRecord & { workspaceId: string }) =>

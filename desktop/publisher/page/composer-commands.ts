@@ -1,4 +1,6 @@
 import {
+  addressesOf,
+  addressOf,
   ancestors,
   BUTTONS,
   bodyText,
@@ -262,7 +264,7 @@ export const composerCommands = {
     text: bodyText().slice(0, 20_000),
     challenge:
       document.querySelector('[id*="captcha" i], [class*="captcha" i], input[type="password"]') !== null,
-    links: (visibleAll('a[href]') as HTMLAnchorElement[]).map(({ href }) => href),
+    links: addressesOf(visibleAll('a[href]')),
   }),
 
   click({ labels, dialog = false, probe = false, instagramChoice = false, allowDuplicateLabels = false }) {
@@ -312,8 +314,7 @@ export const composerCommands = {
 
   create() {
     const isCreateLink = (element: Element) =>
-      element instanceof HTMLAnchorElement &&
-      /^\/create\/(?:select\/)?$/i.test(new URL(element.href).pathname)
+      /^\/create\/(?:select\/)?$/i.test(addressOf(element)?.pathname ?? '')
     const marks = [...visibleAll(CONTROLS), ...visibleAll('[aria-label], [title], a[href]')]
     const found = marks
       .filter((element) => isEnabled(element) && (isCreateMark(element) || isCreateLink(element)))

@@ -41,6 +41,17 @@ export function labelOf(element: Element): string {
   return element.getAttribute('aria-label') ?? ''
 }
 
+/** Where a link leads. Pages also have some without an address, and drawn ones whose address is no text. */
+export function addressOf(link: Element): URL | undefined {
+  const { href } = link as HTMLAnchorElement
+  return typeof href === 'string' && URL.canParse(href) ? new URL(href) : undefined
+}
+
+/** The addresses of all these links that have one. */
+export function addressesOf(links: readonly Element[]): string[] {
+  return links.flatMap((link) => addressOf(link)?.href ?? [])
+}
+
 export function hasLabel(element: Element, labels: readonly string[]): boolean {
   return labels.includes(textOf(element)) || labels.includes(labelOf(element))
 }

@@ -1,5 +1,14 @@
 import { captionKey, captionPrefix } from './caption-key.ts'
-import { ancestors, bodyText, collapse, isVisible, labelOf, textOf, visibleAll } from './elements.ts'
+import {
+  addressOf,
+  ancestors,
+  bodyText,
+  collapse,
+  isVisible,
+  labelOf,
+  textOf,
+  visibleAll,
+} from './elements.ts'
 import type { ContentRow, PageCommands } from './page-commands.ts'
 
 // Reads an account's own pages for a post that may be out. Nothing here clicks, types or leaves the page.
@@ -13,11 +22,6 @@ const publicWords = /^(?:everyone|public|jeder|alle|öffentlich)$/i
 const reviewWords = /under review|being reviewed|in prüfung|wird überprüft/i
 
 const handleOf = (account: string) => account.replace(/^@/, '').toLowerCase()
-
-function addressOf(link: Element): URL | undefined {
-  const { href } = link as HTMLAnchorElement
-  return URL.canParse(href) ? new URL(href) : undefined
-}
 
 /** The post that a link leads to, when it belongs to the account. */
 function tiktokPost(

@@ -1,4 +1,13 @@
-import { BUTTONS, collapse, innermost, isEnabled, renderedText, textOf, visibleAll } from './elements.ts'
+import {
+  addressesOf,
+  BUTTONS,
+  collapse,
+  innermost,
+  isEnabled,
+  renderedText,
+  textOf,
+  visibleAll,
+} from './elements.ts'
 import type { PageCommands, ReceiptReading, ReceiptRequest, SubmitObserver } from './page-commands.ts'
 import { readBackCommands } from './read-back-commands.ts'
 
@@ -66,10 +75,9 @@ function noticeTexts(caption: string): string[] {
 }
 
 const noticeLinks = (isShown: boolean) =>
-  visibleAll(noticeSelector).flatMap((notice) => {
-    const links = isShown ? visibleAll('a[href]', notice) : [...notice.querySelectorAll('a[href]')]
-    return (links as HTMLAnchorElement[]).map(({ href }) => href)
-  })
+  visibleAll(noticeSelector).flatMap((notice) =>
+    addressesOf(isShown ? visibleAll('a[href]', notice) : [...notice.querySelectorAll('a[href]')]),
+  )
 
 const dialogKey = (dialog: Element) => textOf(dialog).slice(0, 300)
 const union = (...lists: readonly string[][]) => [...new Set(lists.flat())]

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
+import { AUTOPILOT_CHECK_EVENT } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { claimDueJob, reportJob } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
+import type { AccountStatus } from '../../models/bridge/account-types.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { accountHandle } from '../../models/publishing/account-handle.ts'
@@ -13,6 +15,7 @@ import type { AccountTarget } from '../../models/publishing/publication-types.ts
 const FIRST_RUN_MS = 3000
 const RUNNER_INTERVAL_MS = 30_000
 const LONGEST_REFUSAL = 300
+const NEEDS_SIGN_IN: readonly AccountStatus[] = ['login-required', 'verification-required', 'disconnected']
 /** Looking at the accounts never takes so long: the computer slept meanwhile. */
 const SLEPT_MS = 5 * 60_000
 
@@ -35,6 +38,8 @@ export interface DueJobRun {
   ran: boolean
   reason?: string
   code?: string
+  /** The channel whose account has to be signed in first. */
+  signIn?: string
   started?: true
   job?: unknown
 }
@@ -43,6 +48,8 @@ interface DueJobOptions {
   desktop: PageBridge | undefined
   workspaceId: string
   runnerId?: string
+  /** ISO-8601: posts that waited for an account then are due. */
+  signedInAt?: string
   claim?: typeof claimDueJob
   report?: typeof reportJob
   now?: () => number
@@ -56,12 +63,10 @@ async function checkAccounts(
   if (!inspect) return null
   for (const [channel, target] of Object.entries(accountTargets ?? {})) {
     if (!target) continue
-    const { profileId, expectedHandle } = target
-    const check = await inspect({ profileId, workspaceId }).catch(() => null)
+    const { expectedHandle } = target
+    const check = await inspect({ ...target, platform: channel, workspaceId }).catch(() => null)
     if (!check) return { code: 'network', message: `${channel}: account check failed` }
-    if (check.status === 'login-required' || check.status === 'verification-required') {
-      return { code: 'reauth', message: channel }
-    }
+    if (NEEDS_SIGN_IN.includes(check.status)) return { code: 'reauth', message: channel }
     const handle = accountHandle(check.handle)
     if (check.status === 'wrong-account' || !handle || handle !== accountHandle(expectedHandle)) {
       return { code: 'account-mismatch', message: channel }
@@ -97,6 +102,7 @@ export async function runDueJob({
   desktop,
   workspaceId: fallback,
   runnerId = 'renderer',
+  signedInAt,
   claim = claimDueJob,
   report = reportJob,
   now = Date.now,
@@ -105,7 +111,7 @@ export async function runDueJob({
   if (!publish) return { ran: false, reason: 'no-desktop' }
   if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
   const begun = now()
-  const { job, send, reason } = (await claim(runnerId)) as {
+  const { job, send, reason } = (await claim(runnerId, signedInAt)) as {
     job?: { id: string } | null
     send?: SendOrder | null
     reason?: string
@@ -124,7 +130,9 @@ export async function runDueJob({
     ? { outcome: 'failed', ...failure, preUpload: true }
     : { outcome: 'started' }
   const answer = await report(job.id, { workspaceId, claimToken, ...outcome })
-  return failure ? { ran: true, job: answer, code: failure.code } : { ran: true, job: answer, started: true }
+  if (!failure) return { ran: true, job: answer, started: true }
+  const { code, message } = failure
+  return { ran: true, job: answer, code, ...(code === 'reauth' && { signIn: message }) }
 }
 
 interface ScheduleRunnerOptions {
@@ -140,14 +148,21 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
     if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
     let live = true
     let running = false
+    /** An account was signed in since the last look. */
+    let signedInAt: string | undefined
+    /** Platforms by profile id, as far as we have been told. */
+    const signedIn = new Map<string, string>()
     let timer: ReturnType<typeof setTimeout> | undefined
     async function run(): Promise<void> {
       if (!live || running) return
       running = true
       clearTimeout(timer)
+      const asked = signedInAt
       try {
-        const result = await runDueJob({ desktop: desktopBridge(), workspaceId })
+        const result = await runDueJob({ desktop: desktopBridge(), workspaceId, signedInAt })
         if (live && result.ran) tell(result)
+        if (signedInAt === asked && result.reason !== 'busy') signedInAt = undefined
+        for (const [id, platform] of signedIn) if (platform === result.signIn) signedIn.delete(id)
       } catch {
         // The service is away, or has settled the job itself: the next run asks again.
       }
@@ -157,11 +172,25 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
     const wake = () => {
       if (!document.hidden) void run()
     }
+    const accountIsBack = () => {
+      signedInAt = new Date().toISOString()
+      void run()
+    }
+    const stop = desktopBridge()?.onAccountPreflight?.(({ profiles }) => {
+      const back = profiles.filter(
+        ({ status, profileId }) => status === 'connected' && !signedIn.has(profileId),
+      )
+      for (const { profileId, platform } of back) signedIn.set(profileId, platform)
+      if (back.length > 0) accountIsBack()
+    })
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
     timer = setTimeout(run, FIRST_RUN_MS)
     document.addEventListener('visibilitychange', wake)
     return () => {
       live = false
       clearTimeout(timer)
+      stop?.()
+      window.removeEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
       document.removeEventListener('visibilitychange', wake)
     }
   }, [enabled, workspaceId])

@@ -71,7 +71,7 @@ export function createInstagram(): FakeInstagram {
 }
 
 const home = (handle: string, treatment: InstagramTreatment) => `
-<nav><a href="/${handle}/" aria-label="Profile">Profile</a> <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
+<nav><a>Messages</a> <svg width="20" height="20"><a href="/drawn"><text y="15">x</text></a></svg> <a href="/${handle}/" aria-label="Profile">Profile</a> <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
 <div id="layer"></div>
 <script>
   const treatment = ${JSON.stringify(treatment)}
