@@ -7,7 +7,7 @@ import {
   cancelJob,
   confirmMissedJob,
   createScheduleJob,
-  nextFreeSlot,
+  freeSlotFor,
   type PlannedJob,
   readSchedule,
   rescheduleJob,
@@ -39,16 +39,6 @@ function plannedNotice({ job, hint }: PlannedJob): Notice {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
-}
-
-async function freeSlotFor(publicationId: string): Promise<string> {
-  const { slotAt, reason } = await nextFreeSlot({ publicationId })
-  if (slotAt) return slotAt
-  throw new AppError(
-    reason === 'no-rhythm'
-      ? 'Lege zuerst deine Postingzeiten fest.'
-      : 'Kein freier Termin in den nächsten drei Wochen.',
-  )
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
