@@ -1,7 +1,11 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readApprovals } from '../../clients/automations-client.ts'
 import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
-import { type PublicationHistory, readPublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  type PublicationHistory,
+  readPublicationHistory,
+  subscribePublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import { readResults } from '../../clients/results-client.ts'
 import {
   cancelJob,
@@ -86,7 +90,10 @@ export function usePlan() {
     readAnew()
     const timer = setInterval(readAnew, READ_EVERY_MS)
     window.addEventListener(AUTOPILOT_EVENT, readAnew)
+    // Another page, the activity list or another window may have changed a post.
+    const forget = subscribePublicationHistory({ listener: readAnew, immediate: false })
     return () => {
+      forget()
       clearInterval(timer)
       window.removeEventListener(AUTOPILOT_EVENT, readAnew)
       turn.current = -1
