@@ -67,7 +67,6 @@ export function compose(core: ServiceCore) {
   const publishing = createPublishing({
     core,
     workspaceFor: (id) => brands.workspaceFor(id),
-    holdCopy: (draftId) => postCopy.hold(draftId),
     plannedTimes: () => planning.plannedTimes(),
     video: {
       enqueue: (id) => youtube.enqueue(id),

@@ -14,8 +14,6 @@ import { type VideoServices, withoutVideo } from './video-services.ts'
 interface PublishingOptions {
   core: ServiceCore
   workspaceFor: (id: string) => unknown
-  /** Keeps a draft's post texts still while it is prepared; the returned function ends that. */
-  holdCopy?: (draftId: string) => () => void
   /** The time of each post in the plan. */
   plannedTimes?: () => PlannedTimes
   /** Shorts, reels and their music. Without it, photos alone are published. */
@@ -26,13 +24,12 @@ interface PublishingOptions {
 export function createPublishing({
   core,
   workspaceFor,
-  holdCopy,
   plannedTimes = () => new Map(),
   video = withoutVideo,
 }: PublishingOptions) {
   const { data, store, now } = core
   const apiChannels = createApiChannelServices({ store, dataRoot: data })
-  const publisher = createPublisher({ data, store, now, video, holdCopy })
+  const publisher = createPublisher({ data, store, now, video })
   return {
     publisher,
     availability: publisher.availability,

@@ -12,7 +12,6 @@ import type { VideoServices } from './video-services.ts'
 import { withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
-const held: string[] = []
 const track = {
   id: 'calm-piano',
   title: 'Calm',
@@ -28,13 +27,7 @@ const track = {
 const video: VideoServices = { ...withoutVideo, resolveMusic: async () => track }
 
 beforeAll(async () => {
-  room = await openPublishingRoom({
-    video,
-    holdCopy(draftId) {
-      held.push(draftId)
-      return () => held.splice(held.indexOf(draftId), 1)
-    },
-  })
+  room = await openPublishingRoom({ video })
   const waiting = { title: 'Bild fehlt', body: '', image: '', imagePending: 'job:0' }
   room.store.put('adaptation-job', { id: 'job', status: 'running', draftId: 'unfinished' })
   room.store.put('draft', aDraft({ id: 'unfinished', slides: [waiting, waiting] }))
@@ -120,7 +113,6 @@ for (const [name, request, message] of refusals) {
     const input = await aReviewedRequest(await request())
     await expect(room.publisher.prepare(input)).rejects.toThrow(message)
     expect(room.publisher.history()).toEqual([])
-    expect(held).toEqual([])
   })
 }
 

@@ -75,7 +75,7 @@ interface Prepared {
 }
 
 export function createPreparation(parts: PublisherParts) {
-  const { data, store, publications, queue, video, holdCopy } = parts
+  const { data, store, publications, queue, video } = parts
 
   function readDraft(input: JsonRecord): { draft: Draft; workspaceId: string } {
     const draft = publications.draft(textForm(input.draftId))
@@ -265,15 +265,7 @@ export function createPreparation(parts: PublisherParts) {
 
   return {
     prepare: (input: JsonRecord): Promise<PublicPublication> =>
-      parts.preparations(async (commit) => {
-        // Post copy that arrived meanwhile would change the draft, and the claim would refuse it.
-        const release = holdCopy(textForm(input.draftId))
-        try {
-          return await prepareOnce(input, commit)
-        } finally {
-          release()
-        }
-      }),
+      parts.preparations((commit) => prepareOnce(input, commit)),
   }
 }
 

@@ -55,6 +55,26 @@ test('the list costs nothing while nothing changes', async () => {
   expect((await again(etag)).status).toBe(200)
 })
 
+test('a planned post whose slideshow is edited says so, and goes nowhere until its owner has seen it', async () => {
+  const { id, reviewToken } = (await prepare('edited')).body
+  const slotAt = new Date(Date.now() + 3_600_000).toISOString()
+  const wish = { publicationId: id, reviewToken, slotAt, timezone: 'UTC', idempotencyKey: `plan-${id}` }
+  const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
+  const post = async () => (await listed()).find((one: { id: string }) => one.id === id)
+  expect(await post()).toMatchObject({ status: 'scheduled', planned: { id: job.id, state: 'scheduled' } })
+
+  const slides = [...aDraft().slides].reverse()
+  await service.request('/api/drafts', { body: aDraft({ id: 'edited', slides }) })
+  expect(await post()).toMatchObject({ slideshow: 'edited' })
+  const later = { slotAt: new Date(Date.now() + 7_200_000).toISOString() }
+  expect(await service.request(`/api/schedule/jobs/${job.id}/reschedule`, { body: later })).toMatchObject({
+    status: 400,
+    body: { code: 'draft-changed' },
+  })
+  expect((await service.request(`/api/schedule/jobs/${job.id}/cancel`, { body: {} })).status).toBe(200)
+  expect(await post()).toMatchObject({ status: 'ready', scheduledAt: null })
+})
+
 test('another brand sees nothing of a publication', async () => {
   const { id } = (await prepare('private')).body
   const answer = { status: 404, body: { error: 'Veröffentlichung nicht gefunden.' } }

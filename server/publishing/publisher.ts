@@ -29,8 +29,6 @@ export interface PublisherOptions {
   store: DocumentStore
   now?: () => string
   video?: VideoServices
-  /** Keeps post copy from being written to a draft; ends when the returned function is called. */
-  holdCopy?: (draftId: string) => () => void
   limits?: PreparationLimits
 }
 
@@ -53,7 +51,6 @@ export function createPublisher({
   store,
   now = () => new Date().toISOString(),
   video = withoutVideo,
-  holdCopy = () => () => {},
   limits,
 }: PublisherOptions) {
   const publications = createPublicationStore(store, now)
@@ -99,7 +96,6 @@ export function createPublisher({
     data,
     store,
     video,
-    holdCopy,
     publications,
     queue,
     preparations,

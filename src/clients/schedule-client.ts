@@ -1,3 +1,4 @@
+import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
@@ -48,6 +49,17 @@ export function nextFreeSlot({
 }
 
 /** The times are read in this zone: whoever found them in another one names it. */
+/** The next posting time at which nothing else goes out. */
+export async function freeSlotFor(publicationId: string): Promise<string> {
+  const { slotAt, reason } = await nextFreeSlot({ publicationId })
+  if (slotAt) return slotAt
+  throw new AppError(
+    reason === 'no-rhythm'
+      ? 'Lege zuerst deine Postingzeiten fest.'
+      : 'Kein freier Termin in den nächsten drei Wochen.',
+  )
+}
+
 export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>, timezone = userTimeZone()) =>
   ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone })
 

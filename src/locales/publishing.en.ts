@@ -20,5 +20,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dort gelöscht': 'Deleted there',
   'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
+  'Nichts wurde gesendet.': 'Nothing was sent.',
+  Ersetzt: 'Replaced',
 }
 export default texts

@@ -30,11 +30,6 @@ export function createPostCopy(options: PostCopyOptions) {
   })
   store.attachPublishCopy(copy.hooks)
   return {
-    /** Keeps a draft as it is until the returned function is called. */
-    hold(draftId: string): () => void {
-      copy.touch(draftId)
-      return () => copy.release(draftId)
-    },
     ensure: copy.ensure,
     makeSocialCopy: jobs.makeSocialCopy,
     saveSocialCopy: (draft: Draft, result: JsonRecord) =>

@@ -33,6 +33,8 @@ export interface PostStepButtonsProps {
   /** So many at most, the most useful first. */
   most?: number
   size?: 'compact'
+  /** One of many rows: none of its buttons stands out. */
+  quiet?: boolean
   /** Opens the slideshow to be published anew, at the post's time if that is still to come. */
   onRenew?: (wish: { draftId: string; slotAt: string | null }) => void
   /** Opens the post's own page, where its channels can be acted on. */
@@ -44,6 +46,7 @@ export function PostStepButtons({
   post,
   most = Number.POSITIVE_INFINITY,
   size,
+  quiet = false,
   onRenew,
   onOpen,
 }: PostStepButtonsProps): JSX.Element | null {
@@ -89,7 +92,7 @@ export function PostStepButtons({
     <>
       {buttons.map(({ step, run }) => {
         // What matters most may stand beside a channel instead.
-        const look: ButtonLook = step === steps[0] ? 'primary' : 'neutral'
+        const look: ButtonLook = !quiet && step === steps[0] ? 'primary' : 'neutral'
         return (
           <Button
             key={step}

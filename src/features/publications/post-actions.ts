@@ -2,7 +2,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
-import { cancelJob, createScheduleJob, nextFreeSlot, rescheduleJob } from '../../clients/schedule-client.ts'
+import { cancelJob, createScheduleJob, freeSlotFor, rescheduleJob } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -15,17 +15,6 @@ import { startedPublication } from './publication-events.ts'
 const NOT_DONE = 'Die Aktion konnte nicht ausgeführt werden.'
 const pathOf = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
-
-/** The next posting time at which nothing else goes out. */
-export async function freeSlotFor(publicationId: string): Promise<string> {
-  const { slotAt, reason } = await nextFreeSlot({ publicationId })
-  if (slotAt) return slotAt
-  throw new AppError(
-    reason === 'no-rhythm'
-      ? 'Lege zuerst deine Postingzeiten fest.'
-      : 'Kein freier Termin in den nächsten drei Wochen.',
-  )
-}
 
 async function send(post: ListedPublication): Promise<void> {
   const workspaceId = brandOf(post)

@@ -1,13 +1,17 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { readApprovals } from '../../clients/automations-client.ts'
 import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
-import { type PublicationHistory, readPublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  type PublicationHistory,
+  readPublicationHistory,
+  subscribePublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import { readResults } from '../../clients/results-client.ts'
 import {
   cancelJob,
   confirmMissedJob,
   createScheduleJob,
-  nextFreeSlot,
+  freeSlotFor,
   type PlannedJob,
   readSchedule,
   rescheduleJob,
@@ -39,16 +43,6 @@ function plannedNotice({ job, hint }: PlannedJob): Notice {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
-}
-
-async function freeSlotFor(publicationId: string): Promise<string> {
-  const { slotAt, reason } = await nextFreeSlot({ publicationId })
-  if (slotAt) return slotAt
-  throw new AppError(
-    reason === 'no-rhythm'
-      ? 'Lege zuerst deine Postingzeiten fest.'
-      : 'Kein freier Termin in den nächsten drei Wochen.',
-  )
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
@@ -96,7 +90,10 @@ export function usePlan() {
     readAnew()
     const timer = setInterval(readAnew, READ_EVERY_MS)
     window.addEventListener(AUTOPILOT_EVENT, readAnew)
+    // Another page, the activity list or another window may have changed a post.
+    const forget = subscribePublicationHistory({ listener: readAnew, immediate: false })
     return () => {
+      forget()
       clearInterval(timer)
       window.removeEventListener(AUTOPILOT_EVENT, readAnew)
       turn.current = -1

@@ -1,13 +1,14 @@
 import { ArrowUpRight, ChevronDown, Ellipsis, SquarePen, Trash2 } from 'lucide'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { OpenPublication } from '../../features/frame/screen-props.ts'
+import type { DraftOpening, OpenPublication } from '../../features/frame/screen-props.ts'
 import {
   livePostAddress,
   plannedFor,
   type ResultRow,
   resultRows,
 } from '../../features/publications/channel-rows.ts'
+import { PostStepButtons } from '../../features/publications/PostStepButtons.tsx'
 import type { PublicationResult } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
@@ -22,6 +23,7 @@ import type { TextValues } from '../../locales/translate.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
 import { PublicationResultNumbers } from './PublicationResultNumbers.tsx'
@@ -37,7 +39,7 @@ interface PublicationGroupRowProps {
   trash: ReturnType<typeof useLibraryTrash>
   inTrash: boolean
   onResult: OpenPublication
-  onDraft?: () => void
+  onDraft?: (opening?: DraftOpening) => void
 }
 
 const timeOf = (attempt: ListedPublication) =>
@@ -184,16 +186,37 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
     )
   }
   const needsYou = latestState.group === 'review'
+  const steps = postSteps(latest)
+  const actsHere = needsYou && (steps[0] === 'plan' || steps[0] === 'renew')
   return (
     <div className="sent-actions">
-      <Button look={needsYou ? 'neutral' : 'plain'} size="compact" onClick={() => onResult(latest.id)}>
-        {needsYou ? t(latestState.action) : t('Details')}
+      {actsHere && (
+        <PostStepButtons
+          post={latest}
+          most={1}
+          size="compact"
+          quiet
+          onRenew={onDraft && (({ slotAt }) => onDraft({ publish: true, planAt: slotAt }))}
+        />
+      )}
+      <Button
+        look={needsYou && !actsHere ? 'neutral' : 'plain'}
+        size="compact"
+        onClick={() => onResult(latest.id)}
+      >
+        {needsYou && !actsHere ? t(latestState.action) : t('Details')}
       </Button>
       <MenuButton
         label={t('Weitere Aktionen für {name}', { name: title })}
         items={[
-          onDraft && { label: t('Entwurf öffnen'), icon: SquarePen, onSelect: onDraft },
-          { label: t('In den Papierkorb'), icon: Trash2, danger: true, onSelect: () => setAsks(true) },
+          onDraft && { label: t('Entwurf öffnen'), icon: SquarePen, onSelect: () => onDraft() },
+          {
+            label: t('In den Papierkorb'),
+            icon: Trash2,
+            danger: true,
+            disabled: !occurrences.every((post) => postSteps(post).includes('trash')),
+            onSelect: () => setAsks(true),
+          },
         ]}
       >
         <Icon icon={Ellipsis} size={16} />

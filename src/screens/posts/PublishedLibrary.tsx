@@ -208,7 +208,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
                       trash={trash}
                       inTrash={view === 'trash'}
                       onResult={onResult}
-                      onDraft={draft && (() => void onDraft(draft))}
+                      onDraft={draft && ((opening) => void onDraft(draft, opening))}
                     />
                   )
                 })}
