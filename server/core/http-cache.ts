@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { gzip } from 'node:zlib'
+import { byteRange } from './byte-range.ts'
 
 export const IMMUTABLE_CACHE = 'private, max-age=31536000, immutable'
 
@@ -94,20 +95,42 @@ export function writeCompressibleBody(
   })
 }
 
+interface SentFile {
+  file: string
+  size: number
+  /** With `Accept-Ranges`, players can ask for a part. */
+  headers: OutgoingHttpHeaders
+  /** The whole content, where it has just been read. */
+  bytes?: Buffer
+}
+
 /** Sends a file as it lies on disk. */
 export function streamFile(
   request: IncomingMessage,
   response: ServerResponse,
-  { file, size, headers }: { file: string; size: number; headers: OutgoingHttpHeaders },
+  { file, size, headers, bytes }: SentFile,
 ): Promise<void> {
-  if (request.method === 'HEAD') {
-    response.writeHead(200, { ...headers, 'Content-Length': size }).end()
+  const range = byteRange(headers['Accept-Ranges'] ? request.headers.range : undefined, size)
+  if (!range) {
+    response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+    return Promise.resolve()
+  }
+  const { start, end, status } = range
+  const head = {
+    ...headers,
+    'Content-Length': end - start + 1,
+    ...(status === 206 ? { 'Content-Range': `bytes ${start}-${end}/${size}` } : {}),
+  }
+  if (request.method === 'HEAD' || bytes) {
+    response
+      .writeHead(status, head)
+      .end(request.method === 'HEAD' ? undefined : bytes?.subarray(start, end + 1))
     return Promise.resolve()
   }
   return new Promise((resolve, reject) => {
-    const stream = createReadStream(file)
+    const stream = createReadStream(file, status === 206 ? { start, end } : {})
     stream.once('open', () => {
-      response.writeHead(200, { ...headers, 'Content-Length': size })
+      response.writeHead(status, head)
       stream.pipe(response)
     })
     stream.once('error', (error) => {

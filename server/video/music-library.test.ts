@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { byteRange } from '../core/byte-range.ts'
 import { createMusicLibrary } from './music-library.ts'
 import { musicMood, rankMusic } from './music-mood.ts'
-import { musicByteRange } from './music-routes.ts'
 
 describe('the mood of a slideshow', () => {
   for (const { draft, mood } of [
@@ -123,7 +123,7 @@ test('the part of a file that is asked for', () => {
     ['bytes=0-1,5-9', null],
     ['items=0-1', null],
   ] as const) {
-    expect(musicByteRange(header, 1000), header).toEqual(range)
+    expect(byteRange(header, 1000), header).toEqual(range)
   }
 })
 

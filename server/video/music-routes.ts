@@ -1,4 +1,4 @@
-import { createReadStream, type Stats } from 'node:fs'
+import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -8,7 +8,7 @@ import { clipTextSpans } from '../../src/models/slide/text-spans.ts'
 import { validateVideoDuration } from '../../src/models/video/slide-timing.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { CoreStore } from '../core/document-store.ts'
-import { fileEtag } from '../core/http-cache.ts'
+import { fileEtag, streamFile } from '../core/http-cache.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { MusicFile, MusicLibrary } from './music-library.ts'
@@ -52,7 +52,7 @@ export function createMusicRoutes({ store, music, workspaceFor }: MusicRoutesOpt
     }
     const trackId = audioPath.exec(path)?.[1]
     if (!trackId || (method !== 'GET' && method !== 'HEAD')) return false
-    sendAudio(request, response, await verifiedMusicAsset(trackId))
+    await sendAudio(request, response, await verifiedMusicAsset(trackId))
     return true
   }
 }
@@ -114,49 +114,20 @@ export function createVerifiedMusic(
 }
 
 function sendAudio(
-  { method, headers }: IncomingMessage,
+  request: IncomingMessage,
   response: ServerResponse,
-  { assetPath, info, bytes }: VerifiedMusic,
-): void {
-  const length = bytes?.length ?? info.size
-  const range = musicByteRange(headers.range, length)
-  if (!range) {
-    response.writeHead(416, { 'Content-Range': `bytes */${length}` }).end()
-    return
-  }
-  const { start, end, status } = range
-  response.writeHead(status, {
-    'Content-Type': /\.og[ga]$/i.test(assetPath) ? 'audio/ogg' : 'audio/mpeg',
-    'Accept-Ranges': 'bytes',
-    'Content-Length': end - start + 1,
-    'Cache-Control': 'private, max-age=3600',
-    ETag: fileEtag(info),
-    'Last-Modified': info.mtime.toUTCString(),
-    ...(status === 206 ? { 'Content-Range': `bytes ${start}-${end}/${length}` } : {}),
+  { assetPath: file, info, bytes }: VerifiedMusic,
+): Promise<void> {
+  return streamFile(request, response, {
+    file,
+    size: bytes?.length ?? info.size,
+    bytes,
+    headers: {
+      'Content-Type': /\.og[ga]$/i.test(file) ? 'audio/ogg' : 'audio/mpeg',
+      'Accept-Ranges': 'bytes',
+      'Cache-Control': 'private, max-age=3600',
+      ETag: fileEtag(info),
+      'Last-Modified': info.mtime.toUTCString(),
+    },
   })
-  if (method === 'HEAD') response.end()
-  else if (bytes) response.end(bytes.subarray(start, end + 1))
-  else {
-    const stream = createReadStream(assetPath, { start, end })
-    stream.once('error', () => response.destroy())
-    response.once('close', () => stream.destroy())
-    stream.pipe(response)
-  }
-}
-
-interface ByteRange {
-  start: number
-  end: number
-  status: 200 | 206
-}
-
-/** The part of a file that a request asks for; null when it can't be given. */
-export function musicByteRange(header: string | undefined, length: number): ByteRange | null {
-  if (header === undefined) return { start: 0, end: length - 1, status: 200 }
-  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header) ?? []
-  if (!first && !last) return null
-  const start = first ? Number(first) : Math.max(0, length - Number(last))
-  const end = first && last ? Math.min(Number(last), length - 1) : length - 1
-  const isUsable = Number.isSafeInteger(start) && start < length && end >= start
-  return isUsable ? { start, end, status: 206 } : null
 }

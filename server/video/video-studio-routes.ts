@@ -176,6 +176,8 @@ async function sendVoiceOver(
   const type = VOICE_OVER_TYPES[extname(file ?? '').toLowerCase()] ?? 'application/octet-stream'
   await sendFile(request, response, file, 'Voice-over nicht gefunden.', {
     'Content-Type': type,
+    // Players begin in the middle only then.
+    'Accept-Ranges': 'bytes',
     'Cache-Control': 'private, max-age=3600',
   })
 }

@@ -67,6 +67,9 @@ test('a recording is kept, measured and played', async () => {
   const played = await fetch(`${service.url}/api/video-studio/voiceover/${body.fileId}`)
   expect(played.headers.get('Content-Type')).toBe('audio/wav')
   expect(Buffer.from(await played.arrayBuffer()).equals(bytes)).toBe(true)
+  const fromTheMiddle = await fetch(played.url, { headers: { Range: 'bytes=90000-' } })
+  expect(fromTheMiddle.status).toBe(206)
+  expect(Buffer.from(await fromTheMiddle.arrayBuffer()).equals(bytes.subarray(90_000))).toBe(true)
 
   const list = `ffconcat version 1.0\nfile vo-${body.fileId}.wav\nduration 2\n`
   for (const [name, data, error] of [

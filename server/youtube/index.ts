@@ -35,6 +35,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
       return Boolean(youtubeDeletionReport || deletionReport?.channels.includes('youtube'))
     },
     cancelledAt: (publicationId) => publicationOf(publicationId)?.cancelledAt,
+    onGone: (providerVideoId) => workflow.noteGone(providerVideoId),
   })
   const workflow = createYoutubeWorkflow({
     ...options,

@@ -1,4 +1,4 @@
-import { messageOf } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { shortAddress } from './short-metadata.ts'
 import {
   interruptedOutcome,
@@ -13,10 +13,18 @@ const soonMs = 10_000
 const laterMs = 30_000
 const latestMs = 60_000
 const minuteMs = 60_000
+const dayMs = 24 * 60 * minuteMs
 
 /** YouTube has the video, and isn't done with it. */
 const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
   (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
+
+/** Its channel was disconnected, and not for a moment: nobody will ever learn what became of the video. */
+function isOutOfReach({ uploadedAt, createdAt }: Readonly<WorkRecord>, error: unknown, now: string): boolean {
+  const code = error instanceof AppError ? error.code : undefined
+  const isDisconnected = error instanceof AppError && code !== 'YOUTUBE_NETWORK'
+  return isDisconnected && Date.parse(now) - Date.parse(uploadedAt ?? createdAt) > dayMs
+}
 
 /** The address of a Short that is there, even where only its owner sees it. */
 export function addressOf({
@@ -55,7 +63,7 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
       const { publicationId, providerVideoId } = record
       const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
         (error: unknown): Partial<PublishResult> => ({
-          status: record.status as PublishResult['status'],
+          status: isOutOfReach(record, error, now()) ? 'upload-ambiguous' : undefined,
           error: messageOf(error),
         }),
       )

@@ -95,7 +95,11 @@ describe.each(
       const { videos } = youtube
       const what = `step ${step}: ${JSON.stringify(first)}`
       expect(videos.length, what).toBeLessThanOrEqual(1)
-      expect([again.status, other.status], what).toEqual([first.status, first.status])
+      expect(again.status, what).toBe(first.status)
+      // Only what may have reached YouTube answers for the next post of the film.
+      expect(other.status, what).toBe(
+        ['failed', 'uploaded', 'processing'].includes(first.status) ? 'published' : first.status,
+      )
       if (first.providerVideoId) expect(first.providerVideoId, what).toBe(videos[0]?.id)
       if (['published', 'uploaded', 'processing'].includes(first.status)) {
         expect(videos, what).toHaveLength(1)
@@ -103,7 +107,7 @@ describe.each(
         expect(back.status, what).toBe('published')
       } else if (first.status === 'failed') {
         expect(first, what).toMatchObject({ retry: true, failurePhase: 'before-upload' })
-        expect(videos, what).toHaveLength(0)
+        expect(other.publicationId, what).toBe(`two-${step}`)
       } else expect(first, what).toMatchObject({ status: 'upload-ambiguous', reconcileRequired: true })
     }
   })

@@ -93,6 +93,8 @@ interface PublisherOptions {
   isDeletionReported?: (publicationId: string) => boolean
   /** When the person last stopped the sending of this publication. */
   cancelledAt?: (publicationId: string) => string | null | undefined
+  /** YouTube has had this video, and doesn't know it any more. */
+  onGone?: (providerVideoId: string) => void
   fetchImpl?: FetchImpl
   now?: () => string
   sleep?: (ms: number) => Promise<unknown>
@@ -108,6 +110,8 @@ interface ClaimFile {
 type ChannelQuery = Pick<PublishInput, 'youtubeChannelId' | 'channelId' | 'workspaceId'>
 
 const activeStatuses: readonly ClaimStatus[] = ['uploaded', 'processing']
+/** So long YouTube may not list a video that it has just taken. */
+const listingPatienceMs = 10 * 60_000
 const openStatuses: readonly ClaimStatus[] = ['upload-ambiguous', 'uploaded', 'processing']
 
 export type ShortPublisher = ReturnType<typeof createYoutubeShortPublisher>
@@ -122,6 +126,7 @@ export function createYoutubeShortPublisher({
   credentialTokenProvider,
   isDeletionReported = () => false,
   cancelledAt = () => null,
+  onGone = () => {},
   fetchImpl = fetch,
   now = () => new Date().toISOString(),
   sleep,
@@ -140,6 +145,15 @@ export function createYoutubeShortPublisher({
 
   const claimOf = (publicationId: string) =>
     file.read().records.find((claim) => claim.publicationId === publicationId)
+
+  const claimOfVideo = (videoId?: string | null) =>
+    file.read().records.find(({ providerVideoId }) => videoId && providerVideoId === videoId)
+
+  /** Judged when YouTube doesn't list the video: it was deleted, or isn't listed yet. */
+  function isGone({ status, updatedAt }: UploadClaim): boolean {
+    const lastSeen = Date.parse(updatedAt)
+    return !activeStatuses.includes(status) || !(Date.parse(now()) - lastSeen < listingPatienceMs)
+  }
 
   function update(publicationId: string, fields: Partial<UploadClaim>): void {
     file.change(({ records }) => {
@@ -204,7 +218,8 @@ export function createYoutubeShortPublisher({
     given: { providerVideoId?: string | null; accessToken?: string } = {},
   ): Promise<PublishResult> {
     if (!publicationId) throw new AppError('publicationId is required.')
-    const claim = claimOf(publicationId)
+    // A post that took over the upload of another one has no claim of its own.
+    const claim = claimOf(publicationId) ?? claimOfVideo(given.providerVideoId)
     if (!claim) throw new AppError(`Unknown publication claim: ${publicationId}`)
     const videoId = given.providerVideoId || claim.providerVideoId
     if (!videoId) {
@@ -215,9 +230,13 @@ export function createYoutubeShortPublisher({
     const path = `videos?part=snippet,status,processingDetails&id=${encodeURIComponent(videoId)}`
     const { answer } = await readAs(account, path, given.accessToken)
     const [provider] = recordsOf(answer.items)
-    if (!provider) throw new AppError(`YouTube video ${videoId} was not found during reconciliation.`)
-    const { status, error } = verifyVideo(provider, channelId, privacyStatus)
-    update(publicationId, { providerVideoId: videoId, status, provider, error })
+    if (!provider && !isGone(claim)) {
+      throw new AppError(`YouTube video ${videoId} was not found during reconciliation.`)
+    }
+    const { status, error } = provider ? verifyVideo(provider, channelId, privacyStatus) : goneVideo
+    // Where nothing is left, the same video may go out again.
+    update(claim.publicationId, { providerVideoId: videoId, status, provider, error, retry: !provider })
+    if (!provider) onGone(videoId)
     return {
       publicationId,
       youtubeChannelId: channelId,
@@ -247,7 +266,7 @@ export function createYoutubeShortPublisher({
     const counts = (other: UploadClaim) =>
       isRepetition
         ? activeStatuses.includes(other.status)
-        : !(other.status === 'published' && isDeletionReported(other.publicationId))
+        : !isSafeToRepeat(other) && !(other.status === 'published' && isDeletionReported(other.publicationId))
     const own = claimOf(claim.publicationId)
     const found =
       own ??
@@ -266,6 +285,17 @@ export function createYoutubeShortPublisher({
       )
     }
     return found
+  }
+
+  /** What became of an earlier upload answers for this one, as long as YouTube still has it. */
+  async function earlierOutcome(input: PublishInput, claim: UploadClaim): Promise<PublishResult | null> {
+    const earlier = earlierClaim(input, claim)
+    if (!earlier) return null
+    const { publicationId, providerVideoId } = earlier
+    if (publicationId === claim.publicationId || !providerVideoId) return resultOf(earlier)
+    const current = await readBack(publicationId).catch(() => resultOf(earlier))
+    const isLeft = !isSafeToRepeat(claimOf(publicationId) ?? earlier)
+    return isLeft ? current : earlierOutcome(input, claim)
   }
 
   async function newClaim(input: PublishInput): Promise<[UploadClaim, YoutubeAccount, fileSize: number]> {
@@ -305,8 +335,8 @@ export function createYoutubeShortPublisher({
   async function publish(input: PublishInput): Promise<PublishResult> {
     const [claim, account, fileSize] = await newClaim(input)
     settleInterrupted()
-    const earlier = earlierClaim(input, claim)
-    if (earlier) return resultOf(earlier)
+    const earlier = await earlierOutcome(input, claim)
+    if (earlier) return earlier
     file.change(({ records }) => records.push(claim))
 
     const { publicationId } = claim
@@ -394,6 +424,14 @@ export function createYoutubeShortPublisher({
   }
 }
 
+const goneVideo = {
+  status: 'failed',
+  error: 'Der Short ist auf YouTube nicht mehr vorhanden.',
+} as const
+
+/** Nothing of it is on YouTube. */
+const isSafeToRepeat = ({ status, retry }: UploadClaim) => status === 'failed' && retry === true
+
 /** Without a session, nothing was uploaded. Later, nobody knows how far it came. */
 export function interruptedOutcome({ uploadBegun }: Pick<UploadClaim, 'uploadBegun'>) {
   const isUnsent = uploadBegun === false
@@ -421,7 +459,8 @@ function resultOf(claim: UploadClaim): PublishResult {
     youtubeAccountId: accountId ?? null,
     providerVideoId: providerVideoId ?? null,
     status,
-    retry: status === 'failed' && claim.retry === true,
+    error: claim.error ?? null,
+    retry: isSafeToRepeat(claim),
     reconcileRequired: openStatuses.includes(status),
     failurePhase: failurePhase ?? null,
     authFailure: authFailure === true,

@@ -247,6 +247,63 @@ test.each(['cut-before', 'killed'] as const)(
   },
 )
 
+test('two posts with the same film follow its one upload, and both end when its owner deletes it early', async () => {
+  let minutes = 0
+  const room = await openRoom({ now: () => new Date(Date.now() + minutes * 60_000).toISOString() })
+  const post = async () => {
+    const publication = room.publication({ imageHashes: ['same', 'film'] })
+    await room.workflow.enqueue(publication.id)
+    release(room, publication)
+    return publication
+  }
+  youtube.treatment.readsUntilProcessed = 99
+  const first = await post()
+  await expect.poll(() => statusOf(room, first)).toBe('processing')
+  const second = await post()
+  await expect.poll(() => statusOf(room, second)).toBe('processing')
+  youtube.remove(String(youtube.videos[0]?.id))
+  const states = async () => {
+    await room.workflow.pump()
+    return [first, second].map((each) => statusOf(room, each))
+  }
+  // Perhaps YouTube merely doesn't list it yet.
+  expect(await states()).toEqual(['processing', 'processing'])
+  minutes = 11
+  await expect.poll(states).toEqual(['failed', 'failed'])
+  for (const { id } of [first, second]) {
+    const { youtubeDeletionReport } = room.store.get<StoredPublication>('publication', id) ?? {}
+    expect(youtubeDeletionReport).toMatchObject({ providerVideoId: youtube.videos[0]?.id })
+  }
+
+  youtube.treatment.readsUntilProcessed = 0
+  const third = await post()
+  await expect.poll(() => statusOf(room, third)).toBe('published')
+  expect(youtube.videos).toHaveLength(2)
+  // Nobody told the studio of this.
+  youtube.remove(String(youtube.videos[1]?.id))
+  const fourth = await post()
+  await expect.poll(() => statusOf(room, fourth)).toBe('published')
+  expect(youtube.videos).toHaveLength(3)
+  expect(room.store.get<StoredPublication>('publication', third.id)?.youtubeDeletionReport).toBeTruthy()
+})
+
+test('a Short whose channel was disconnected ends as unclear after a day', async () => {
+  let days = 0
+  const room = await openRoom({ now: () => new Date(Date.now() + days * 86_400_000).toISOString() })
+  youtube.treatment.readsUntilProcessed = 99
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  release(room, publication)
+  await expect.poll(() => statusOf(room, publication)).toBe('processing')
+  room.keychain.clear()
+  await room.workflow.pump()
+  expect(statusOf(room, publication)).toBe('processing')
+  days = 2
+  await expect
+    .poll(() => room.workflow.pump().then(() => statusOf(room, publication)))
+    .toBe('upload-ambiguous')
+})
+
 test('a service that comes back without a network knows that the Short is there, and confirms it later', async () => {
   const room = await openRoom()
   const publication = room.publication()

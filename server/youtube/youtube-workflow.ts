@@ -260,6 +260,18 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     }
   }
 
+  /** The posts that showed this video are history, as if their owner had said so. */
+  function noteGone(providerVideoId: string): void {
+    for (const { publicationId } of records
+      .all()
+      .filter((each) => each.providerVideoId === providerVideoId)) {
+      const publication = publicationOf(publicationId)
+      if (!publication || publication.youtubeDeletionReport) continue
+      const youtubeDeletionReport = { reportedAt: now(), source: 'youtube', providerVideoId } as const
+      store.put('publication', { ...publication, youtubeDeletionReport })
+    }
+  }
+
   /** Puts right what an earlier run of the service left, and goes on. */
   async function recover(): Promise<void> {
     for (const record of records.all()) {
@@ -281,6 +293,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     startPass,
     pump,
     recover,
+    noteGone,
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),

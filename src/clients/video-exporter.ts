@@ -155,8 +155,15 @@ async function projectForPublication(
   return project && project.shots.length >= 2 ? project : null
 }
 
-/** How long the video is that was made in the studio and a post of this draft would show; null without one. */
-export async function publicationVideoMs({
+/** The video that was made in the studio, as a post of its draft would have it. */
+export interface OwnVideo {
+  durationMs: number
+  music: PublicationVideo['music']
+  hasVoice: boolean
+}
+
+/** Null when the draft has none. */
+export async function findOwnVideo({
   draftId,
   slides,
   load = loadProject,
@@ -164,10 +171,19 @@ export async function publicationVideoMs({
   draftId: string | null | undefined
   slides: readonly Slide[]
   load?: LoadProject
-}): Promise<number | null> {
+}): Promise<OwnVideo | null> {
   const project = await projectForPublication(draftId, slides, load)
-  return project && projectDurationMs(project)
+  return (
+    project && {
+      durationMs: projectDurationMs(project),
+      music: musicOf(project),
+      hasVoice: project.audio.voiceOver !== null,
+    }
+  )
 }
+
+const musicOf = ({ audio: { music } }: VideoProject): PublicationVideo['music'] =>
+  music && { trackId: music.trackId, excerptStart: music.excerptStartMs / 1000 }
 
 /** What a post needs of a video: the pictures wait with the service under this id. */
 export interface PublicationVideo {
@@ -188,9 +204,5 @@ export async function preparePublicationVideo({
   const project = await projectForPublication(draftId, look.slides, load)
   if (!project) return null
   const { id } = await uploadExportFrames({ ...look, ...run, project })
-  const { music } = project.audio
-  return {
-    exportId: id,
-    music: music && { trackId: music.trackId, excerptStart: music.excerptStartMs / 1000 },
-  }
+  return { exportId: id, music: musicOf(project) }
 }

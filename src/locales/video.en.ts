@@ -1,5 +1,14 @@
 /** What the video studio and its service say. */
 const texts: Readonly<Record<string, string>> = {
+  'Deine Slides haben keinen Text.': 'Your slides have no text.',
+  'Slide {v0} sagt jetzt etwas anderes als deine Untertitel.': 'Slide {v0} now says something else than your captions.',
+  'Slide-Text übernehmen': 'Use the slide’s text',
+  'Szene zurückholen': 'Bring back a scene',
+  'Nur die Stimme, ohne Musik': 'Voice only, no music',
+  'Musik deines Videos': 'Your video’s music',
+  'In deinem Video ist nur deine Stimme zu hören.': 'Your video has your voice alone.',
+  'Dein Video hat keine eigene Musik.': 'Your video has no music of its own.',
+  'Im Video-Studio ändern': 'Change it in the video studio',
   'Der Ausschnitt läuft in Schleife, bis das Video endet.': 'The excerpt repeats until the video ends.',
   // Elsewhere, the same German word shows what is hidden: the places stay empty.
   'Einblenden{movement}': 'Fade in{movement}',

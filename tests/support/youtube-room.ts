@@ -66,6 +66,7 @@ export async function openYoutubeRoom({
     isDeletionReported: (id) =>
       Boolean(store.get<StoredPublication>('publication', id)?.youtubeDeletionReport),
     cancelledAt: (id) => store.get<StoredPublication>('publication', id)?.cancelledAt,
+    onGone: (id) => workflow.noteGone(id),
     sleep: async () => {},
     uploadChunkBytes: PART,
     apiRequestTimeoutMs: 5000,

@@ -17,8 +17,8 @@ import { useTrackPreview } from './use-track-preview.ts'
 const PREVIEW_SECONDS = 15
 
 /** All tracks that may go with a video, to listen to and to choose from. */
-export function MusicLibrary(props: MusicPickerProps): JSX.Element {
-  const { busy = false } = props
+export function MusicLibrary(props: MusicPickerProps & { isUnused?: boolean }): JSX.Element {
+  const { busy = false, isUnused = false } = props
   const { t } = useLocale()
   const { tracks, isLoading, error, pick, choose } = useMusicChoice(props)
   const preview = useTrackPreview({ busy, maxSeconds: PREVIEW_SECONDS })
@@ -54,7 +54,7 @@ export function MusicLibrary(props: MusicPickerProps): JSX.Element {
           <TrackRow
             key={track.id}
             track={track}
-            isPicked={track.id === pick?.track.id}
+            isPicked={track.id === pick?.track.id && !isUnused}
             isPlaying={track.id === preview.playingId}
             isLocked={isLocked}
             onListen={() => preview.toggle(track, track.excerptStart || 0)}
@@ -65,7 +65,7 @@ export function MusicLibrary(props: MusicPickerProps): JSX.Element {
           />
         ))}
       </ul>
-      {pick && (
+      {pick && !isUnused && (
         <div title={t('Automatisch auf Videolänge geschnitten und ausgeblendet.')}>
           <RangeRow
             label={t('Musikausschnitt')}

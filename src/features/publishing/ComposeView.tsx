@@ -14,6 +14,7 @@ import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.
 import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
 import { accountProjection } from './compose-state.ts'
+import { FilmMusic } from './FilmMusic.tsx'
 import { PublishChannelPreview } from './PublishChannelPreview.tsx'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection, PublishFix } from './publish-blockers.ts'
@@ -139,7 +140,7 @@ export function ComposeView({
     }
   })
   if (native) {
-    const source = t(video.hasProject ? 'Short · nutzt dein Video' : 'Short · Video aus deinen Slides')
+    const source = t(video.film ? 'Short · nutzt dein Video' : 'Short · Video aus deinen Slides')
     rows.push({
       channel: 'youtube',
       name: platformName('youtube'),
@@ -221,7 +222,17 @@ export function ComposeView({
                 {t('Vorlage:')} {copy.musicPreference}
               </p>
             )}
-            {video.isRequired && (
+            {video.isRequired && video.film && (
+              <FilmMusic
+                draftId={panel.draftId ?? ''}
+                film={video.film}
+                onOpenVideo={() => {
+                  onClose()
+                  panel.onOpenVideo()
+                }}
+              />
+            )}
+            {video.isRequired && !video.film && (
               <YouTubeMusicPicker
                 draftId={panel.draftId ?? ''}
                 draft={{ title: panel.slides[0]?.title ?? '', musicMood: '', slides: panel.slides }}

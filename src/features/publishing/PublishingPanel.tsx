@@ -68,6 +68,7 @@ export interface PublishingPanelProps {
   onSelectedChannelsChange: (channels: readonly string[]) => void
   videoMusicSelection: JsonRecord | null
   onVideoMusicChange: (selection: JsonRecord | null) => void
+  onOpenVideo: () => void
 }
 
 const HISTORY_FAILED =

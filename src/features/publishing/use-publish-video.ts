@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
-import { publicationVideoMs } from '../../clients/video-exporter.ts'
+import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import {
   peekYouTubeAccounts,
@@ -51,8 +51,8 @@ export interface PublishVideo {
   /** Why the video has no music; that keeps nobody from posting it. */
   musicMissing: string
   musicPicker: Pick<MusicPickerProps, 'onPick' | 'onState' | 'initialSelection'>
-  /** The draft has a video of its own, made in the studio. */
-  hasProject: boolean
+  /** The draft's own video, made in the studio. It brings its music along. */
+  film: OwnVideo | null
 }
 
 function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: number; timingError: string } {
@@ -84,15 +84,17 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
-  const ownMs = useOwnVideo(open && isNative && !runsOnPhone(), draftId, slides)
-  const { seconds, timingError } = isRequired ? timingOf(slides, ownMs) : { seconds: 0, timingError: '' }
+  const film = useOwnVideo(open && isNative && !runsOnPhone(), draftId, slides)
+  const { seconds, timingError } = isRequired
+    ? timingOf(slides, film?.durationMs ?? null)
+    : { seconds: 0, timingError: '' }
 
   const [music, setMusic] = useState<PublishVideo['music']>(null)
   const [musicState, setMusicState] = useState<{ isReady: boolean; missing: string }>({
     isReady: false,
     missing: '',
   })
-  const trackId = music?.trackId
+  const trackId = (film ?? { music }).music?.trackId
   // Its download takes a while: it can begin before the post does.
   useEffect(() => {
     if (!open || !isRequired || !trackId) return
@@ -125,8 +127,8 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
     account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
     accountName: account?.title || (account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen'),
     music,
-    isMusicReady: musicState.isReady,
-    musicMissing: musicState.missing,
+    isMusicReady: film !== null || musicState.isReady,
+    musicMissing: film ? '' : musicState.missing,
     musicPicker: {
       initialSelection: videoMusicSelection,
       onPick({ track, excerptStart }, isByUser) {
@@ -140,7 +142,7 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
         if (state === 'failed') setMusic(null)
       },
     },
-    hasProject: ownMs !== null,
+    film,
   }
 }
 
@@ -173,15 +175,15 @@ function useYoutubeAccounts(workspaceId: string, isNeeded: boolean) {
   return { known, isLoading }
 }
 
-function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): number | null {
-  const [ownMs, setOwnMs] = useState<number | null>(null)
+function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): OwnVideo | null {
+  const [film, setFilm] = useState<OwnVideo | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the number of slides decides
   useEffect(() => {
     let isCurrent = true
-    setOwnMs(null)
+    setFilm(null)
     if (isNeeded) {
-      publicationVideoMs({ draftId, slides }).then(
-        (found) => isCurrent && setOwnMs(found),
+      findOwnVideo({ draftId, slides }).then(
+        (found) => isCurrent && setFilm(found),
         () => {},
       )
     }
@@ -189,5 +191,5 @@ function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly
       isCurrent = false
     }
   }, [isNeeded, draftId, slides.length])
-  return ownMs
+  return film
 }

@@ -24,6 +24,7 @@ import {
   type VideoProject,
 } from '../../models/video/video-project.ts'
 import type { ReadingPace } from '../../models/video/video-suggestion.ts'
+import { isVoiceAlone, withVoiceAlone } from '../../models/video/voice-alone.ts'
 import { useStudio } from './studio-context.ts'
 
 const PACES = [
@@ -141,6 +142,11 @@ function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.El
           onClick={() => change(withAudio(project, { voiceOver: null }))}
         />
       </div>
+      <SwitchRow
+        label={t('Nur die Stimme, ohne Musik')}
+        checked={isVoiceAlone(project)}
+        onChange={(wanted) => change(withVoiceAlone(project, wanted))}
+      />
       <RangeRow
         label={t('Startpunkt')}
         display={`${secondsText(offsetMs)} s`}

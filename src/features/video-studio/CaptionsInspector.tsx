@@ -15,6 +15,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { contentLanguageLocale } from '../../models/language/content-language.ts'
 import { captionsFromSlides, captionsFromTranscript } from '../../models/video/captions/caption-sources.ts'
+import { outdatedCaptionSlides, retakeSlideTexts } from '../../models/video/captions/followed-captions.ts'
 import {
   type ResolvedCaption,
   resolveCaptions,
@@ -48,13 +49,11 @@ export function CaptionsInspector({ selectedId }: { selectedId: string | null })
   const sources = useCaptionSources()
   const shown = captions.enabled ? resolveCaptions(project) : []
   const set = (fields: Partial<CaptionSettings>) => change(withCaptions(project, fields))
-  const fromSlides = (wordsPerLine = captions.wordsPerLine) =>
-    set({
-      enabled: true,
-      source: 'slides',
-      wordsPerLine,
-      items: captionsFromSlides(project, slides, { wordsPerLine }),
-    })
+  const fromSlides = (wordsPerLine = captions.wordsPerLine) => {
+    const items = captionsFromSlides(project, slides, { wordsPerLine })
+    if (items.length === 0) return showToast('Deine Slides haben keinen Text.')
+    set({ enabled: true, source: 'slides', wordsPerLine, items })
+  }
 
   const fileChoice = (
     <input
@@ -103,6 +102,7 @@ export function CaptionsInspector({ selectedId }: { selectedId: string | null })
     )
   }
   const isStale = staleCaptionShots(project).length > 0
+  const outdated = outdatedCaptionSlides(project, slides)
   return (
     <>
       <section className="video-section">
@@ -118,6 +118,14 @@ export function CaptionsInspector({ selectedId }: { selectedId: string | null })
             <LinkButton onClick={() => change(retimeCaptions(project))}>{t('Anpassen')}</LinkButton>
           </p>
         )}
+        {outdated.map((index) => (
+          <p key={index} className="video-prompt">
+            {t('Slide {v0} sagt jetzt etwas anderes als deine Untertitel.', { v0: index + 1 })}{' '}
+            <LinkButton onClick={() => change(retakeSlideTexts(project, slides, [index]))}>
+              {t('Slide-Text übernehmen')}
+            </LinkButton>
+          </p>
+        ))}
       </section>
       <Templates captions={shown} onSet={set} />
       <section className="video-section">

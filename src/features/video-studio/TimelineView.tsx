@@ -25,8 +25,11 @@ import { shortcut } from '../../clients/platform.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { MenuButton } from '../../kit/menus.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { leftOutSlides, takeBackSlide } from '../../models/video/project-reconcile.ts'
 import {
   adjacentEdge,
   type CopiedStyle,
@@ -107,6 +110,12 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
     return ['title', 'body', ...layers.map(({ id }) => id)]
   }
 
+  const leftOut = leftOutSlides(project, slides)
+  const slideName = (index: number) => {
+    const title = plainText(slides[index]?.title).trim()
+    return `Slide ${index + 1}${title && ` · ${title}`}`
+  }
+
   // What was pressed may move or go; the keys must still reach the timeline then.
   const takeFocus = (event: PointerEvent) => {
     if (!isTyping(event.target)) section.current?.focus({ preventScroll: true })
@@ -185,6 +194,18 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
         <h2>{t('Zeitleiste')}</h2>
         {beats.length > 0 && <small>{t('{count} Beats', { count: beats.length })}</small>}
         <span className="timeline-gap" />
+        {leftOut.length > 0 && (
+          <MenuButton
+            label={t('Szene zurückholen')}
+            className="button button-neutral button-compact"
+            items={leftOut.map((index) => ({
+              label: slideName(index),
+              onSelect: () => onChange(takeBackSlide(project, slides, index)),
+            }))}
+          >
+            {t('Szene zurückholen')}
+          </MenuButton>
+        )}
         {props.hasStaleCaptions && (
           <Button size="compact" onClick={props.onRetime}>
             {t('Untertitel anpassen')}

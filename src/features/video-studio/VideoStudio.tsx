@@ -36,11 +36,11 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 function VideoStudio(props: VideoStudioProps): JSX.Element {
   const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
   const { theme, brand, image, language, setSlides, onBack } = props
-  const [music, setMusic] = useState<MusicPick | null>(null)
+  const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
 
-  const picked = (pick: MusicPick) => {
-    setMusic(pick)
+  const picked = (pick: MusicPick, isByUser: boolean) => {
+    setMusic({ ...pick, isByUser })
     const { excerptStart, track } = pick
     const { trackId, excerptStart: storedStart } = videoMusicSelection ?? {}
     if (trackId === track.id && Number(storedStart ?? 0) === excerptStart) return
@@ -54,7 +54,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
       setSlides={setSlides}
       music={music}
       isMusicReady={isMusicReady}
-      musicLibrary={
+      musicLibrary={(isUnused) => (
         <MusicLibrary
           draftId={draftId ?? ''}
           draft={{ title: topic, musicMood, slides }}
@@ -62,8 +62,9 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
           onPick={picked}
           // A video can do without music, whatever keeps it away.
           onState={(state) => setIsMusicReady(state !== 'loading')}
+          isUnused={isUnused}
         />
-      }
+      )}
       onBack={onBack}
     />
   )

@@ -20,6 +20,7 @@ import {
   shotLayout,
   type VideoProject,
 } from '../../models/video/video-project.ts'
+import { isVoiceAlone, withVoiceAlone } from '../../models/video/voice-alone.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { Setter } from '../frame/screen-props.ts'
@@ -45,9 +46,10 @@ interface VideoStudioPageProps {
   draftId: string | null
   look: SlideLook & { slides: Slide[] }
   setSlides: Setter<Slide[]>
-  music: MusicPick | null
+  /** Each choice of the person is a new object. */
+  music: (MusicPick & { isByUser: boolean }) | null
   isMusicReady: boolean
-  musicLibrary: ReactNode
+  musicLibrary: (isUnused: boolean) => ReactNode
   onBack: () => void
 }
 
@@ -92,8 +94,9 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
 
   const totalMs = projectDurationMs(project)
   const { voiceOver, mix } = project.audio
+  const heard = project.audio.music && music
   const playback = usePlayback(playhead, totalMs, {
-    music: music && { excerptStart: music.excerptStart, duration: music.track.duration },
+    music: heard && { excerptStart: heard.excerptStart, duration: heard.track.duration },
     voiceOver,
     mix,
   })
@@ -138,7 +141,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
       onTab={setTab}
       shot={inspected}
       captionId={selectedCaptionId(selection)}
-      music={musicLibrary}
+      music={musicLibrary(isVoiceAlone(project))}
     />
   )
   const reason = blockReason(project, isMusicReady)
@@ -216,7 +219,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           waveform={waveform}
           hasStaleCaptions={project.captions.enabled && staleCaptionShots(project).length > 0}
           onRetime={() => session.change(retimeCaptions(project))}
-          musicTitle={music?.track.title ?? ''}
+          musicTitle={heard?.track.title ?? ''}
           onAddMusic={() => {
             setTab('audio')
             if (isPhone) setIsSheetOpen(true)
@@ -237,20 +240,31 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
 }
 
 /** The project has the music that was picked in the library, also after it was loaded anew. Beats of another track go. */
-function usePickedMusic(session: ProjectSession, music: MusicPick | null, { audio }: VideoProject): void {
+function usePickedMusic(
+  session: ProjectSession,
+  music: VideoStudioPageProps['music'],
+  project: VideoProject,
+): void {
+  const { audio } = project
   const trackId = music?.track.id
   const excerptStartMs = Math.round((music?.excerptStart ?? 0) * 1000)
   const isTaken = audio.music?.trackId === trackId && audio.music?.excerptStartMs === excerptStartMs
+  const isUnwanted = isVoiceAlone(project)
+  const chosen = music?.isByUser ? music : null
+  // Whoever chooses a track wants to hear it.
   useEffect(() => {
-    if (!trackId || isTaken) return
-    session.silent((project) => {
-      const { beats } = project.audio
+    if (chosen) session.silent((now) => withVoiceAlone(now, false))
+  }, [session, chosen])
+  useEffect(() => {
+    if (!trackId || isTaken || isUnwanted) return
+    session.silent((now) => {
+      const { beats } = now.audio
       const kept = beats?.sourceKey.startsWith(`${trackId}:`) ? beats : null
-      return commit(project, {
-        audio: { ...project.audio, music: { trackId, excerptStartMs }, beats: kept },
+      return commit(now, {
+        audio: { ...now.audio, music: { trackId, excerptStartMs }, beats: kept },
       })
     })
-  }, [session, trackId, excerptStartMs, isTaken])
+  }, [session, trackId, excerptStartMs, isTaken, isUnwanted])
 }
 
 const TAKES_SPACE = 'input, textarea, select, [contenteditable], [role="menu"], [role="dialog"], .timeline'

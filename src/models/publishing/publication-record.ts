@@ -94,7 +94,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   manifest: DraftSnapshot
   youtubeStartPolicy?: 'after-social-attempts' | null
   youtubeMusic?: LicensedMusic
-  youtubeDeletionReport?: { reportedAt: string; source: 'user'; providerVideoId: string }
+  /** `youtube`: the video is gone there, and nobody had to tell. */
+  youtubeDeletionReport?: { reportedAt: string; source: 'user' | 'youtube'; providerVideoId: string }
 
   /** Exists only while a run of the desktop program holds this publication. */
   desktopToken?: string | null

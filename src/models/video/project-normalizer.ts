@@ -17,6 +17,7 @@ import {
   emptyProject,
   endingWithCut,
   FADE_MAX_MS,
+  type KnownSlide,
   MAX_SHOTS,
   makeId,
   PROJECT_MAX_MS,
@@ -50,6 +51,7 @@ export function normalizeProject(input: unknown, slides?: readonly object[] | nu
     version: VIDEO_PROJECT_VERSION,
     revision: whole(input.revision, 0, 1_000_000_000),
     shots: endingWithCut(listOf(input.shots).slice(0, MAX_SHOTS).flatMap(normalizeShot)),
+    ...(Array.isArray(input.slides) ? { slides: input.slides.slice(0, MAX_SHOTS).map(normalizeKnown) } : {}),
     captions: normalizeCaptions(input.captions),
     textAnimations: normalizeAnimations(input.textAnimations),
     styles: { caption: normalizeProjectStyles(recordOf(input.styles).caption) },
@@ -93,6 +95,16 @@ function normalizeShot(value: unknown): Shot[] {
   ]
 }
 
+function normalizeKnown(value: unknown): KnownSlide {
+  const { key, text, picture, look } = recordOf(value)
+  return {
+    key: textForm(key).slice(0, 20),
+    text: textForm(text).slice(0, 600),
+    picture: textForm(picture).slice(0, 20),
+    look: textForm(look).slice(0, 20),
+  }
+}
+
 function normalizeCaptions(value: unknown): CaptionSettings {
   const captions = recordOf(value)
   const animation = recordOf(captions.animation)
@@ -134,7 +146,15 @@ export function normalizeCaption(value: unknown): CaptionItem | null {
   }
   if (value.anchor !== 'shot') return { id, anchor: 'audio', ...rest }
   const shotId = textForm(value.shotId).slice(0, 60)
-  return { id, anchor: 'shot', shotId, spanMs: whole(value.spanMs, 0, 4 * SHOT_MAX_MS), ...rest }
+  const saidKey = textForm(value.saidKey).slice(0, 20)
+  return {
+    id,
+    anchor: 'shot',
+    shotId,
+    spanMs: whole(value.spanMs, 0, 4 * SHOT_MAX_MS),
+    ...(saidKey ? { saidKey } : {}),
+    ...rest,
+  }
 }
 
 function normalizeWord(value: unknown): CaptionWord {
@@ -244,6 +264,7 @@ function normalizeAudio(value: unknown): VideoProject['audio'] {
           media: /^\/media\/vo-[\w.-]+$/.test(media) ? media : null,
         }
       : null,
+    ...(audio.voiceAlone === true ? { voiceAlone: true } : {}),
     beats: Array.isArray(beats.markersMs)
       ? {
           bpm: Number(beats.bpm) || 0,

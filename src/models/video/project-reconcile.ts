@@ -1,19 +1,24 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
+import { followSlideTexts } from './captions/followed-captions.ts'
+import { appearanceOf, findSlides, isSameContent, rememberedFrom } from './known-slides.ts'
 import {
   automaticSlideTiming,
   VIDEO_DURATION_MAX_SECONDS,
   VIDEO_DURATION_MIN_SECONDS,
 } from './slide-timing.ts'
 import {
+  commit,
   DEFAULT_SLIDE_MS,
   emptyProject,
   endingWithCut,
+  type KnownSlide,
   makeId,
   SHOT_MAX_MS,
   SHOT_MIN_MS,
   type Shot,
   slideFingerprint,
+  type TextAnimations,
   type VideoProject,
 } from './video-project.ts'
 import { buildVideoSuggestion, type ReadingPace } from './video-suggestion.ts'
@@ -40,13 +45,15 @@ export function projectFromSlides(
   const source = isTimed
     ? slides
     : buildVideoSuggestion(slides, { pace, transition: recordOf(slides[0]).videoTransition })
+  const keys = keysFor(slides, [])
+  project.slides = knownSlides(slides, keys)
   project.shots = source.map((slide: object, index): Shot => {
     const { videoTransition, videoDurationSeconds } = recordOf(slide)
     const transition = videoTransition ?? (isTimed ? 'cut' : DEFAULT_TRANSITION)
     return {
       id: makeId('shot'),
       slideIndex: index,
-      slideKey: slideFingerprint(slide),
+      slideKey: keys[index] ?? '',
       durationMs: isTimed
         ? legacyDurationMs(slide, index)
         : clamp(Math.round(Number(videoDurationSeconds) * 1000), DEFAULT_SLIDE_MS, SHOT_MAX_MS),
@@ -69,57 +76,124 @@ export function legacyDurationMs(slide: unknown, index: number): number {
 }
 
 /**
- * Shots stay with their slides after these were moved, edited, added or deleted elsewhere. The film keeps its
- * own order.
+ * Shots stay with their slides after these were moved, edited, added or deleted elsewhere, and captions that nobody
+ * wrote on say what their slide says. The film keeps its own order, and what was taken out of it stays out.
  */
 export function reconcileWithSlides(
   project: VideoProject,
   slides: readonly unknown[] | null | undefined,
 ): VideoProject {
-  if (!Array.isArray(slides) || slides.length === 0) return { ...project, shots: [] }
-  const keys = slides.map(slideFingerprint)
-  const claimedKeys = project.shots.map(({ slideKey }) => slideKey)
+  if (!Array.isArray(slides) || slides.length === 0) {
+    return project.shots.length === 0 ? project : { ...project, shots: [] }
+  }
+  if (isUnchanged(project.slides, slides)) return project
+  const known = project.slides ?? rememberedFrom(project.shots)
+  const found = findSlides(known, slides)
+  const keys = keysFor(
+    slides,
+    found.map((place) => known[place]?.key),
+  )
   const kept = project.shots.flatMap((shot): Shot[] => {
-    const slideIndex = slideOfShot(shot, keys, claimedKeys)
+    const slideIndex = found.indexOf(shot.slideIndex)
     return slideIndex === -1 ? [] : [{ ...shot, slideIndex, slideKey: keys[slideIndex] ?? '' }]
   })
-  const shots = endingWithCut(withShotsForNewSlides(kept, slides, keys))
+  const shown = new Set(kept.map(({ slideIndex }) => slideIndex))
+  const isLeftOut = (index: number) => {
+    const remembered = project.slides?.[found[index] ?? -1]
+    // A film of one slide is none.
+    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index])
+  }
+  const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
+  const shots = endingWithCut(
+    added.reduce((all, index) => withShotFor(all, slides, index, keys[index]), kept),
+  )
   const shotIds = new Set(shots.map(({ id }) => id))
   const items = project.captions.items.filter(
     (caption) => caption.anchor === 'audio' || shotIds.has(caption.shotId),
   )
-  return { ...project, shots, captions: { ...project.captions, items } }
+  return followSlideTexts(
+    {
+      ...project,
+      shots,
+      slides: knownSlides(slides, keys),
+      textAnimations: withCopiedAnimations(project.textAnimations, known, found, keys),
+      captions: { ...project.captions, items },
+    },
+    slides,
+  )
 }
 
-/** -1 when the slide was deleted. */
-function slideOfShot({ slideIndex, slideKey }: Shot, keys: string[], claimedKeys: string[]): number {
-  const keyThere = keys[slideIndex]
-  if (slideKey) {
-    if (keyThere === slideKey) return slideIndex
-    const movedTo = keys.indexOf(slideKey)
-    if (movedTo !== -1) return movedTo
-  }
-  if (keyThere === undefined) return -1
-  // Edited in place, unless the slide that stands there now belongs to another shot.
-  return !slideKey || !claimedKeys.includes(keyThere) ? slideIndex : -1
+function isUnchanged(known: readonly KnownSlide[] | undefined, slides: readonly unknown[]): boolean {
+  return (
+    known?.length === slides.length &&
+    slides.every((slide, index) => known[index]?.look === appearanceOf(slide).look)
+  )
 }
 
-function withShotsForNewSlides(kept: Shot[], slides: readonly unknown[], keys: string[]): Shot[] {
-  const shots = [...kept]
-  const shown = new Set(kept.map(({ slideIndex }) => slideIndex))
-  for (const [slideIndex, slide] of slides.entries()) {
-    if (shown.has(slideIndex)) continue
-    const before = shots.findLastIndex((shot) => shot.slideIndex < slideIndex)
-    shots.splice(before + 1, 0, {
-      id: makeId('shot'),
-      slideIndex,
-      slideKey: keys[slideIndex] ?? '',
-      durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : DEFAULT_SLIDE_MS,
-      transition: DEFAULT_TRANSITION,
-      transitionMs: defaultTransitionMs(DEFAULT_TRANSITION),
-    })
+const knownSlides = (slides: readonly unknown[], keys: readonly string[]): KnownSlide[] =>
+  slides.map((slide, index) => ({ key: keys[index] ?? '', ...appearanceOf(slide) }))
+
+/** A slide keeps its key. A new one gets one that no other has. */
+function keysFor(slides: readonly unknown[], known: readonly (string | undefined)[]): string[] {
+  const keys: string[] = []
+  for (const [index, slide] of slides.entries()) {
+    const own = known[index]
+    const fingerprint = slideFingerprint(slide)
+    const keepsOwn = own && !keys.includes(own)
+    let key = keepsOwn ? own : fingerprint
+    for (let copy = 2; !keepsOwn && (known.includes(key) || keys.includes(key)); copy++) {
+      key = `${fingerprint}-${copy}`
+    }
+    keys.push(key)
   }
-  return shots
+  return keys
+}
+
+/** In earlier versions, slides with the same texts shared their animations. */
+function withCopiedAnimations(
+  animations: TextAnimations,
+  known: readonly ({ key: string } | undefined)[],
+  found: readonly number[],
+  keys: readonly string[],
+): TextAnimations {
+  const copies = keys.flatMap((key, index) => {
+    const shared = animations[known[found[index] ?? -1]?.key ?? '']
+    return shared && !animations[key] ? [[key, shared] as const] : []
+  })
+  return copies.length > 0 ? { ...animations, ...Object.fromEntries(copies) } : animations
+}
+
+function withShotFor(
+  shots: readonly Shot[],
+  slides: readonly unknown[],
+  slideIndex: number,
+  slideKey = '',
+): Shot[] {
+  const before = shots.findLastIndex((shot) => shot.slideIndex < slideIndex)
+  const slide = slides[slideIndex]
+  return shots.toSpliced(before + 1, 0, {
+    id: makeId('shot'),
+    slideIndex,
+    slideKey,
+    durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : DEFAULT_SLIDE_MS,
+    transition: DEFAULT_TRANSITION,
+    transitionMs: defaultTransitionMs(DEFAULT_TRANSITION),
+  })
+}
+
+/** The slides that were taken out of the film. */
+export function leftOutSlides({ shots }: VideoProject, slides: readonly unknown[]): number[] {
+  return [...slides.keys()].filter((index) => !shots.some(({ slideIndex }) => slideIndex === index))
+}
+
+export function takeBackSlide(
+  project: VideoProject,
+  slides: readonly unknown[],
+  slideIndex: number,
+): VideoProject {
+  return commit(project, {
+    shots: withShotFor(project.shots, slides, slideIndex, project.slides?.[slideIndex]?.key),
+  })
 }
 
 /** Copies of the slides with the project's timing, in the half seconds and transitions that slides can store. */

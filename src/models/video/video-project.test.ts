@@ -151,6 +151,70 @@ describe('shots stay with their slides', () => {
   })
 })
 
+describe('a shot belongs to its slide', () => {
+  const photo = (name: string, title = '') => slide(title, { image: `/media/${name}.png` })
+  const habits = ['Früh aufstehen und lüften', 'Ein Glas Wasser trinken', 'Zehn Minuten lesen', 'Licht aus']
+  const without = (project: VideoProject, index: number) =>
+    commit(project, { shots: project.shots.filter(({ slideIndex }) => slideIndex !== index) })
+  /** What stands in the film, by the length that each shot had from the start. */
+  const film = (before: object[], now: object[], leftOut?: number) => {
+    const made = projectFromSlides(before)
+    const shots = made.shots.map((shot, index) => ({ ...shot, durationMs: 1000 * (index + 1) }))
+    const timed = { ...made, shots }
+    const stored = JSON.parse(JSON.stringify(leftOut === undefined ? timed : without(timed, leftOut)))
+    return normalizeProject(stored, now).shots.map(
+      ({ slideIndex, durationMs }) => `${slideIndex}:${durationMs / 1000}`,
+    )
+  }
+  const texts = habits.map((title) => slide(title))
+  const photos = ['a', 'b', 'c', 'd'].map((name) => photo(name))
+  const twins = ['a', 'b', 'c', 'd'].map((name) => photo(name, 'Gleich'))
+  const corrected = slide('Zehn Minuten lang lesen')
+  const [first, second, third, last] = texts as [object, object, object, object]
+  for (const { why, before, now, leftOut, gives } of [
+    { why: 'deleted photos', before: photos, now: photos.slice(1), gives: ['0:2', '1:3', '2:4'] },
+    { why: 'deleted among equal texts', before: twins, now: twins.slice(1), gives: ['0:2', '1:3', '2:4'] },
+    {
+      why: 'one corrected, the one before it deleted',
+      before: texts,
+      now: [first, corrected, last],
+      gives: ['0:1', '1:3', '2:4'],
+    },
+    { why: 'left out', before: texts, now: texts, leftOut: 1, gives: ['0:1', '2:3', '3:4'] },
+    {
+      why: 'left out, corrected and moved',
+      before: texts,
+      now: [corrected, first, second, last],
+      leftOut: 2,
+      gives: ['1:1', '2:2', '3:4'],
+    },
+    {
+      why: 'left out, and then something else',
+      before: texts,
+      now: [first, slide('Kalt duschen'), third, last],
+      leftOut: 1,
+      gives: ['0:1', '1:3', '2:3', '3:4'],
+    },
+    {
+      why: 'no film of one slide',
+      before: texts.slice(0, 3),
+      now: [first, second],
+      leftOut: 1,
+      gives: ['0:1', '1:3'],
+    },
+  ]) {
+    test(why, () => expect(film(before, now, leftOut)).toEqual(gives))
+  }
+
+  test('text animations stay after a correction, and one slide alone has them', () => {
+    const made = projectFromSlides(twins)
+    const animated = { ...made, textAnimations: { [made.shots[1]!.slideKey]: { title: {} } } }
+    const now = twins.with(1, photo('b', 'Etwas ganz anderes'))
+    const { shots, textAnimations } = reconcileWithSlides(animated, now)
+    expect(shots.map(({ slideKey }) => slideKey in textAnimations)).toEqual([false, true, false, false])
+  })
+})
+
 test('slides get back the nearest timing they can store', () => {
   const shot = (slideIndex: number, durationMs: number, transition = 'fade') => ({
     slideIndex,

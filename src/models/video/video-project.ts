@@ -33,7 +33,7 @@ export interface Shot {
   id: string
   /** Zero-based position of its slide in the draft. */
   slideIndex: number
-  /** Fingerprint of that slide, by which the shot finds it again. */
+  /** Names that slide for as long as it lives; its text animations are found by it. */
   slideKey: string
   durationMs: number
   /** Into the next shot; always a cut on the last one. */
@@ -64,6 +64,8 @@ export interface ShotCaption extends CaptionText {
   shotId: string
   /** Length of the slide's run of shots when the captions were laid out; 0 when nobody noted it. */
   spanMs: number
+  /** Names what the slide said then. */
+  saidKey?: string
 }
 
 /** Follows the sound: times count from the start of the film. */
@@ -97,7 +99,17 @@ export interface AnimationSlots {
   loop?: AnimationSlot
 }
 
-/** By slide fingerprint, then by layer: `title`, `body` or the id of a text layer. */
+/** A slide as it was when the project last met its slideshow. One without a shot was taken out of the film. */
+export interface KnownSlide {
+  key: string
+  /** The beginning of what it says. */
+  text: string
+  /** Hashes of its pictures and of everything about it. */
+  picture: string
+  look: string
+}
+
+/** By the key of a slide, then by layer: `title`, `body` or the id of a text layer. */
 export type TextAnimations = Record<string, Record<string, AnimationSlots>>
 
 export interface ProjectMusic {
@@ -139,12 +151,16 @@ export interface VideoProject {
   version: typeof VIDEO_PROJECT_VERSION
   revision: number
   shots: Shot[]
+  /** In the order of the slideshow. Projects of earlier versions have none. */
+  slides?: KnownSlide[]
   captions: CaptionSettings
   textAnimations: TextAnimations
   styles: { caption: Record<string, CaptionStylePatch> }
   audio: {
     music: ProjectMusic | null
     voiceOver: ProjectVoiceOver | null
+    /** No music under the voice. Without a voice, it means nothing. */
+    voiceAlone?: true
     beats: ProjectBeats | null
     mix: AudioMix
   }
@@ -227,16 +243,17 @@ export function captionStyleOf(
   return { ...library, ...project.styles.caption[project.captions.styleId], ...caption?.style }
 }
 
-/**
- * Names what a slide says: its texts, not its picture or its look. Shots and text animations find their slide
- * by it after slides were moved.
- */
+/** Names what a slide says: its texts, not its picture or its look. */
 export function slideFingerprint(slide: unknown): string {
   const { title, body, layers } = recordOf(slide)
   const layerTexts = recordsOf(layers)
     .filter(({ type }) => type === 'text')
     .map(({ text }) => textForm(text))
-  const text = [textForm(title), textForm(body), layerTexts.join('\0')].join('\0')
+  return textKey([textForm(title), textForm(body), layerTexts.join('\0')].join('\0'))
+}
+
+/** Short, and the same for the same text. */
+export function textKey(text: string): string {
   let hash = 2_166_136_261
   for (let index = 0; index < text.length; index++) {
     hash = Math.imul(hash ^ text.charCodeAt(index), 16_777_619)

@@ -1,7 +1,7 @@
 import { listOf, recordOf, recordsOf } from '../../core/json.ts'
 import { textForm } from '../../core/text.ts'
 import type { Slide } from '../../slide/slide-types.ts'
-import { type CaptionItem, type CaptionWord, makeId, type VideoProject } from '../video-project.ts'
+import { type CaptionItem, type CaptionWord, makeId, textKey, type VideoProject } from '../video-project.ts'
 import { chunkWords, joinWords, slideCaptionText, splitWords, spread, timeWords } from './caption-text.ts'
 import { polishWords } from './polish-words.ts'
 import { captionSpans, shotRuns } from './shot-runs.ts'
@@ -14,7 +14,8 @@ export function captionsFromSlides(
 ): CaptionItem[] {
   const spans = captionSpans(project)
   return shotRuns(project).flatMap(([first]) => {
-    const lines = chunkWords(splitWords(slideCaptionText(slides[first!.slideIndex])), wordsPerLine)
+    const said = slideCaptionText(slides[first!.slideIndex])
+    const lines = chunkWords(splitWords(said), wordsPerLine)
     const spanMs = spans.get(first!.id) ?? 0
     const times = spread(
       lines.map((words) => joinWords(words).length + 4),
@@ -28,6 +29,7 @@ export function captionsFromSlides(
         anchor: 'shot',
         shotId: first!.id,
         spanMs,
+        saidKey: textKey(said),
         startMs,
         endMs,
         text: joinWords(words),

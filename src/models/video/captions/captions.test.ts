@@ -1,9 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
+import { projectFromSlides, reconcileWithSlides } from '../project-reconcile.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
 import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
 import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
+import { outdatedCaptionSlides, retakeSlideTexts } from './followed-captions.ts'
 import { polishWords } from './polish-words.ts'
 import {
   captionFrame,
@@ -119,6 +121,36 @@ describe('from slides', () => {
       [1570, 2000],
     ])
     expect(resolveCaptions(withLength(1600))).toHaveLength(1)
+  })
+})
+
+describe('after a slide was corrected', () => {
+  const slides = [
+    aSlide({ title: 'Drei schnelle Tips für guten Schlaf' }),
+    aSlide({ title: 'Licht aus', image: '/media/a.png' }),
+  ]
+  const made = projectFromSlides(slides)
+  const items = captionsFromSlides(made, slides)
+  const video = { ...made, captions: { ...made.captions, enabled: true, items } }
+  const now = [aSlide({ title: 'Drei schnelle Tipps für guten Schlaf' }), slides[1]!]
+
+  test('its captions say the same, with the lines that they had', () => {
+    const longer = setCaptionEdge(video, items[0]!.id, 'end', 1000)
+    const followed = reconcileWithSlides(longer, now).captions.items
+    expect(lines(followed)).toEqual(['Drei schnelle Tipps für', 'guten Schlaf', 'Licht aus'])
+    expect(times(followed)[0]).toEqual([0, 1000])
+    const anew = reconcileWithSlides(video, [aSlide({ title: 'Zwei schnelle Tipps' }), slides[1]!])
+    expect(lines(anew.captions.items)).toEqual(['Zwei schnelle Tipps', 'Licht aus'])
+  })
+  test('what somebody wrote stays, until the new text is wanted', () => {
+    const written = editCaptionText(video, items[0]!.id, 'Drei Tricks für')
+    expect(outdatedCaptionSlides(written, slides)).toEqual([])
+    const followed = reconcileWithSlides(written, now)
+    expect(lines(followed.captions.items)).toEqual(['Drei Tricks für', 'guten Schlaf', 'Licht aus'])
+    expect(outdatedCaptionSlides(followed, now)).toEqual([0])
+    const retaken = retakeSlideTexts(followed, now, [0])
+    expect(lines(resolveCaptions(retaken))).toEqual(['Drei schnelle Tipps für', 'guten Schlaf', 'Licht aus'])
+    expect(outdatedCaptionSlides(retaken, now)).toEqual([])
   })
 })
 

@@ -1,0 +1,97 @@
+import type { Slide } from '../../slide/slide-types.ts'
+import { type CaptionItem, commit, type ShotCaption, textKey, type VideoProject } from '../video-project.ts'
+import { captionsFromSlides } from './caption-sources.ts'
+import { joinWords, slideCaptionText, splitWords, timeWords } from './caption-text.ts'
+import { shotRuns } from './shot-runs.ts'
+
+interface SlideCaptions {
+  slideIndex: number
+  /** In the order in which they are read. */
+  items: ShotCaption[]
+  text: string
+  /** What their slide says now. */
+  said: string
+}
+
+/** The captions that were made from slides, together for each stretch of the film that shows one. */
+function captionsBySlide(project: VideoProject, slides: readonly unknown[]): SlideCaptions[] {
+  const own = project.captions.items.filter((item) => item.anchor === 'shot')
+  return shotRuns(project).flatMap((run) => {
+    const items = run.flatMap(({ id }) =>
+      own.filter(({ shotId }) => shotId === id).sort((a, b) => a.startMs - b.startMs),
+    )
+    const slideIndex = run[0]!.slideIndex
+    const said = slideCaptionText(slides[slideIndex] as Slide | undefined)
+    return items.length > 0 ? [{ slideIndex, items, text: joinWords(items), said }] : []
+  })
+}
+
+const knownKey = ({ items }: SlideCaptions) => items.find(({ saidKey }) => saidKey)?.saidKey
+
+/** After a slide was corrected, its captions say the same. Those that somebody wrote on stay as they are. */
+export function followSlideTexts(project: VideoProject, slides: readonly unknown[]): VideoProject {
+  const changes = new Map<string, CaptionItem[]>()
+  for (const captions of captionsBySlide(project, slides)) {
+    const { items, text, said } = captions
+    const saidKey = textKey(said)
+    if (knownKey(captions) === saidKey) continue
+    // Those of earlier versions don't tell what they were made from.
+    const isWrittenOn = text !== said && textKey(text) !== knownKey(captions)
+    if (isWrittenOn) continue
+    const renewed = text === said ? items : retold(items, said)
+    const next = renewed?.map((item) => ({ ...item, saidKey })) ?? anew(project, slides, items)
+    for (const { id } of items) changes.set(id, [])
+    changes.set(items[0]!.id, next)
+  }
+  if (changes.size === 0) return project
+  const items = project.captions.items.flatMap((item) => changes.get(item.id) ?? [item])
+  return { ...project, captions: { ...project.captions, items } }
+}
+
+/** As many words as before keep their lines, times and looks. */
+function retold(items: readonly ShotCaption[], said: string): ShotCaption[] | null {
+  const words = splitWords(said)
+  const counts = items.map(({ text }) => splitWords(text).length)
+  if (counts.reduce((sum, count) => sum + count, 0) !== words.length) return null
+  return items.map((item, index) => {
+    const line = words.splice(0, counts[index])
+    return { ...item, text: joinWords(line), words: timeWords(line, item.startMs, item.endMs) }
+  })
+}
+
+function anew(
+  project: VideoProject,
+  slides: readonly unknown[],
+  items: readonly ShotCaption[],
+): CaptionItem[] {
+  const shotIds = items.map(({ shotId }) => shotId)
+  const run = shotRuns(project).find((shots) => shots.some(({ id }) => shotIds.includes(id)))
+  return captionsFromSlides(project, slides as Slide[]).filter(
+    (item) => item.anchor === 'shot' && item.shotId === run?.[0]?.id,
+  )
+}
+
+/** The slides that say something else now than the captions that somebody wrote for them. */
+export function outdatedCaptionSlides(project: VideoProject, slides: readonly unknown[]): number[] {
+  const outdated = captionsBySlide(project, slides).filter(
+    (captions) => captions.text !== captions.said && knownKey(captions) !== textKey(captions.said),
+  )
+  return [...new Set(outdated.map(({ slideIndex }) => slideIndex))]
+}
+
+/** Gives up what was written, for what the slides say now. */
+export function retakeSlideTexts(
+  project: VideoProject,
+  slides: readonly unknown[],
+  slideIndexes: readonly number[],
+): VideoProject {
+  const renewed = captionsBySlide(project, slides).filter(({ slideIndex }) =>
+    slideIndexes.includes(slideIndex),
+  )
+  const old = new Set(renewed.flatMap(({ items }) => items.map(({ id }) => id)))
+  const items = [
+    ...project.captions.items.filter(({ id }) => !old.has(id)),
+    ...renewed.flatMap((captions) => anew(project, slides, captions.items)),
+  ]
+  return commit(project, { captions: { ...project.captions, items } })
+}

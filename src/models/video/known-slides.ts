@@ -1,0 +1,89 @@
+import { recordOf, recordsOf } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
+import { slideText } from '../drafts/draft-signature.ts'
+import { plainText } from '../slide/text-spans.ts'
+import { type KnownSlide, type Shot, slideFingerprint, textKey } from './video-project.ts'
+
+// Stored slides have no id. A video project remembers how each one looked, and finds it again by that after the
+// slideshow was edited.
+
+type Appearance = Omit<KnownSlide, 'key'>
+
+const appearances = new WeakMap<object, Appearance>()
+
+export function appearanceOf(slide: unknown): Appearance {
+  const record = recordOf(slide)
+  const known = appearances.get(record)
+  if (known) return known
+  const { title, body, image, design, layers } = record
+  const texts = [title, body, ...recordsOf(layers).map(({ type, text }) => (type === 'text' ? text : ''))]
+  const pictures = [image, ...recordsOf(layers).map(({ src }) => src)].map(textForm).join('')
+  const appearance: Appearance = {
+    text: texts.map(plainText).join(' ').replace(/\s+/g, ' ').trim().slice(0, 600),
+    picture: pictures && textKey(pictures),
+    look: textKey(slideText({ title, body, image, design, layers })),
+  }
+  appearances.set(record, appearance)
+  return appearance
+}
+
+/** As a project remembers it. Projects of earlier versions only have the fingerprint of its texts, in their shots. */
+export type Remembered = Pick<KnownSlide, 'key'> & Partial<Appearance>
+
+export function rememberedFrom(shots: readonly Shot[]): (Remembered | undefined)[] {
+  const known: (Remembered | undefined)[] = []
+  for (const { slideIndex, slideKey } of shots) known[slideIndex] ??= { key: slideKey }
+  return known
+}
+
+const wordsOf = (text: string) => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu))
+
+/** From 0 to 1. */
+function likeness(one: string, other: string): number {
+  if (one === other) return 1
+  const [words, others] = [wordsOf(one), wordsOf(other)]
+  const shared = [...words].filter((word) => others.has(word))
+  return shared.length / Math.max(1, words.size, others.size)
+}
+
+/** Whether a slide still says or shows what it did, however much else was changed about it. */
+export function isSameContent(known: Remembered, slide: unknown): boolean {
+  const now = appearanceOf(slide)
+  if (known.look === now.look) return true
+  return known.text || now.text ? likeness(known.text ?? '', now.text) >= 0.5 : known.picture === now.picture
+}
+
+function resemblance(known: Remembered, slide: unknown): number {
+  if (known.text === undefined) return known.key === slideFingerprint(slide) ? 4 : 0
+  const now = appearanceOf(slide)
+  if (known.look === now.look) return 8
+  const alike = known.text && now.text ? likeness(known.text, now.text) : 0
+  return (alike >= 0.5 ? 4 * alike : 0) + (known.picture && known.picture === now.picture ? 2 : 0)
+}
+
+/** For every slide, its place among the remembered ones; -1 for a new one. */
+export function findSlides(
+  known: readonly (Remembered | undefined)[],
+  slides: readonly unknown[],
+): readonly number[] {
+  const found = slides.map(() => -1)
+  const pairs = slides.flatMap((slide, index) =>
+    Array.from(known, (remembered, place) => {
+      const alike = remembered ? resemblance(remembered, slide) : 0
+      // Of two that look the same, the one that stands there.
+      return { index, place, alike: alike && place === index ? alike + 0.5 : alike }
+    }).filter(({ alike }) => alike > 0),
+  )
+  const isFree = (place: number) => known[place] !== undefined && !found.includes(place)
+  for (const { index, place } of pairs.sort((a, b) => b.alike - a.alike)) {
+    if (found[index] === -1 && isFree(place)) found[index] = place
+  }
+  // What has nothing left but its neighbours was rewritten in place.
+  for (const index of found.keys()) {
+    if (found[index] !== -1) continue
+    const [previous, next] = [found[index - 1] ?? -1, found[index + 1] ?? known.length]
+    const isAfter = index === 0 || previous !== -1
+    found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
+  }
+  return found
+}
