@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { AiPreferences, ReadAiPreferences } from './ai-preferences.ts'
@@ -21,7 +21,7 @@ const tasks = [
 export function movedTasks(
   preferences: AiPreferences,
   { providers, planDraws }: Connected,
-): (Partial<AiPreferences> & { movedFrom: string }) | null {
+): (Partial<AiPreferences> & { movedFrom: string | null }) | null {
   const changes: Partial<AiPreferences> = {}
   let movedFrom = ''
   for (const { kind, able } of tasks) {
@@ -37,9 +37,9 @@ export function movedTasks(
     if (!next) continue
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
-    movedFrom ||= current
+    if (!providers.has(current)) movedFrom ||= current
   }
-  return movedFrom ? { ...changes, movedFrom } : null
+  return Object.keys(changes).length > 0 ? { ...changes, movedFrom: movedFrom || null } : null
 }
 
 interface TaskRoutingOptions {
@@ -51,7 +51,7 @@ interface TaskRoutingOptions {
 export interface TaskRouting {
   /** Called whenever a provider came or went. */
   settle(): Promise<void>
-  /** The provider that a brand's tasks were taken from, until somebody chooses anew. */
+  /** The provider that a brand's tasks were taken from, until it is back or somebody chooses anew. */
   movedFrom(workspaceId: string): ProviderId | null
 }
 
@@ -85,7 +85,9 @@ export function createTaskRouting({ store, preferencesOf, connected }: TaskRouti
       const own = isFirst ? null : store.get('workspace-ai', workspaceId)
       // A brand without a choice of its own follows the first one.
       const chosen = own?.textProvider || own?.imageProvider ? own : store.get('settings', 'main')
-      return findProvider(chosen?.movedFrom)?.id ?? null
+      const from = findProvider(chosen?.movedFrom)?.id
+      const isBack = listOf(store.get('ai-connection', 'providers')?.connected).includes(from)
+      return from && !isBack ? from : null
     },
   }
 }

@@ -62,6 +62,7 @@ test('a signed-in plan answers the routes of the service, and nobody reads along
   expect((await review()).body).toEqual({
     error: 'Dein ChatGPT-Limit ist gerade erreicht. Versuche es später erneut.',
     code: 'CHATGPT_PLAN_LIMIT',
+    recovery: 'wait',
   })
   assert.ok(!service.output().includes('Moonmilk'))
 })

@@ -104,10 +104,13 @@ async function look(workspace: string) {
   const setup = { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
   const row = activity.items.find(({ objectId }: { objectId: string }) => objectId === job.id)
   expect([catalog.chatgpt.signedIn, credentials.configured.chatgpt]).toEqual([card.signedIn, card.signedIn])
+  // The settings name a provider that is gone only while it is.
+  expect(credentials.configured[catalog.movedFrom]).not.toBe(true)
   return {
     works: job.status === 'completed',
     obstacle: aiObstacle(setup),
     recovery: recoveryIn(row?.unified),
+    error: String(job.error),
     provider: String(catalog.preferences.textProvider),
     isConnected: Object.values(credentials.configured).includes(true),
   }
@@ -129,8 +132,8 @@ test('whatever is connected, ended and removed, every screen says the same, and 
       await step?.()
       for (const brand of brands) {
         const told = `seed ${seed}, ${brand === 'main' ? 'first' : 'second'} brand after: ${log.join(', ')}`
-        const { works, obstacle, recovery, provider, isConnected } = await look(brand)
-        expect({ works: obstacle === null, asks: recovery !== null }, told).toEqual({ works, asks: !works })
+        const { works, obstacle, recovery, provider, isConnected, error } = await look(brand)
+        expect({ works: obstacle === null, asks: recovery !== null }, `${told}: ${error}`).toEqual({ works, asks: !works })
         if (works) continue
         // With anything connected, nobody is told to connect something first.
         if (isConnected) expect(obstacle, told).not.toBe('missing')

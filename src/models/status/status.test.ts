@@ -97,6 +97,11 @@ const cases: Case[] = [
     shows: { state: 'needs-you', next: 'KI-Key prüfen' },
   },
   {
+    name: 'pictures that wait for a sign-in lead to it',
+    status: creationStatus({ status: 'needsReview', recovery: 'signin' }),
+    shows: { state: 'needs-you', next: 'Entwurf öffnen', recovery: 'signin' },
+  },
+  {
     name: 'a template that was not captured is opened in the browser',
     status: creationStatus({ status: 'blocked', phase: 'text', error: 'original-capture-failed' }),
     shows: { state: 'needs-you', next: 'Vorlage im Browser öffnen' },

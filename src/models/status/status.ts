@@ -305,7 +305,11 @@ export function ideasStatus(job: IdeasJobFields | null | undefined): StatusRecor
         total: IDEAS_PER_JOB,
       })
     case 'partial':
-      return makeStatus('succeeded', { label: 'Fertig · {count} von 6 Ideen', values })
+      // Those of an earlier search are kept; the new one still waits for its person.
+      return (
+        aiNeedsPerson(job, 'Der KI-Key wurde nicht akzeptiert.') ??
+        makeStatus('succeeded', { label: 'Fertig · {count} von 6 Ideen', values })
+      )
     case 'completed':
       return makeStatus('succeeded', count > 0 ? { label: 'Fertig · {count} Ideen', values } : {})
     case 'cancelled':
