@@ -133,7 +133,10 @@ test('whatever is connected, ended and removed, every screen says the same, and 
       for (const brand of brands) {
         const told = `seed ${seed}, ${brand === 'main' ? 'first' : 'second'} brand after: ${log.join(', ')}`
         const { works, obstacle, recovery, provider, isConnected, error } = await look(brand)
-        expect({ works: obstacle === null, asks: recovery !== null }, `${told}: ${error}`).toEqual({ works, asks: !works })
+        expect({ works: obstacle === null, asks: recovery !== null }, `${told}: ${error}`).toEqual({
+          works,
+          asks: !works,
+        })
         if (works) continue
         // With anything connected, nobody is told to connect something first.
         if (isConnected) expect(obstacle, told).not.toBe('missing')
