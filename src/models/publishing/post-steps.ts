@@ -68,7 +68,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   preparing: ['stop'],
   sending: ['stop'],
   rendering: [],
-  checking: ['look', 'cancel', 'again', 'trash'],
+  checking: ['look', 'link', 'cancel', 'again', 'trash'],
   review: ['look', 'again', 'trash'],
   confirmed: ['look', 'again', 'trash'],
   historical: ['again', 'trash'],
