@@ -2,8 +2,8 @@ import { knownPlace } from '../../clients/page-history.ts'
 import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
 import { closeDialogs, closeTopDialog, isModalOpen } from '../../kit/modal-stack.ts'
 
-/** Longer than a browser needs for a step through its history. */
-const LONGEST_STEP_MS = 1000
+/** Longer than a busy browser needs for a step through its history. */
+const LONGEST_STEP_MS = 5000
 
 const nextTask = () => new Promise<false>((resolve) => setTimeout(() => resolve(false)))
 
@@ -44,9 +44,10 @@ export function createStepGate(follow: () => void): (steps: number) => void {
 
   return (steps) => {
     if (home?.place === knownPlace()) home.reached()
-    else if (steps === 0) follow()
-    else if (isAsking) void takeBack(steps)
-    else if (isModalOpen()) void askDialogs(steps)
+    else if (isAsking) {
+      // A busy browser may tell of the same step once more, much later.
+      if (steps !== 0) void takeBack(steps)
+    } else if (steps !== 0 && isModalOpen()) void askDialogs(steps)
     else follow()
   }
 }
