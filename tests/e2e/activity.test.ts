@@ -51,19 +51,25 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
 })
 
 test('finished ideas lead to the brief, and a sticker to the stickers beside its slideshow', async () => {
-  const drafts: string[] = []
   for (const title of ['Tea', 'Edited last']) {
     const slides = [title, 'And then'].map((text) => ({ title: text, body: '' }))
-    drafts.push((await service.request('/api/drafts', { body: { title, slides } })).body.id)
+    await service.request('/api/drafts', { body: { title, slides } })
   }
-  putWork('sticker-job', 'cup', { status: 'completed', prompt: 'A cup', draftId: drafts[0] })
   putWork('creator-ideas', 'ideas', { status: 'completed', brand: 'Loma' })
 
-  const { page } = await openPage(`${service.url}/#plan`)
+  const { page } = await openPage(service.url)
   const openRow = async (name: RegExp) => {
     await page.getByRole('button', { name: 'Activity' }).click()
     await page.getByRole('dialog', { name: 'Activity' }).getByRole('button', { name }).click()
   }
+  await page.getByRole('button', { name: 'Tea' }).first().click()
+  await page.getByRole('button', { name: 'Sticker', exact: true }).last().click()
+  await page.getByRole('button', { name: /^AI sticker/ }).click()
+  await page.getByRole('textbox', { name: 'Describe the sticker' }).fill('A cup')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Home' }).click()
+  await page.getByRole('button', { name: 'Edited last' }).first().click()
+  await page.getByRole('button', { name: 'Plan', exact: true }).click()
   await openRow(/^Sticker: A cup/)
   await page.getByRole('region', { name: 'Sticker' }).getByText('My stickers').waitFor()
   await page.getByRole('button', { name: 'Tea' }).first().waitFor()

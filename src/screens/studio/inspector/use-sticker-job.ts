@@ -128,8 +128,8 @@ function createStickerWork(workspaceId: string) {
     follow,
     addAsset: (asset: StickerAsset) =>
       update({ assets: [asset, ...state.assets.filter(({ id }) => id !== asset.id)] }),
-    async start(prompt: string, onDone: (asset: StickerAsset) => void) {
-      if (await send({ prompt: prompt.trim() })) place = onDone
+    async start(prompt: string, draftId: string | null, onDone: (asset: StickerAsset) => void) {
+      if (await send({ prompt: prompt.trim(), draftId })) place = onDone
     },
     async stop() {
       const { job } = state
@@ -161,8 +161,14 @@ export interface StickerJobControl extends Pick<StickerState, 'job' | 'isBusy' |
   stop(): Promise<void>
 }
 
-/** Stickers that AI makes from words, and the brand's own. `prepare` answers who takes the one that is started now. */
-export function useStickerJob(prepare: () => (asset: StickerAsset) => void): StickerJobControl {
+/**
+ * Stickers that AI makes from words for a slideshow, and the brand's own. `prepare` answers who takes the one that is
+ * started now.
+ */
+export function useStickerJob(
+  draftId: string | null,
+  prepare: () => (asset: StickerAsset) => void,
+): StickerJobControl {
   const [work] = useState(() => stickerWork(activeWorkspaceId()))
   const state = useSyncExternalStore(work.subscribe, work.getState)
   useEffect(() => work.follow(), [work])
@@ -171,7 +177,7 @@ export function useStickerJob(prepare: () => (asset: StickerAsset) => void): Sti
     isWorking: isWorking(state.job),
     error: state.refusal || state.lost,
     addAsset: work.addAsset,
-    start: (prompt) => work.start(prompt, prepare()),
+    start: (prompt) => work.start(prompt, draftId, prepare()),
     stop: work.stop,
   }
 }
