@@ -19,6 +19,8 @@ const models = '^src/(locales|models)/'
 // The layers of the interface, each with all it stands on; programs and screens of their own see less.
 const ROOMS: readonly Room[] = [
   { path: /^src\/locales\//, mayImport: /^$/, packages: 'none' },
+  // The patterns are data, which come as a package.
+  { path: /^src\/models\/slide\/hyphenation-patterns\.ts$/, mayImport: /^src\/models\// },
   { path: /^src\/models\//, mayImport: /^src\/locales\//, packages: 'none' },
   { path: /^src\/render\//, mayImport: /^src\/(locales|models)\// },
   { path: /^src\/clients\//, mayImport: /^src\/(locales|models|render)\// },

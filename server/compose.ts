@@ -1,5 +1,7 @@
 import { creatorPlanTask, offlineCreatorPlan } from '../src/models/creator/creator-plan.ts'
 import { strategy } from '../src/models/research/format-groups.ts'
+import { provideHyphenation } from '../src/models/slide/hyphenation.ts'
+import { loadHyphenationPatterns } from '../src/models/slide/hyphenation-patterns.ts'
 import { createAiChoice, repairedAiChoice } from './ai/ai-choice.ts'
 import { createAi } from './ai/index.ts'
 import { findProvider } from './ai/providers/catalog.ts'
@@ -54,6 +56,8 @@ import { createYoutube } from './youtube/index.ts'
  */
 export function compose(core: ServiceCore) {
   const { store } = core
+  // Texts are placed here as the page draws them.
+  provideHyphenation(loadHyphenationPatterns)
   const priority = createWorkPriority(store)
   const projection = createStateProjection({ store, isUntouchedExample: isUntouchedBundledExample })
   const research = createResearch({

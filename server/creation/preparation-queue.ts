@@ -8,6 +8,7 @@ import { prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
+import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { storageProblem, untilStored } from '../core/storage-problems.ts'
 import type { CreationFields, CreationRecords } from './creation-records.ts'
 import type { CreationServices } from './creation-services.ts'
@@ -148,6 +149,7 @@ async function prepareIdea(preparation: Preparation, services: CreationServices)
   if (recordsOf(plan.slides).length !== count) {
     throw new AppError(`Der gewählte KI-Anbieter lieferte keine vollständigen ${count} eigenen Text-Slides.`)
   }
+  await readyToHyphenate(language)
   read()
   const slides = prepareCreatorSlides(plan, { ...job, isApproved: plan === approvedPlan }).map(
     // A slide of its own has no original.

@@ -7,6 +7,7 @@ import { slideWords } from '../../src/models/remix/deck-texts.ts'
 import type { RemixOptions } from '../../src/models/remix/remix-options.ts'
 import type { RemixTextRequest } from '../../src/models/remix/remix-text.ts'
 import { STICKER_PLAN_VERSION, type StickerPlan } from '../../src/models/remix/sticker-plan.ts'
+import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { timed } from '../core/phase-timings.ts'
 import {
   joinDirections,
@@ -40,6 +41,7 @@ export async function prepareRemix(
   const breakdown = await explain(preparation, tools, template, readJob())
   detectLanguage(preparation, template.source, readJob())
   const request = await writeTexts(preparation, tools, { template, indices, breakdown })
+  await readyToHyphenate(readJob().language)
   handOver(preparation, tools, { job: readJob(), template, indices, plan, request })
 }
 
@@ -173,7 +175,7 @@ interface HandOver {
 function handOver({ write }: Preparation, tools: TemplateTools, parts: HandOver): void {
   const { job, plan, request } = parts
   const { remix, sourceId, stylePolicyVersion = 2 } = job
-  const slides = deckSlides(tools, parts)
+  const slides = inLanguage(job.language, () => deckSlides(tools, parts))
   const imageDirection = normalizeImageDirection(job.imageDirection)
   write(`Texte sind fertig. Der Bildanbieter erstellt jetzt ${slides.length} neue Bilder.`, {
     ...handedOver,

@@ -16,6 +16,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { TemplateReference } from '../../src/models/drafts/template-reference.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
 import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
@@ -144,6 +145,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       { signal },
     )
     const texts = recordsOf(answer.slides)
+    await readyToHyphenate(language)
     const deck = templateSlides({ look, texts, photos, language, closing: request.closing })
     const slides = await legible(deck)
     return {

@@ -6,6 +6,7 @@ import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { normalizeLayers, normalizeReferenceDesign } from '../../src/models/slide/design-contract.ts'
+import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { storedSlideText } from '../../src/models/slide/stored-slide.ts'
 import {
@@ -59,6 +60,7 @@ export function createStarterDrafts({ media, now }: StarterDraftOptions): BuildS
     const stickers = starterStickersReady(template) ? starterStickerNames(template) : []
     const imageFor = await copied(starterPhotos(template), media.photo)
     const stickerFor = await copied(stickers, media.sticker)
+    await readyToHyphenate(text)
     const slides = starterSlides(template, text, {
       brand,
       imageFor,

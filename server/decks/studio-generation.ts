@@ -18,6 +18,7 @@ import {
 } from '../../src/models/drafts/slide-mapping.ts'
 import { type SourceSnapshot, sourceSnapshot } from '../../src/models/drafts/source-snapshot.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 
@@ -98,6 +99,7 @@ export function createStudioGeneration({
     const prepare = (plan: JsonRecord) =>
       assignCollectionPhotos(prepareCreatorSlides(plan, request), takePhotos(slideCount))
 
+    if (isFreeform) await readyToHyphenate(language)
     if (input.ai !== true) {
       if (source) {
         throw new AppError(

@@ -5,6 +5,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -44,6 +45,7 @@ export function createTranslateRoute({
     const from = normalizeContentLanguage(pending?.from) ?? 'en'
 
     const { draft: translated, ...report } = await translateDraft({ draft, to, from, workspaceId })
+    await readyToHyphenate(to)
     const current = store.get<Draft>('draft', draft.id)
     if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
@@ -56,7 +58,7 @@ export function createTranslateRoute({
       language: translated.language,
       // A template's frames were drawn around the text it came with.
       slides: pending
-        ? translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true }))
+        ? inLanguage(to, () => translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true })))
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),
     })

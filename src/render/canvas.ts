@@ -1,3 +1,5 @@
+import type { MeasureContext } from '../models/slide/text-measure.ts'
+
 export type SlideCanvasElement = HTMLCanvasElement | OffscreenCanvas
 export type SlideContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
@@ -21,6 +23,12 @@ export function sizedContext(
   return ctx
 }
 
+/** The language of the slideshow that is drawn. */
+export function writeIn(ctx: SlideContext, language: string | undefined): void {
+  const measured: MeasureContext = ctx
+  measured.textLanguage = language
+}
+
 /** Pixels of the canvas per unit that is drawn. */
 export function pixelDensity(ctx: SlideContext): number {
   const { a, b } = ctx.getTransform()
@@ -37,6 +45,7 @@ export function paintAsOne(ctx: SlideContext, opacity: number, paint: (ctx: Slid
   const { width, height } = ctx.canvas
   const layer = sizedContext(new OffscreenCanvas(1, 1), width, height)
   layer.setTransform(ctx.getTransform())
+  writeIn(layer, (ctx as MeasureContext).textLanguage)
   paint(layer)
   ctx.save()
   ctx.globalAlpha *= opacity

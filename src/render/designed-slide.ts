@@ -16,7 +16,7 @@ import {
   textFontId,
 } from '../models/slide/text-sizing.ts'
 import { type Typography, typography } from '../models/slide/typography.ts'
-import { paintAsOne, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { paintAsOne, type SlideCanvasElement, type SlideContext, sizedContext, writeIn } from './canvas.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
 import { drawPhotoGround, hexWithAlpha } from './render-images.ts'
@@ -260,13 +260,14 @@ function drawProgress(
 export async function drawReference(
   canvas: SlideCanvasElement,
   slide: DesignedSlide,
-  { index, total, brand }: Position & { brand: string },
+  { index, total, brand, language }: Position & { brand: string; language: string },
   { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
   const rank = drawnRank(slide)
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height, scale)
+  writeIn(ctx, language)
   const fonts: Record<TextRole, Typography> = {
     title: typography(textFontId(design, 'title'), 'title', design),
     body: typography(textFontId(design, 'body'), 'body', design),

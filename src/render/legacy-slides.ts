@@ -7,7 +7,7 @@ import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/s
 import { fittedText, fontDescription, wrapLines } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
-import { type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
+import { type SlideCanvasElement, type SlideContext, sizedContext, writeIn } from './canvas.ts'
 import type { DrawOptions } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
@@ -201,6 +201,7 @@ export async function drawPhoto(
   })
   const { width, height } = renderGeometry('tiktok')
   const ctx = sizedContext(canvas, width, height, scale)
+  writeIn(ctx, language)
   drawCover(ctx, image, { x: 0, y: 0, width, height })
   const shade = ctx.createLinearGradient(0, 0, 0, 1500)
   shade.addColorStop(0, 'rgba(14,23,18,.94)')
@@ -283,6 +284,7 @@ export async function drawThemeSlide(
   const { index, total, brand, language } = draft
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height, scale)
+  writeIn(ctx, language)
   const { ink, muted, accent } = themeColors(draft.theme)
   await drawThemeGround(ctx, draft, format)
 

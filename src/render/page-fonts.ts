@@ -1,8 +1,8 @@
 import { FONT_OPTIONS } from '../models/slide/fonts.ts'
 import { onHyphenationLoad, provideHyphenation } from '../models/slide/hyphenation.ts'
+import { loadHyphenationPatterns } from '../models/slide/hyphenation-patterns.ts'
 import { forgetFits, type MeasureContext, rememberFits } from '../models/slide/text-measure.ts'
 import type { Typography } from '../models/slide/typography.ts'
-import { loadHyphenationPatterns } from './hyphenation-patterns.ts'
 
 /*
  * The fonts shipped with the program, as faces of the page. A face loads when something asks for it.

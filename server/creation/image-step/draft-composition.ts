@@ -7,6 +7,7 @@ import { iconLayerFromSpec } from '../../../src/models/creator/icon-layers.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { referenceFiles } from '../../../src/models/references/reference-files.ts'
 import { slideWords } from '../../../src/models/remix/deck-texts.ts'
+import { inLanguage, readyToHyphenate } from '../../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import { harmonizeTypography, repairTextFrames } from '../../../src/models/slide/text-frames.ts'
 import { fitDesignToSafeArea } from '../../../src/models/slide/text-placement.ts'
@@ -67,8 +68,15 @@ interface Composition {
 
 /** The slides as they are saved: readable on their own photos, in one typography, with their stickers. */
 export async function composeSlides(composition: Composition): Promise<Slide[]> {
-  const { job, images, pending, stickers, legible, applyRemixStickers } = composition
+  const { job, stickers, legible, applyRemixStickers } = composition
   const isIdea = isFreeformIdea(job)
+  await readyToHyphenate(job.language)
+  const fitted = inLanguage(job.language, () => fittedSlides(composition))
+  const readable = harmonizeTypography(await legible(fitted, { darken: isIdea }))
+  return applyRemixStickers(readable, { plan: stickers?.plan, results: stickers?.state })
+}
+
+function fittedSlides({ job, images, pending }: Composition): Slide[] {
   const illustrated = withTexts(job).map((slide, index): Slide => {
     const image = images[index]?.assetURL ?? ''
     const { design } = slide
@@ -79,10 +87,8 @@ export async function composeSlides(composition: Composition): Promise<Slide[]> 
       ...(!image && pending.has(index) && { imagePending: pendingImageKey(job.id, index) }),
     }
   })
-  const unified = isIdea ? illustrated : unifyDeckTypography(illustrated)
-  const fitted = unified.map((slide) => (slide.design ? fitDesignToSafeArea(slide, { hug: true }) : slide))
-  const readable = harmonizeTypography(await legible(fitted, { darken: isIdea }))
-  return applyRemixStickers(readable, { plan: stickers?.plan, results: stickers?.state })
+  const unified = isFreeformIdea(job) ? illustrated : unifyDeckTypography(illustrated)
+  return unified.map((slide) => (slide.design ? fitDesignToSafeArea(slide, { hug: true }) : slide))
 }
 
 /** A version never shows a picture of its template. */

@@ -1,3 +1,4 @@
+import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { IconLayer, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { applyTikTokLookToDesign } from '../slide/text-looks.ts'
@@ -70,6 +71,10 @@ export interface SlideLook {
 }
 
 export function creatorSlideLook(slide: PlannedSlide = {}, index = 0, deck: DeckContext = {}): SlideLook {
+  return inLanguage(deck.language, () => lookIn(deck, slide, index))
+}
+
+function lookIn(deck: DeckContext, slide: PlannedSlide, index: number): SlideLook {
   const options = normalizeCreatorOptions(deck.creatorOptions)
   const style = creatorStyle(options.style) ?? (CREATOR_STYLES[0] as CreatorStyle)
   if (style.page === 'notes') return notesSlideLook(slide, index, style, deck.language)

@@ -2,6 +2,7 @@ import { clipText } from '../core/clip-text.ts'
 import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
+import { inLanguage } from '../slide/hyphenation.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
@@ -153,10 +154,12 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
       layers: [],
     })
   }
-  return unifyTextStyles(slides).map((slide, index) =>
-    index === 0 && look.fillsCover && slide.design?.titleVisible !== false
-      ? withBalancedLines(withCoverTitle(slide))
-      : fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+  return inLanguage(language, () =>
+    unifyTextStyles(slides).map((slide, index) =>
+      index === 0 && look.fillsCover && slide.design?.titleVisible !== false
+        ? withBalancedLines(withCoverTitle(slide))
+        : fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+    ),
   )
 }
 

@@ -1,4 +1,8 @@
-import { type ContentLanguage, likeliestLanguage } from '../language/content-language.ts'
+import {
+  type ContentLanguage,
+  likeliestLanguage,
+  normalizeContentLanguage,
+} from '../language/content-language.ts'
 
 /*
  * Where long words may be broken. The patterns of a language are large and rarely needed: they load when
@@ -15,7 +19,7 @@ const loaded = new Map<ContentLanguage, Hyphenate | null>()
 const loading = new Map<ContentLanguage, Promise<void>>()
 const listeners = new Set<() => void>()
 
-/** Without it, as in the service, no word is broken. */
+/** Without it, no word is broken. */
 export function provideHyphenation(load: LoadHyphenation): void {
   loadHyphenation = load
 }
@@ -26,12 +30,46 @@ async function load(language: ContentLanguage): Promise<void> {
   for (const listener of listeners) listener()
 }
 
+/*
+ * A slide's few words don't tell their language, but its slideshow does.
+ */
+
+let spoken: ContentLanguage | null = null
+
+/** The language of all texts that are measured from now on, but for those whose context names its own. */
+export function speakLanguage(language: unknown): void {
+  spoken = normalizeContentLanguage(language)
+}
+
+/** Places the texts of a slideshow in one go, with long words broken as its language breaks them. */
+export function inLanguage<Placed>(language: unknown, place: () => Placed): Placed {
+  const before = spoken
+  speakLanguage(language)
+  try {
+    return place()
+  } finally {
+    spoken = before
+  }
+}
+
+export function spokenLanguage(ctx: { textLanguage?: string }): ContentLanguage | null {
+  return normalizeContentLanguage(ctx.textLanguage) ?? spoken
+}
+
+/** Settles when long words of this language can be broken: whoever stores where texts stand waits for it. */
+export async function readyToHyphenate(language: unknown): Promise<void> {
+  const code = normalizeContentLanguage(language)
+  if (!code || !loadHyphenation || loaded.has(code)) return
+  if (!loading.has(code)) loading.set(code, load(code))
+  await loading.get(code)
+}
+
 const SHORTEST_PART = 3
 
-/** The parts of a word between which a line may end with a hyphen; the text tells its language. */
-export function syllablesOf(word: string, text: string): string[] {
+/** The parts of a word between which a line may end with a hyphen. Without a language, the text tells it. */
+export function syllablesOf(word: string, text: string, known: ContentLanguage | null = null): string[] {
   if (!loadHyphenation) return [word]
-  const language = likeliestLanguage(text)
+  const language = known ?? likeliestLanguage(text)
   const hyphenate = loaded.get(language)
   if (hyphenate === undefined && !loading.has(language)) loading.set(language, load(language))
   if (!hyphenate) return [word]

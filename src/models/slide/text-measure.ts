@@ -1,11 +1,13 @@
 import { graphemesOf } from '../core/graphemes.ts'
-import { syllablesOf } from './hyphenation.ts'
+import { spokenLanguage, syllablesOf } from './hyphenation.ts'
 import { plainText } from './text-spans.ts'
 
 /** Measures text: a canvas context, or an estimate of widths where there is no canvas. */
 export interface MeasureContext {
   font: string
   letterSpacing?: string
+  /** Of the slideshow whose texts are measured: its long words break by the rules of this language. */
+  textLanguage?: string
   measureText(text: string): {
     width: number
     fontBoundingBoxAscent?: number
@@ -113,10 +115,10 @@ const IS_WORD = /[\p{L}\p{N}]/u
 const HANGUL = /\p{Script=Hangul}/u
 
 /** Makes smaller parts of one that is wider than a line, or answers nothing where that would tear a word. */
-function splitPart(part: WordPart, text: string): WordPart[] | null {
+function splitPart(ctx: MeasureContext, part: WordPart, text: string): WordPart[] | null {
   const isWord = IS_WORD.test(part.text) && !HANGUL.test(part.text) && part.text.length <= LONGEST_WORD
   const pieces = isWord
-    ? syllablesOf(part.text, text)
+    ? syllablesOf(part.text, text, spokenLanguage(ctx))
     : Array.from(graphemesOf(part.text), ({ segment }) => segment)
   if (pieces.length < 2) return null
   return pieces.map((piece, index) => ({
@@ -191,7 +193,7 @@ export function wrapLines(ctx: MeasureContext, text: unknown, width: number, sta
         stats.cut = true
         stats.cutWidth = Math.max(stats.cutWidth ?? 0, widthOf(part.text))
       }
-      const smaller = splitPart(part, visible)
+      const smaller = splitPart(ctx, part, visible)
       if (smaller) {
         parts = [...smaller, ...parts.slice(from + 1)]
         from = 0
@@ -349,11 +351,12 @@ export function forgetFits(): void {
   rememberedFits.clear()
 }
 
-function memoKey(request: FitRequest): string | undefined {
+function memoKey(ctx: MeasureContext, request: FitRequest): string | undefined {
   const { text, width, maxSize, minSize, weight, family, maxHeight, leading, letterSpacing } = request
   const ordinary = [width, maxSize, minSize, maxHeight, leading].every(Number.isFinite)
   if (!ordinary) return undefined
-  const parts = [text, width, maxSize, minSize, weight, family, maxHeight, leading]
+  const language = spokenLanguage(ctx)
+  const parts = [language, text, width, maxSize, minSize, weight, family, maxHeight, leading]
   return (letterSpacing ? [...parts, letterSpacing] : parts).join('\u0001')
 }
 
@@ -385,7 +388,7 @@ export function fittedText(
     leading,
     letterSpacing: spacing,
   }
-  const key = memory?.covers(ctx) ? memoKey(request) : undefined
+  const key = memory?.covers(ctx) ? memoKey(ctx, request) : undefined
   if (!memory || !key) return searchFittedText(ctx, request)
 
   const known = rememberedFits.get(key)

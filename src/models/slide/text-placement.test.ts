@@ -1,7 +1,10 @@
 import { describe, expect, test } from 'vitest'
 import { slideFontContext } from '../../../tests/support/slide-fonts.ts'
 import { FONT_STYLE_IDS, normalizeReferenceDesign } from './design-contract.ts'
+import { inLanguage, provideHyphenation, readyToHyphenate } from './hyphenation.ts'
+import { loadHyphenationPatterns } from './hyphenation-patterns.ts'
 import type { SlideDesign } from './slide-types.ts'
+import { autoFitTextFrames } from './text-auto-fit.ts'
 import { validateTextFrames } from './text-frames.ts'
 import {
   fitDesignToSafeArea,
@@ -187,5 +190,31 @@ describe('frames of a template', () => {
     const { design } = fitDesignToSafeArea(slide)
     expect(design.titleFontSize).toBe(26)
     expect(design).not.toHaveProperty('bodyFontSize')
+  })
+})
+
+describe('a title with a word wider than the slide', () => {
+  const slide = {
+    title: 'Persönlichkeitsentwicklung',
+    body: 'Fünf Minuten am Morgen.',
+    design: { titleFontSize: 104, titleFontStyle: 'inter', bodyFontSize: 44, align: 'left' } as SlideDesign,
+  }
+
+  test('keeps its size and its place when somebody types', async () => {
+    provideHyphenation(loadHyphenationPatterns)
+    await readyToHyphenate('de')
+    const placed = inLanguage('de', () => placeGeneratedText(slide, { anchor: 'hook' }))
+    const context = slideFontContext()
+    const drawn = (shown: typeof slide) =>
+      inLanguage('de', () => referenceTextSizing(context, shown, 'title').fit)
+    expect(drawn(placed).lines).toEqual(['Persönlichkeits-', 'entwicklung'])
+    // Its one word reads like any language.
+    const abroad = inLanguage('en', () => referenceTextSizing(context, placed, 'title').fit)
+    expect(abroad.lines).not.toEqual(drawn(placed).lines)
+    const typed = inLanguage('de', () =>
+      autoFitTextFrames({ ...placed, title: `${placed.title}!` }, { textKeys: ['title'] }, { context }),
+    )
+    expect(drawn(typed).size).toBe(drawn(placed).size)
+    expect(typed.design.titleY! + typed.design.titleHeight!).toBeLessThanOrEqual(placed.design.bodyY!)
   })
 })

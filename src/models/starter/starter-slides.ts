@@ -1,5 +1,6 @@
 import { roundTo } from '../core/numbers.ts'
 import { slideTextItems } from '../design-check/text-items.ts'
+import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
@@ -144,11 +145,14 @@ export function starterSlides(
       design: starterSlideDesign(template, index, { stickersAvailable }),
       layers: starterSlideLayers(template, index, language, brandName, pictures),
     })
-    if (!fitText) return slide
-    if (index === 0 && slide.design?.titleVisible !== false) return withBalancedLines(withCoverTitle(slide))
-    const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
-    return withBodyUnderTitle(fitted, template.design !== undefined)
+    return fitText ? inLanguage(textLanguage, () => withFittedTexts(slide, index, template)) : slide
   })
+}
+
+function withFittedTexts(slide: Slide, index: number, template: StarterTemplate): Slide {
+  if (index === 0 && slide.design?.titleVisible !== false) return withBalancedLines(withCoverTitle(slide))
+  const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
+  return withBodyUnderTitle(fitted, template.design !== undefined)
 }
 
 /** A slideshow as the editor knows it, for previews only: it is never stored. */

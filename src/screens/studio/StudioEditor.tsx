@@ -6,6 +6,7 @@ import {
   useDeferredValue,
   useEffect,
   useEffectEvent,
+  useInsertionEffect,
   useMemo,
   useRef,
   useState,
@@ -17,6 +18,7 @@ import { useEditedPlan } from '../../features/publishing/use-edited-plan.ts'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
+import { speakLanguage } from '../../models/slide/hyphenation.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { PublishingPanel, usePartsWhenIdle, VideoGeneratorDialog } from './deferred-parts.ts'
@@ -81,6 +83,11 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   }, [sizes.inspector])
 
   const { brand: brandName = '', language } = brand
+  // Before anything below measures its texts.
+  useInsertionEffect(() => {
+    speakLanguage(language)
+    return () => speakLanguage(null)
+  }, [language])
   const artwork = useMemo(
     () => ({ theme, image: studioImage, brand: brandName, language }),
     [theme, studioImage, brandName, language],

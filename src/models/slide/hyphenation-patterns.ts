@@ -1,6 +1,6 @@
 /// <reference path="./hyphen.d.ts" />
-import type { ContentLanguage } from '../models/language/content-language.ts'
-import type { Hyphenate } from '../models/slide/hyphenation.ts'
+import type { ContentLanguage } from '../language/content-language.ts'
+import type { Hyphenate } from './hyphenation.ts'
 
 const PATTERN_FILES: Partial<Record<ContentLanguage, () => Promise<{ default: unknown }>>> = {
   de: () => import('hyphen/patterns/de-1996.js'),
