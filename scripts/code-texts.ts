@@ -8,8 +8,11 @@ export type CodeText = {
   place: string
   /** The fixed parts: a template has one more than it has gaps. */
   pieces: string[]
-  /** What it is handed to, where that says how people see it; `page` is bare text on a page, `label` names a thing. */
-  usedBy?: 't' | 'AppError' | 'page' | 'label'
+  /**
+   * What it is handed to, where that says how people see it; `page` is bare text on a page, `label` names a thing,
+   * and a `table` is read from there.
+   */
+  usedBy?: 't' | 'AppError' | 'page' | 'label' | 'table'
 }
 
 /** "z. B. 5" has words, too. */
@@ -21,9 +24,54 @@ function piecesOf(node: ESTree.Node | undefined): string[] | undefined {
   return undefined
 }
 
+/** All that an expression may come to: both sides of a choice, the other word for a missing one. */
+function outcomesOf(node: ESTree.Node | undefined): ESTree.Node[] {
+  switch (node?.type) {
+    case 'ConditionalExpression':
+      return [...outcomesOf(node.consequent), ...outcomesOf(node.alternate)]
+    case 'LogicalExpression':
+      return [...outcomesOf(node.left), ...outcomesOf(node.right)]
+    case 'ParenthesizedExpression':
+    case 'TSAsExpression':
+    case 'JSXExpressionContainer':
+      return outcomesOf(node.expression)
+    default:
+      return node ? [node] : []
+  }
+}
+
 const NAMES_A_THING = /^(aria-label|placeholder|alt|title|description|hint|(\w*L|l)abel)$/
 
-function textsOfFile(file: string, code: string): CodeText[] {
+/** The texts of a table such as `{ open: 'Offen' }`, however it is wrapped; of pairs, those at one place. */
+function textsOfTable(node: ESTree.Node | null | undefined, place?: number): ESTree.Node[] {
+  switch (node?.type) {
+    case 'TSAsExpression':
+    case 'TSSatisfiesExpression':
+      return textsOfTable(node.expression, place)
+    case 'CallExpression':
+      return node.arguments.flatMap((argument) => textsOfTable(argument, place))
+    case 'ObjectExpression':
+      return place === undefined
+        ? node.properties.flatMap((property) => ('value' in property ? outcomesOf(property.value) : []))
+        : []
+    case 'ArrayExpression':
+      return node.elements.flatMap((row) => {
+        if (place === undefined) return row ? outcomesOf(row) : []
+        return row?.type === 'ArrayExpression' ? outcomesOf(row.elements[place] ?? undefined) : []
+      })
+    default:
+      return []
+  }
+}
+
+/** Names of tables that are read where a text is shown: `t(LABELS[state])`. */
+function shownTables(code: string): string[] {
+  return [...code.matchAll(/\bt\(\s*(\w+)(?:\[|\.\w+[,)])/g)].map(([, name]) => name!)
+}
+
+function textsOfFile(file: string, code: string, shownElsewhere: ReadonlySet<string>): CodeText[] {
+  const shownHere = new Set(shownTables(code))
+  const tables = new Map<string, ESTree.Node | null>()
   const found = new Map<number, CodeText>()
   const bilingual: ESTree.ObjectExpression[] = []
   const add = (node: ESTree.Node | undefined, usedBy?: CodeText['usedBy']) => {
@@ -35,10 +83,33 @@ function textsOfFile(file: string, code: string): CodeText[] {
       usedBy,
     })
   }
+  const addAll = (node: ESTree.Node | undefined, usedBy: CodeText['usedBy']) => {
+    for (const outcome of outcomesOf(node)) add(outcome, usedBy)
+  }
   // Calls are met before the texts inside them.
   new Visitor({
+    VariableDeclarator({ id, init }) {
+      if (id.type !== 'Identifier') return
+      tables.set(id.name, init)
+      const isShown =
+        shownHere.has(id.name) ||
+        (shownElsewhere.has(id.name) && new RegExp(`^export const ${id.name}\\b`, 'm').test(code))
+      if (isShown) for (const text of textsOfTable(init)) add(text, 'table')
+    },
     CallExpression({ callee, arguments: [text] }) {
-      if (callee.type === 'Identifier' && callee.name === 't') add(text, 't')
+      // Pairs such as `[['open', 'Offen']].map(([state, label]) => t(label))`.
+      if (callee.type === 'MemberExpression' && text?.type === 'ArrowFunctionExpression') {
+        const { object } = callee
+        const rows = object.type === 'Identifier' ? tables.get(object.name) : object
+        const [row] = text.params
+        const names = row?.type === 'ArrayPattern' ? row.elements : []
+        const body = code.slice(text.body.start, text.body.end)
+        names.forEach((name, place) => {
+          if (name?.type !== 'Identifier' || !new RegExp(`\\bt\\(${name.name}\\b`).test(body)) return
+          for (const shown of textsOfTable(rows, place)) add(shown, 'table')
+        })
+      }
+      if (callee.type === 'Identifier' && callee.name === 't') addAll(text, 't')
     },
     NewExpression({ callee, arguments: [text] }) {
       if (callee.type === 'Identifier' && callee.name === 'AppError') add(text, 'AppError')
@@ -51,10 +122,10 @@ function textsOfFile(file: string, code: string): CodeText[] {
     },
     JSXText: (node) => add(node, 'page'),
     JSXAttribute({ name, value }) {
-      if (value && NAMES_A_THING.test(String(name.name))) add(value, 'label')
+      if (value && NAMES_A_THING.test(String(name.name))) addAll(value, 'label')
     },
     Property({ key, value }) {
-      if ('name' in key && NAMES_A_THING.test(String(key.name))) add(value, 'label')
+      if ('name' in key && NAMES_A_THING.test(String(key.name))) addAll(value, 'label')
     },
     Literal: (node) => add(node),
     TemplateLiteral: (node) => add(node),
@@ -75,19 +146,19 @@ export function readCodeTexts(
   root: string,
   folders = ['src', 'server', 'desktop', 'extension', 'resources', 'public'],
 ): CodeText[] {
-  const present = folders.filter((folder) => existsSync(root + folder))
-  return present.flatMap((folder) => {
-    const files = readdirSync(root + folder, { recursive: true, encoding: 'utf8' }).map(
-      (path) => `${folder}/${path}`,
+  const files = folders
+    .filter((folder) => existsSync(root + folder))
+    .flatMap((folder) =>
+      readdirSync(root + folder, { recursive: true, encoding: 'utf8' }).map((path) => `${folder}/${path}`),
     )
-    return files.flatMap((file) => {
-      if (/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file)) return []
-      if (/\.tsx?$/.test(file)) {
-        return textsOfFile(file, readFileSync(root + file, 'utf8')).filter((text) => !isShellText(text))
-      }
-      if (!file.endsWith('.json')) return []
-      const strings = readFileSync(root + file, 'utf8').match(/"(?:[^"\\]|\\.)*"/g) ?? []
-      return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))
-    })
+    .filter((file) => /\.(tsx?|json)$/.test(file) && !/\.test\.tsx?$|^src\/locales\/|node_modules/.test(file))
+    .map((file) => ({ file, code: readFileSync(root + file, 'utf8') }))
+  const shown = new Set(files.flatMap(({ code }) => shownTables(code)))
+  return files.flatMap(({ file, code }) => {
+    if (!file.endsWith('.json')) {
+      return textsOfFile(file, code, shown).filter((text) => !isShellText(text))
+    }
+    const strings = code.match(/"(?:[^"\\]|\\.)*"/g) ?? []
+    return strings.map((text) => ({ place: file, pieces: [JSON.parse(text)] }))
   })
 }

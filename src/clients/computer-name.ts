@@ -4,7 +4,7 @@ import { runsInDesktop, runsOnPhone } from './desktop-bridge.ts'
 const isMac = runsInDesktop() || runsOnPhone() || /mac/i.test(navigator.platform)
 
 const named =
-  /\b(your|this|that|the|a|deinem|deinen|dein|diesem|diesen|dem|den|der|am|im|vom|zum|beim) Mac(?=[\s.,:;?)“"’]|$)/gi
+  /\b(your|this|that|the|a|deinem|deinen|dein|diesem|diesen|dem|den|der|am|im|vom|zum|beim) Mac(?=[\s.,:;!?)“"’']|$)/gi
 
 /** Says "your computer" where it is none. */
 export function nameComputer(text: string, locale: string): string {
@@ -13,5 +13,6 @@ export function nameComputer(text: string, locale: string): string {
   return text
     .replace(/\bMac[ -][Aa]pp\b/g, isEnglish ? 'desktop app' : 'Desktop-App')
     .replace(/\bfor Mac\b/g, 'for your computer')
+    .replace(/\b(deines|dieses|des|eines) Macs\b/gi, '$1 Computers')
     .replace(named, isEnglish ? '$1 computer' : '$1 Computer')
 }

@@ -3,6 +3,8 @@ export default {
   'Bluesky ist nicht verbunden. Verbinde den Kanal in Einstellungen › Kanäle.': "Bluesky isn't connected. Connect the channel in Settings › Channels.",
   'Die Bluesky-Anmeldung ist abgelaufen. Verbinde Bluesky neu.': 'The Bluesky sign-in has expired. Reconnect Bluesky.',
   'Die Bluesky-Anmeldung ließ sich nicht erneuern. Verbinde Bluesky neu.': "The Bluesky sign-in couldn't be renewed. Reconnect Bluesky.",
+  'Erlaubt': 'Allowed',
+  'Fehlt': 'Missing',
   'Diese Slides sind auf Bluesky bereits veröffentlicht. Kein doppelter Versand.': 'These slides are already published on Bluesky. No double send.',
   'Für diese Slides gibt es auf Bluesky schon einen Versuch mit ungeklärtem Ausgang. Prüfe zuerst dein Konto.': 'These slides already have an attempt on Bluesky with an unclear outcome. Check your account first.',
   'Pinterest ist nicht verbunden. Verbinde den Kanal in Einstellungen › Kanäle.': "Pinterest isn't connected. Connect the channel in Settings › Channels.",

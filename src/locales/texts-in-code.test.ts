@@ -53,6 +53,13 @@ const sameEverywhere = new Set([
   'SRT',
   ' fps',
   'MIT License',
+  'Radarez – ',
+  ' (Hex)',
+  'Switch to German',
+  'name.bsky.social',
+  'xxxx-xxxx-xxxx-xxxx',
+  'https://www.pinterest.com/name/board/',
+  '{ "accounts": [], "posts": [] }',
 ])
 
 const german =
@@ -76,9 +83,10 @@ const isPartOfKnown = (pieces: string[]) =>
 const isInterface = ({ place }: CodeText) => /^src\/(kit|features|assistant|screens|app)\//.test(place)
 
 function hasEnglish(text: CodeText): boolean {
-  const { pieces, usedBy } = text
+  const { place, pieces, usedBy } = text
   if (sameEverywhere.has(pieces.join(''))) return true
   if (usedBy === 't' || (usedBy === 'label' && isInterface(text))) return isKnown(pieces)
+  if (usedBy === 'table' && place.startsWith('src/')) return isKnown(pieces) || isPartOfKnown(pieces)
   if (usedBy === 'page' && isInterface(text)) return false
   if (!german.test(pieces.join(' '))) return true
   if (usedBy === 'page') return false

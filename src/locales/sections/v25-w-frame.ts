@@ -154,6 +154,8 @@ export default {
   'Dein neues Bild konnte nicht geladen werden.': "Couldn't load your new image.",
   'Text passt nicht in den Rahmen': "Text doesn't fit its frame",
   'Farbe umkehren': 'Invert color',
+  'Deckkraft auf 100 %': 'Set opacity to 100%',
+  'Textfarbe übernehmen': 'Use the text color',
   'Titel und Kanal': 'Title and channel',
   'Die neuen Texte sind unvollständig. Dein Entwurf bleibt erhalten.': 'The new text is incomplete. Your draft is unchanged.',
   // Planning, results and on-device words

@@ -138,6 +138,53 @@ describe('contrast', () => {
     expect(found(shadowed)).toEqual([])
   })
 
+  const white = '#ffffff'
+  const unreadable: [string, Partial<Slide>, string][] = [
+    [
+      'white letters in a white box',
+      { design: { titleTextLook: 'tiktok-box', titleBoxColor: white, titleColor: white } },
+      'Farbe umkehren',
+    ],
+    ['a title that has almost faded away', { design: { titleOpacity: 0.05 } }, 'Deckkraft auf 100 %'],
+    [
+      'a faded title on a photo, whatever that shows',
+      { image: '/media/a.png', design: { titleOpacity: 0.05 } },
+      'Deckkraft auf 100 %',
+    ],
+    [
+      'a word in the colour of the background',
+      { title: 'Mehr [[#192922|Ruhe]] am Morgen', design: {} },
+      'Textfarbe übernehmen',
+    ],
+  ]
+  for (const [name, slide, label] of unreadable) {
+    test(`finds ${name}`, () => {
+      const [issue, ...more] = found(aSlide({ body: '', ...slide }))
+      expect(issue).toMatchObject({ id: 'contrast:0:title', fix: { label } })
+      expect(more).toEqual([])
+    })
+  }
+
+  test('every repair that is offered removes the finding', () => {
+    const random = randomNumbers(7)
+    const luminance = () => ({ mean: 0.6, low: 0.2, high: 0.9 })
+    const tried = new Set<string>()
+    for (let round = 0; round < 300; round++) {
+      const slide = openStoredSlide(anySlide(random))
+      if (!slide) continue
+      for (const issue of found(slide, { luminance }).filter(({ rule }) => rule === 'contrast')) {
+        for (const fix of [issue.fix!, ...issue.alternatives]) {
+          // The photo is measured anew when it is darker.
+          if (!('patch' in fix) || fix.label === 'Bild abdunkeln') continue
+          tried.add(fix.label)
+          const left = found(applyLintFix(slide, issue, fix), { luminance })
+          expect(left.map(({ id }) => id)).not.toContain(issue.id)
+        }
+      }
+    }
+    expect([...tried]).toEqual(expect.arrayContaining(['Farbe umkehren', 'Textbox hinzufügen']))
+  })
+
   test('is never guessed on a photo that was not measured', () => {
     const design: SlideDesign = { bodyHighlight: 'light', bodyColor: '#eeeeee' }
     const onPhoto = aSlide({ image: '/media/a.png', design })

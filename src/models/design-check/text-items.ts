@@ -1,4 +1,5 @@
 import { isRecord } from '../core/json.ts'
+import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { layerTextSizing } from '../slide/layer-sizing.ts'
 import { normalizeClientLayers } from '../slide/layers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../slide/render-formats.ts'
@@ -41,6 +42,8 @@ export interface BaseTextItem extends Partial<TextTreatment> {
   legacy?: true
   text: string
   box: Frame | null
+  /** Above 0 to 1. */
+  opacity: number
 }
 
 export interface LayerTextItem extends TextTreatment {
@@ -50,6 +53,7 @@ export interface LayerTextItem extends TextTreatment {
   layerIndex: number
   text: string
   box: Frame
+  opacity: number
   layer: TextLayer
 }
 
@@ -70,6 +74,10 @@ function hasText(text: unknown): boolean {
   return plainText(text).trim() !== ''
 }
 
+function opacityOf(value: unknown): number {
+  return isFiniteNumber(value) ? clamp(value, 0, 1) : 1
+}
+
 function baseItem(slide: CheckedSlide, design: SlideDesign, role: TextRole): BaseTextItem {
   const highlight = design[`${role}Highlight`]
   return {
@@ -78,6 +86,7 @@ function baseItem(slide: CheckedSlide, design: SlideDesign, role: TextRole): Bas
     base: true,
     text: String(slide[role]),
     box: referenceTextBoxes(design)[role],
+    opacity: opacityOf(design[`${role}Opacity`]),
     color: textColor(design, role),
     look: normalizeTextLook(design[`${role}TextLook`]),
     boxColor: design[`${role}BoxColor`],
@@ -96,6 +105,7 @@ function layerItem(layer: TextLayer, layerIndex: number): LayerTextItem {
     layerIndex,
     text,
     box: { x, y, width, height },
+    opacity: opacityOf(layer.opacity),
     color,
     look: normalizeTextLook(layer.look),
     boxColor,
@@ -121,6 +131,7 @@ export function slideTextItems(value: unknown): TextItem[] {
           legacy: true,
           text: String(slide[role]),
           box: null,
+          opacity: 1,
         }),
       )
   const layerItems = normalizeClientLayers(slide.layers).flatMap((layer, index) => {

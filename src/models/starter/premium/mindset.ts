@@ -82,7 +82,7 @@ export const MINDSET_TEMPLATES: readonly PremiumTemplate[] = [
       ),
       s('A slow morning is not a wasted one.', '', 'Ein langsamer Morgen ist kein verlorener.', ''),
       s(
-        'You only ever need to see the next few metres.',
+        'You only ever need to see the next few meters.',
         '',
         'Du musst nur die nächsten Meter sehen.',
         '',

@@ -290,7 +290,7 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     next: planned('deep', 8),
     title: { en: 'How deep the ocean goes', de: 'Wie tief das Meer ist' },
     caption: {
-      en: 'I stopped breathing at 3,800 metres. #ocean #deepsea #didyouknow #facts',
+      en: 'I stopped breathing at 3,800 meters. #ocean #deepsea #didyouknow #facts',
       de: 'Bei 3.800 Metern habe ich die Luft angehalten. #ozean #tiefsee #wusstestdu #fakten',
     },
     design: {
@@ -305,31 +305,31 @@ export const FACT_TEMPLATES: readonly PremiumTemplate[] = [
     },
     slides: [
       s('How deep does the ocean go?', '', 'Wie tief ist das Meer?', ''),
-      s('40 metres', 'Recreational divers turn around here.', '40 Meter', 'Hier kehren Hobbytaucher um.'),
-      s('200 metres', 'Hardly any daylight left.', '200 Meter', 'Kaum noch Tageslicht.'),
+      s('40 meters', 'Recreational divers turn around here.', '40 Meter', 'Hier kehren Hobbytaucher um.'),
+      s('200 meters', 'Hardly any daylight left.', '200 Meter', 'Kaum noch Tageslicht.'),
       s(
-        '1,000 metres',
+        '1,000 meters',
         'Sperm whales hunt here in the dark.',
         '1.000 Meter',
         'Hier jagen Pottwale im Dunkeln.',
       ),
       s(
-        '2,000 metres',
+        '2,000 meters',
         'Many animals make their own light.',
         '2.000 Meter',
         'Viele Tiere machen ihr eigenes Licht.',
       ),
-      s('3,800 metres', 'The Titanic lies this deep.', '3.800 Meter', 'So tief liegt die Titanic.', null, {
+      s('3,800 meters', 'The Titanic lies this deep.', '3.800 Meter', 'So tief liegt die Titanic.', null, {
         layers: [sticker('deep-red-ellipse', { x: 0.22, y: 0.355, w: 0.28, h: 0.151 })],
       }),
       s(
-        '5,000 metres',
+        '5,000 meters',
         'The deepest hot springs on record.',
         '5.000 Meter',
         'Die tiefsten heißen Quellen, die wir kennen.',
       ),
       s(
-        '10,900 metres',
+        '10,900 meters',
         'The bottom. More people have been to space.',
         '10.900 Meter',
         'Der Grund. Im All waren mehr Menschen.',

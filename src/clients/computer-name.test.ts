@@ -1,0 +1,13 @@
+import { expect, test, vi } from 'vitest'
+
+vi.stubGlobal('navigator', { platform: 'Linux x86_64' })
+const { nameComputer } = await import('./computer-name.ts')
+
+const cases = [
+  ['en', "It stays in your Mac's Keychain.", "It stays in your computer's Keychain."],
+  ['en', 'Your Mac is asleep. Is it your Mac?', 'Your computer is asleep. Is it your computer?'],
+  ['de', 'Im Schlüsselbund deines Macs.', 'Im Schlüsselbund deines Computers.'],
+] as const
+for (const [locale, text, named] of cases) {
+  test(`away from a Mac: ${named}`, () => expect(nameComputer(text, locale)).toBe(named))
+}
