@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
   type ElementBox,
   elementBox,
@@ -33,7 +34,6 @@ import { SLIDE_TEXT_LENGTH } from '../../../models/slide/stored-slide.ts'
 import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
-import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'

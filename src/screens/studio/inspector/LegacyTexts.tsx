@@ -1,10 +1,10 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import type { TextRole } from '../../../models/slide/slide-types.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { ROLE_LABELS } from '../change-descriptions.ts'
 import { useEditor } from '../editor-state.ts'
 import { LegacyTypography } from './LegacyTypography.tsx'
 
