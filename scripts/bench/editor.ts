@@ -82,7 +82,7 @@ export async function editorBenchmarks(): Promise<Benchmark[]> {
   }
 }
 
-async function saveLargeShow(service: RunningService): Promise<void> {
+export async function saveLargeShow(service: RunningService): Promise<void> {
   const photo = await readFile(join(root, 'public/ui/starter/home-1.jpg'), 'base64')
   const { body } = await service.request('/api/vault', {
     body: { data: `data:image/jpeg;base64,${photo}`, name: 'Sofa' },

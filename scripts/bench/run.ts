@@ -5,6 +5,7 @@ import { discoverPageBenchmark } from './discover-page.ts'
 import { editorBenchmarks } from './editor.ts'
 import { filmMemoryBenchmark } from './film-memory.ts'
 import { interfaceBenchmarks } from './interface.ts'
+import { joiningBenchmark } from './joining.ts'
 import { memoryBenchmark } from './memory.ts'
 import { planBenchmark } from './planning.ts'
 import { publishingBenchmark } from './publishing.ts'
@@ -30,6 +31,7 @@ const benchmarks: Record<string, () => Promise<Benchmark[]>> = {
   discover: discoverBenchmark,
   'discover-page': discoverPageBenchmark,
   editor: editorBenchmarks,
+  joining: joiningBenchmark,
   interface: interfaceBenchmarks,
   results: resultsBenchmarks,
   plan: planBenchmark,

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { createEditorHistory } from '../models/editor/editor-history.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { useEditorHistory } from './use-editor-history.ts'
 
@@ -10,12 +11,14 @@ const titled = (title: string) => [{ title, body: '' } as Slide]
 function Editor() {
   const [draft, setDraft] = useState('first')
   const [slides, setSlides] = useState(titled('A'))
+  const [timeline] = useState(() =>
+    createEditorHistory({ coalesceMs: 0, describe: (_before, after) => `to ${after.slides[0]?.title}` }),
+  )
   const history = useEditorHistory({
+    history: timeline,
     slides,
     contextKey: draft,
-    coalesceMs: 0,
     onRestore: (state) => setSlides(state.slides),
-    describe: (_before, after) => `to ${after.slides[0]?.title}`,
   })
   const open = (name: string, title: string) => {
     setDraft(name)

@@ -1,11 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import {
-  createEditorHistory,
-  type EditorHistory,
-  type EditorHistoryOptions,
-  type EditorSnapshot,
-  type RestoreCallback,
-} from '../models/editor/editor-history.ts'
+import type { EditorHistory, EditorSnapshot, RestoreCallback } from '../models/editor/editor-history.ts'
 
 interface HistoryView<Meta> {
   canUndo: boolean
@@ -26,25 +20,23 @@ export interface EditorHistoryBinding<Meta>
   joinNext: () => void
 }
 
-export interface EditorHistoryInput<Meta> extends EditorSnapshot, EditorHistoryOptions<Meta> {
+export interface EditorHistoryInput<Meta> extends EditorSnapshot {
+  /** Of the open draft. It goes on when the editor is shown again. */
+  history: EditorHistory<Meta>
   /** New for every draft that is opened, so that undo never leads back into another one. */
   contextKey: unknown
-  /** Changes whenever edits from elsewhere come in. */
-  joins?: number
   onRestore: RestoreCallback<Meta>
 }
 
 /** Undo and redo over what the editor shows; the editor only hands over its state. */
 export function useEditorHistory<Meta = string>({
+  history,
   slides,
   theme,
   studioImage,
   contextKey,
-  joins = 0,
   onRestore,
-  ...options
 }: EditorHistoryInput<Meta>): EditorHistoryBinding<Meta> {
-  const [history] = useState(() => createEditorHistory<Meta>(options))
   const [view, setView] = useState(() => viewOf(history))
   const restore = useRef(onRestore)
   const isJoined = useRef(false)
@@ -72,17 +64,19 @@ export function useEditorHistory<Meta = string>({
   })
   useEffect(() => {
     history.setRestore((state, meta) => restore.current(state, meta))
-    return () => history.setRestore(null)
+    return () => {
+      history.setRestore(null)
+      // What changes while the editor is away is a step of its own.
+      history.endGesture()
+    }
   }, [history])
-  const seenJoins = useRef(joins)
   useEffect(() => {
-    if (joins !== seenJoins.current || isJoined.current) history.join({ slides, theme, studioImage })
-    seenJoins.current = joins
+    if (isJoined.current) history.join({ slides, theme, studioImage })
     isJoined.current = false
     history.observe({ slides, theme, studioImage }, contextKey)
     // Also when nothing was recorded: with another draft the history starts anew.
     setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))
-  }, [history, slides, theme, studioImage, contextKey, joins])
+  }, [history, slides, theme, studioImage, contextKey])
 
   return { ...view, ...commands }
 }

@@ -2,9 +2,9 @@ import { AppError } from '../models/core/app-error.ts'
 import { clipText } from '../models/core/clip-text.ts'
 import { isFiniteNumber } from '../models/core/numbers.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
-import { renderGeometry, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
+import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { NativeTypography, Slide, SlideDesign, TextRole } from '../models/slide/slide-types.ts'
-import { fittedText, fontDescription, wrapLines } from '../models/slide/text-measure.ts'
+import { fittedText, fontDescription, type MeasureContext, wrapLines } from '../models/slide/text-measure.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { applyTextTransform, type Typography, typography } from '../models/slide/typography.ts'
 import { type SlideCanvasElement, type SlideContext, sizedContext, writeIn } from './canvas.ts'
@@ -138,17 +138,20 @@ function drawStyledText(
   return textHeight
 }
 
+/** Below each other, in pixels of the picture. */
+interface TextPlaces {
+  title: TextPlace
+  body: Omit<TextPlace, 'height'>
+  top: number
+  gap: number
+  bottom: number
+}
+
 async function drawTexts(
   ctx: SlideContext,
   slide: Slide,
   { index, theme }: DraftContext,
-  {
-    title,
-    body,
-    top,
-    gap,
-    bottom,
-  }: { title: TextPlace; body: Omit<TextPlace, 'height'>; top: number; gap: number; bottom: number },
+  { title, body, top, gap, bottom }: TextPlaces,
 ): Promise<void> {
   const style: LegacyTypography = slide.nativeTypography ?? {}
   const fonts = {
@@ -166,6 +169,32 @@ async function drawTexts(
   const bodyTop = top + drawStyledText(ctx, slide, 'title', title, top, textOf('title')) + gap
   const bodyPlace = { ...body, height: Math.max(40, bottom - bodyTop) }
   drawStyledText(ctx, slide, 'body', bodyPlace, bodyTop, textOf('body'))
+}
+
+/** The title or body that a slide without a design shows at a point of it, in fractions of the slide. */
+export function themeTextAt(
+  ctx: MeasureContext | null,
+  slide: Slide,
+  { slideIndex, theme }: { slideIndex: number; theme: string },
+  at: { x: number; y: number },
+): TextRole | null {
+  const { title, body, top, gap, bottom } = theme === 'photo' ? PHOTO_TEXTS : THEME_TEXTS
+  const [x, y] = [at.x * SLIDE_WIDTH, at.y * SLIDE_HEIGHT + (theme === 'photo' ? PHOTO_MARGIN : 0)]
+  const { left, right } = title.anchors
+  if (!ctx || x < left || x > right) return null
+  const heightOf = (role: TextRole, { width, height, smallest }: TextPlace) => {
+    const style = slide.nativeTypography ?? {}
+    const font = typography(style[`${role}FontStyle`] || 'classic', role, style)
+    const text = applyTextTransform(slide[role], font.transform)
+    const size = nativeTextSize(slide, role, slideIndex, theme)
+    const leading = font.lineHeight - 1
+    const fit = fittedText(ctx, text, width, size, smallest, font.weight, font.family, height, leading)
+    return text.trim() ? fit.lines.length * fit.size * font.lineHeight : 0
+  }
+  const bodyTop = top + heightOf('title', title) + gap
+  const bodyBottom = bodyTop + heightOf('body', { ...body, height: Math.max(40, bottom - bodyTop) })
+  if (y >= top && y < bodyTop - gap) return 'title'
+  return y >= bodyTop && y < bodyBottom ? 'body' : null
 }
 
 /*
@@ -187,6 +216,10 @@ const PHOTO_BODY: Omit<TextPlace, 'height'> = {
   ...PHOTO_TITLE,
   anchors: { left: 86, center: 536, right: 986 },
 }
+
+const PHOTO_TEXTS: TextPlaces = { title: PHOTO_TITLE, body: PHOTO_BODY, top: 440, gap: 34, bottom: 880 }
+/** Of the tall picture, above the 4:5 picture. */
+const PHOTO_MARGIN = (renderGeometry('tiktok').height - SLIDE_HEIGHT) / 2
 
 /** Draws the tall picture; the 4:5 picture is its middle. Extra layers are the caller's. */
 export async function drawPhoto(
@@ -219,12 +252,7 @@ export async function drawPhoto(
   })
   drawFixedLine(ctx, `${index + 1} / ${total}`, 990, 340, { ...kicker, align: 'right' })
 
-  await drawTexts(
-    ctx,
-    slide,
-    { ...draft, theme: 'photo' },
-    { title: PHOTO_TITLE, body: PHOTO_BODY, top: 440, gap: 34, bottom: 880 },
-  )
+  await drawTexts(ctx, slide, { ...draft, theme: 'photo' }, PHOTO_TEXTS)
 
   const last = index === total - 1
   const footer = { weight: 500, size: 24 }
@@ -247,6 +275,15 @@ function swipe(german: boolean): string {
 /*
  * On a theme
  */
+
+const THEME_TEXT = { color: PAPER.ink, smallest: 16, shadowColor: TEXT_SHADOW }
+const THEME_TEXTS: TextPlaces = {
+  title: { ...THEME_TEXT, anchors: { left: 88, center: 533, right: 978 }, width: 890, height: 600 },
+  body: { ...THEME_TEXT, anchors: { left: 90, center: 525, right: 960 }, width: 870 },
+  top: 310,
+  gap: 58,
+  bottom: 1140,
+}
 
 function headerBrand(brand: string): string {
   return brand.toLowerCase() === 'brevantis' ? '' : clipText(brand.toUpperCase(), 40)
@@ -296,24 +333,11 @@ export async function drawThemeSlide(
   drawFixedLine(ctx, headerBrand(brand), 88, 108, { ...header, align: 'left' })
   drawFixedLine(ctx, `${twoDigits(index + 1)} / ${twoDigits(total)}`, 992, 108, { ...header, align: 'right' })
 
-  const shared = { smallest: 16, shadowColor: TEXT_SHADOW }
+  const { title, body, ...places } = THEME_TEXTS
   await drawTexts(ctx, slide, draft, {
-    title: {
-      ...shared,
-      anchors: { left: 88, center: 533, right: 978 },
-      width: 890,
-      height: 600,
-      color: ink,
-    },
-    body: {
-      ...shared,
-      anchors: { left: 90, center: 525, right: 960 },
-      width: 870,
-      color: muted,
-    },
-    top: 310,
-    gap: 58,
-    bottom: 1140,
+    ...places,
+    title: { ...title, color: ink },
+    body: { ...body, color: muted },
   })
 
   const german = language === 'de'

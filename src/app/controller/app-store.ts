@@ -115,7 +115,6 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     draftId,
     savedSignature: null,
     stored: null,
-    joins: 0,
     unanswered: [],
     saving: 0,
     uploading: 0,

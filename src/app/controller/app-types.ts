@@ -107,8 +107,6 @@ export interface OpenDraft {
   savedSignature: string | null
   /** The stored draft that the editor last took or gave; null while there is none. */
   stored: Draft | null
-  /** How often edits from elsewhere came in: undo leaves them alone. */
-  joins: number
   /** Versions sent since then whose answer never came: any of them may be stored now. */
   unanswered: string[]
   /** Saves on their way. */

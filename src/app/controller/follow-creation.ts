@@ -3,7 +3,7 @@ import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
 import { FINISH_TOAST } from '../activity/activity-texts.ts'
-import { changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
+import { changeDraft, isBriefStarted, receive } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 
 /** Follows the brand's creation until the returned function is called, also one that was started before. */
@@ -28,11 +28,9 @@ export function followCreation(app: AppController): () => void {
     if (isRunning) told = null
     else if (job?.status === 'needsReview') told = job.id
     if (result?.draft?.id === draft.draftId) {
-      changeDraft(app, draft.editor, ({ slides, joins }) => {
-        const merged = mergeLateImages(slides, result?.draft)
-        // Undo must not take back a picture that has just arrived.
-        return merged === slides ? {} : { slides: merged, joins: joins + 1 }
-      })
+      const slides = mergeLateImages(draft.slides, result?.draft)
+      // Undo must not take back a picture that has just arrived.
+      if (slides !== draft.slides) receive(app, draft.editor, 'edits of others', { slides })
     }
   }
 

@@ -4,6 +4,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { keepSame } from '../../models/core/deep-values.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -25,6 +26,7 @@ import {
   hasUnsavedEdits,
   isBriefStarted,
   openDraftSignature,
+  receive,
 } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } from './unsaved-drafts.ts'
@@ -54,20 +56,23 @@ export function createDraftCommands(app: AppController): DraftCommands {
     })
   }
 
-  function joinStoredDraft(stored: Draft): boolean {
+  function joinStoredDraft(read: Draft): boolean {
     const state = app.get()
     const { draft } = state
+    const stored = { ...read, slides: keepSame(read.slides, draft.stored?.slides ?? []) }
     const joined = joinStored(stored, draftPayload(state))
     if (!joined) return false
-    const asStored = { ...draft, ...storedFields(app, stored) }
     const fields = editedFields(app, stored, joined)
-    changeDraft(app, draft.editor, {
+    const slides = keepSame(fields.slides ?? [], draft.slides)
+    const asStored = { ...draft, ...storedFields(app, stored) }
+    asStored.slides = keepSame(asStored.slides, slides)
+    receive(app, draft.editor, 'edits of others', {
       ...fields,
+      slides,
       savedSignature: openDraftSignature({ ...state, draft: asStored }),
       stored,
-      joins: draft.joins + 1,
       unanswered: [],
-      slideIndex: positionAfter(draft, fields.slides ?? []),
+      slideIndex: positionAfter(draft, slides),
     })
     // A save whose answer was lost has arrived: sent again later, its edits would look like someone else's.
     if (!hasUnsavedEdits(app.get())) dropUnsaved(device, draft.editor.draftId, Date.now())

@@ -6,7 +6,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { saveJoined } from './kept-edits.ts'
-import { changeDraft, draftPayload } from './open-draft.ts'
+import { draftPayload, receive } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
 
@@ -44,7 +44,7 @@ export async function answerSlides(
   const { draft } = app.get()
   const slides = draft.editor === editor ? change(draft.slides) : draft.slides
   if (slides === draft.slides) return null
-  changeDraft(app, editor, { slides })
+  receive(app, editor, 'answer', { slides })
   return 'shown'
 }
 
@@ -78,7 +78,7 @@ async function answerLater(
     const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(app.get()) })
     if (!joined) return null
     leftDrafts.set(editor, answered)
-    changeDraft(app, draft.editor, { slides: joined.slides as Slide[] })
+    receive(app, draft.editor, 'answer', { slides: joined.slides as Slide[] })
     return 'shown'
   }
 

@@ -1,5 +1,6 @@
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
+import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
 import { draftBrand } from '../controller/brand-facts.ts'
@@ -63,6 +64,37 @@ export function changeDraft(
     editor.slideKeys.follow(changes.slides)
   }
   app.update({ draft: { ...draft, ...changes } })
+}
+
+/**
+ * Changes the slides by something other than this person's hand. An answer that was asked for is an undo step of its
+ * own; what others made, or a creation still makes, is none, and stays when steps before it are undone.
+ */
+export function receive(
+  app: AppController,
+  editor: EditorContext,
+  kind: 'answer' | 'edits of others',
+  change: Partial<OpenDraft>,
+): void {
+  const { draft } = app.get()
+  if (draft.editor !== editor) return
+  const { history, key } = editor
+  const observe = () => history.observe(snapshotOf(app), key)
+  // First slides are where undo begins.
+  const hasHistory = draft.slides.length > 0
+  if (hasHistory) observe()
+  changeDraft(app, editor, change)
+  if (!hasHistory) return
+  if (kind === 'answer') {
+    history.endGesture()
+    observe()
+    history.endGesture()
+  } else history.join(snapshotOf(app))
+}
+
+function snapshotOf(app: AppController): EditorSnapshot {
+  const { slides, theme, studioImage } = app.get().draft
+  return { slides, theme, studioImage }
 }
 
 const BRIEF_FIELDS = [

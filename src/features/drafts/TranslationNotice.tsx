@@ -1,3 +1,4 @@
+import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -22,6 +23,7 @@ export function TranslationNotice({
 }: TranslationNoticeProps) {
   const { t, locale } = useLocale()
   const language = shownLanguageName(to, locale)
+  const isPaidByPlan = aiBilling(useAiSetup()) === 'subscription'
   if (state.status === 'running') {
     return (
       <p role="status">
@@ -39,7 +41,14 @@ export function TranslationNotice({
         </Button>
       }
     >
-      {state.status === 'failed' && t(state.error)}
+      {state.status === 'failed' && <p>{t(state.error)}</p>}
+      <small>
+        {t(
+          isPaidByPlan
+            ? '1 KI-Anfrage über dein ChatGPT-Abo · Farben, Emojis und Zeilen bleiben'
+            : '1 Textaufruf über deinen API-Key · Farben, Emojis und Zeilen bleiben',
+        )}
+      </small>
     </ErrorBanner>
   )
 }

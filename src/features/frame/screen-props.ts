@@ -267,8 +267,6 @@ export interface StudioEditorProps extends CreateBriefProps {
   draftId: string | null
   /** The service only shows a copy of the library: slides can be downloaded, but not saved. */
   cloud: boolean
-  /** How often edits from elsewhere came in. */
-  joins: number
   dirty: boolean
   /** The brand's own pictures. */
   vault: JsonRecord[]

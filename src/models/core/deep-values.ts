@@ -20,3 +20,11 @@ export function deepEqual(a: unknown, b: unknown): boolean {
     keys.every((key) => Object.hasOwn(b, key) && deepEqual(left[key], right[key]))
   )
 }
+
+/** The same list, in which whatever equals something known is that very object: it need not be drawn or compared anew. */
+export function keepSame<Item>(items: readonly Item[], known: readonly Item[]): Item[] {
+  return items.map((item, index) => {
+    if (deepEqual(known[index], item)) return known[index]!
+    return known.find((other) => deepEqual(other, item)) ?? item
+  })
+}

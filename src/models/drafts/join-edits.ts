@@ -38,15 +38,28 @@ interface Versions<Value> {
 
 /**
  * Joins what two editors made of one draft. Null when both changed the same text, picture or design, or one deleted
- * what the other wrote on.
+ * what the other wrote on; with `mineWins`, mine stays there, and everything else is joined.
  */
-export function joinEdits({ base, mine, theirs }: Versions<SignedDraft>): JsonRecord | null {
+export function joinEdits(versions: Versions<SignedDraft> & { mineWins: true }): JsonRecord
+export function joinEdits(versions: Versions<SignedDraft>): JsonRecord | null
+export function joinEdits({
+  base,
+  mine,
+  theirs,
+  mineWins = false,
+}: Versions<SignedDraft> & { mineWins?: boolean }): JsonRecord | null {
   const joined: JsonRecord = { ...mine }
   for (const field of EDITED_FIELDS) {
     const versions = { base: base[field], mine: mine[field], theirs: theirs[field] }
-    const value = join(versions, (one, other) => isSameDraft({ [field]: one }, { [field]: other }))
-    joined[field] = value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions) : value
-    if (joined[field] === BOTH_CHANGED) return null
+    const isSame =
+      field === 'slides'
+        ? isSameList
+        : (one: unknown, other: unknown) => isSameDraft({ [field]: one }, { [field]: other })
+    const value = join(versions, isSame)
+    joined[field] = value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions, mineWins) : value
+    if (joined[field] !== BOTH_CHANGED) continue
+    if (!mineWins) return null
+    joined[field] = mine[field]
   }
   return joined
 }
@@ -57,17 +70,29 @@ function join<Value>(
   { base, mine, theirs }: Versions<Value>,
   isSame: (one: Value, other: Value) => boolean,
 ): Value | typeof BOTH_CHANGED {
+  if (base === theirs || mine === theirs) return mine
+  if (base === mine) return theirs
   if (isSame(base, theirs) || isSame(mine, theirs)) return mine
   return isSame(base, mine) ? theirs : BOTH_CHANGED
 }
 
-function joinSlides(versions: Versions<unknown>): unknown[] | typeof BOTH_CHANGED {
+/** The texts of full slides take their time: what is the same object needs none. */
+function isSameSlide(one: unknown, other: unknown): boolean {
+  return one === other || slideText(one) === slideText(other)
+}
+
+function isSameList(one: unknown, other: unknown): boolean {
+  if (!Array.isArray(one) || !Array.isArray(other)) return isSameDraft({ slides: one }, { slides: other })
+  return one.length === other.length && one.every((slide, index) => isSameSlide(slide, other[index]))
+}
+
+function joinSlides(versions: Versions<unknown>, mineWins: boolean): unknown[] | typeof BOTH_CHANGED {
   const { base, mine, theirs } = versions
   if (!Array.isArray(base) || !Array.isArray(mine) || !Array.isArray(theirs)) return BOTH_CHANGED
   return (
     arrangeSlides(base, mine, theirs) ??
     arrangeSlides(base, theirs, mine) ??
-    joinInPlace({ base, mine, theirs }) ??
+    joinInPlace({ base, mine, theirs }, mineWins) ??
     BOTH_CHANGED
   )
 }
@@ -75,39 +100,47 @@ function joinSlides(versions: Versions<unknown>): unknown[] | typeof BOTH_CHANGE
 /** The slides that one editor added, deleted or moved, with what the other wrote on them. Null when both wrote on one. */
 function arrangeSlides(base: unknown[], written: unknown[], arranged: unknown[]): unknown[] | null {
   if (written.length !== base.length) return null
-  const left = new Map(base.map((slide, index) => [index, slideText(slide)]))
-  const slides = arranged.map((slide) => {
-    const text = slideText(slide)
-    const known = [...left].find(([, other]) => other === text)
-    if (!known) return slide
-    left.delete(known[0])
-    return written[known[0]]
+  const left = new Set(base.keys())
+  const find = (isKnown: (index: number) => boolean) => {
+    const known = [...left].find(isKnown)
+    if (known !== undefined) left.delete(known)
+    return known
+  }
+  const untouched = arranged.map((slide) => find((index) => base[index] === slide))
+  const slides = arranged.map((slide, place) => {
+    const known = untouched[place] ?? find((index) => isSameSlide(base[index], slide))
+    return known === undefined ? slide : written[known]
   })
-  return [...left].every(([index, text]) => slideText(written[index]) === text) ? slides : null
+  return [...left].every((index) => isSameSlide(written[index], base[index])) ? slides : null
 }
 
-function joinInPlace({ base, mine, theirs }: Versions<unknown[]>): unknown[] | null {
+function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: boolean): unknown[] | null {
   if (mine.length !== base.length || theirs.length !== base.length) return null
-  const texts = base.map(slideText)
-  const isMoved = (slide: unknown, index: number) => {
-    const text = slideText(slide)
-    return text !== texts[index] && texts.includes(text)
-  }
   // What was written on one slide must not land on another.
-  if (mine.some(isMoved) || theirs.some(isMoved)) return null
+  if (hasMoved(base, mine) || hasMoved(base, theirs)) return null
   const slides = mine.map((slide, index) =>
-    joinSlide({ base: base[index], mine: slide, theirs: theirs[index] }),
+    joinSlide({ base: base[index], mine: slide, theirs: theirs[index] }, mineWins),
   )
   return slides.includes(null) ? null : slides
 }
 
-function joinSlide({ base, mine, theirs }: Versions<unknown>): JsonRecord | null {
+function hasMoved(base: unknown[], slides: unknown[]): boolean {
+  const changed = [...base.keys()].filter((index) => !isSameSlide(base[index], slides[index]))
+  return changed.some((index) => changed.some((other) => isSameSlide(base[other], slides[index])))
+}
+
+function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: boolean): unknown {
+  const whole = join({ base, mine, theirs }, isSameSlide)
+  if (whole !== BOTH_CHANGED) return whole
   const [before, joined, other] = [recordOf(base), { ...recordOf(mine) }, recordOf(theirs)]
   for (const field of SLIDE_FIELDS) {
-    joined[field] = join({ base: before[field], mine: joined[field], theirs: other[field] }, (one, another) =>
+    const own = joined[field]
+    joined[field] = join({ base: before[field], mine: own, theirs: other[field] }, (one, another) =>
       isSameDraft({ slides: [{ [field]: one }] }, { slides: [{ [field]: another }] }),
     )
-    if (joined[field] === BOTH_CHANGED) return null
+    if (joined[field] !== BOTH_CHANGED) continue
+    if (!mineWins) return null
+    joined[field] = own
   }
   return joined
 }

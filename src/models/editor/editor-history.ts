@@ -51,6 +51,15 @@ interface Step<Meta> {
   state: EditorSnapshot
   /** Describes the change that led here; the first step has none. */
   meta: Meta | null
+  /** The last that came from elsewhere and is part of the state. */
+  arrived: Arrival
+}
+
+/** Something that came from elsewhere. Past steps take it in when somebody goes back to them. */
+interface Arrival {
+  before: EditorSnapshot | null
+  after: EditorSnapshot | null
+  next: Arrival | null
 }
 
 export const EDITOR_HISTORY_DEFAULTS = Object.freeze({ coalesceMs: 500, maxEntries: 100 })
@@ -79,6 +88,7 @@ export function createEditorHistory<Meta = string>({
   let copies = new WeakMap<Slide, Slide>()
   /** The slides that the editor shows, as it handed them over. */
   let shown: readonly Slide[] = []
+  let newest: Arrival = { before: null, after: null, next: null }
 
   function copySlide(slide: Slide): Slide {
     if (!isRecord(slide)) return slide
@@ -117,23 +127,39 @@ export function createEditorHistory<Meta = string>({
     }
   }
 
+  /** A step's state, together with everything that came from elsewhere since. */
+  function stateOf(step: Step<Meta>): EditorSnapshot {
+    for (let arrival = step.arrived.next; arrival; arrival = arrival.next) {
+      const [base, mine, theirs] = [arrival.before!, step.state, arrival.after!].map(asDraft)
+      const { slides, theme, image } = joinEdits({
+        base: base!,
+        mine: mine!,
+        theirs: theirs!,
+        mineWins: true,
+      })
+      step.state = { slides, theme, studioImage: image } as EditorSnapshot
+      step.arrived = arrival
+    }
+    return step.state
+  }
+
   function appendStep(state: EditorSnapshot): void {
     const meta = describeStep(steps[index]!.state, state)
-    steps = [...steps.slice(0, index + 1), { state, meta }].slice(-limit)
+    steps = [...steps.slice(0, index + 1), { state, meta, arrived: newest }].slice(-limit)
     steps[0]!.meta = null
     index = steps.length - 1
   }
 
   function replaceStep(state: EditorSnapshot): void {
     const before = steps[index - 1]
-    const meta = steps[index]!.meta ?? (before ? describeStep(before.state, state) : null)
-    steps[index] = { state, meta }
+    const meta = steps[index]!.meta ?? (before ? describeStep(stateOf(before), state) : null)
+    steps[index] = { state, meta, arrived: newest }
   }
 
   /** Whether the open gesture is back where it began, so that its step says nothing. */
   function isGestureUndone(state: EditorSnapshot): boolean {
     const isLast = index > 0 && index === steps.length - 1
-    return gesture?.recorded === true && isLast && deepEqual(state, steps[index - 1]!.state)
+    return gesture?.recorded === true && isLast && deepEqual(state, stateOf(steps[index - 1]!))
   }
 
   function dropLastStep(): void {
@@ -144,7 +170,7 @@ export function createEditorHistory<Meta = string>({
   function reset(state: EditorSnapshot, key: unknown): void {
     copies = new WeakMap()
     shown = state.slides
-    steps = [{ state: takeSnapshot(state), meta: null }]
+    steps = [{ state: takeSnapshot(state), meta: null, arrived: newest }]
     index = 0
     context = { key }
     lastChangeAt = null
@@ -197,15 +223,20 @@ export function createEditorHistory<Meta = string>({
     return true
   }
 
-  function join(after: EditorSnapshot): void {
-    const before = steps[index]?.state
-    if (!before) return
-    const [base, theirs] = [before, after].map(asDraft)
-    for (const step of steps) {
-      const joined = joinEdits({ base: base!, mine: asDraft(step.state), theirs: theirs! })
-      if (joined) step.state = takeSnapshot({ ...step.state, ...joined, studioImage: joined.image as string })
+  function join(state: EditorSnapshot): void {
+    const step = steps[index]
+    if (!step) return
+    const after = takeSnapshot(state)
+    shown = state.slides
+    // Pictures that come one after another, with nothing edited between them, are taken in at once.
+    const isSame = newest.after === step.state && steps.every((one) => one === step || one.arrived !== newest)
+    if (isSame) newest.after = after
+    else {
+      newest.next = { before: step.state, after, next: null }
+      newest = newest.next
     }
-    steps[index]!.state = takeSnapshot(after)
+    step.state = after
+    step.arrived = newest
     lastChangeAt = null
   }
 
@@ -215,11 +246,12 @@ export function createEditorHistory<Meta = string>({
     const target = steps[index + by]
     if (!target) return false
     const meta = by < 0 ? steps[index]!.meta : target.meta
+    const state = stateOf(target)
     // Before the callback, which may render and observe at once.
-    restored = target.state
+    restored = state
     index += by
     lastChangeAt = null
-    callback?.({ ...target.state, slides: slidesToShow(target.state.slides) }, meta)
+    callback?.({ ...state, slides: slidesToShow(state.slides) }, meta)
     return true
   }
 
@@ -250,7 +282,7 @@ export function createEditorHistory<Meta = string>({
     },
     beside(by) {
       const step = steps[index + by]
-      return step ? { state: step.state, meta: (by < 0 ? steps[index]! : step).meta } : null
+      return step ? { state: stateOf(step), meta: (by < 0 ? steps[index]! : step).meta } : null
     },
     get canUndo() {
       return index > 0

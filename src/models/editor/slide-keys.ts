@@ -11,8 +11,12 @@ export interface SlideKeys {
 const REMEMBERED = 100
 
 /**
- * Stored slides have no id. While a deck is open, these keys stand for its slides, so that what arrives late
- * finds its slide.
+ * Stored slides have no id. In their place stand these keys, by which whatever belongs to a slide finds it: answers
+ * that arrive late, and its saved versions.
+ *
+ * Every slideshow has keys of its own, kept beside its versions (`slide-versions.ts`), so they are the same when it is
+ * opened again. Both end with the page, so a key is never stored. To hold on to a slide of the open slideshow, take
+ * `editor.slideKeys.follow(slides)[index]`; the index is then `follow(slides).indexOf(key)`.
  */
 export function createSlideKeys(): SlideKeys {
   let last: readonly Slide[] = []
@@ -24,31 +28,31 @@ export function createSlideKeys(): SlideKeys {
   const slideKeys: SlideKeys = {
     follow(slides) {
       if (slides === last) return keys
-      const left = new Map(keys.map((key, index) => [key, last[index]!]))
+      const taken = new Set<number>()
       const take = (key: number | undefined) => {
-        if (key !== undefined) left.delete(key)
+        if (key === undefined || taken.has(key)) return undefined
+        taken.add(key)
         return key
       }
+      const found: (number | undefined)[] = slides.map(() => undefined)
+      const findEach = (find: (slide: Slide, index: number) => number | undefined) => {
+        for (const [index, slide] of slides.entries()) found[index] ??= take(find(slide, index))
+      }
       const byObject = new Map(last.map((slide, index) => [slide, keys[index]!]))
-      const found = slides.map((slide) => {
-        const key = byObject.get(slide)
-        return left.has(key ?? 0) ? take(key) : undefined
-      })
-      const findEqual = (slide: Slide) => [...left].find(([, other]) => deepEqual(slide, other))?.[0]
-      const followed = slides.map((slide, index) => {
-        if (found[index] !== undefined) return found[index]
-        // Edited in place, the usual case, or a copy that undo has brought back.
-        const sameLength = slides.length === last.length
-        const inPlace = sameLength && left.has(keys[index]!) ? keys[index] : undefined
-        const key = take(findEqual(slide) ?? inPlace)
-        if (key !== undefined) return key
-        const returned = gone.findLast((other) => deepEqual(other.slide, slide))
-        if (returned) gone = gone.filter((other) => other !== returned)
-        return returned?.key ?? next++
-      })
-      gone = [...gone, ...[...left].map(([key, slide]) => ({ slide, key }))].slice(-REMEMBERED)
+      findEach((slide) => byObject.get(slide))
+      findEach((slide) => keyOf.get(slide))
+      // A copy, which undo or another opening has brought.
+      findEach((slide) => keys.find((key, index) => !taken.has(key) && deepEqual(slide, last[index])))
+      // Edited in place, the usual case.
+      if (slides.length === last.length) findEach((_slide, index) => keys[index])
+      findEach(
+        (slide) => gone.findLast((other) => !taken.has(other.key) && deepEqual(other.slide, slide))?.key,
+      )
+      findEach(() => next++)
+      const left = last.map((slide, index) => ({ slide, key: keys[index]! }))
+      gone = [...gone, ...left].filter(({ key }) => !taken.has(key)).slice(-REMEMBERED)
       last = slides
-      keys = followed
+      keys = found as number[]
       for (const [index, slide] of slides.entries()) keyOf.set(slide, keys[index]!)
       return keys
     },

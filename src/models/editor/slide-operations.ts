@@ -4,7 +4,10 @@ import { isRecord, recordOf } from '../core/json.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 import { isColor } from '../slide/colors.ts'
 import type { Slide, SlideDesign } from '../slide/slide-types.ts'
-import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
+import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
+import { createEditorHistory, type EditorHistory } from './editor-history.ts'
+import type { SlideKeys } from './slide-keys.ts'
+import { slideKeysOf } from './slide-versions.ts'
 
 /*
  * How the slide list of an open draft changes. What is not possible gives back the very same list, so
@@ -119,6 +122,8 @@ export interface EditorContext {
   uploads: Map<number, unknown>
   /** Finds the slide that an answer was asked for. */
   slideKeys: SlideKeys
+  /** What can be undone, for as long as the slideshow is open: also while its idea or another page shows. */
+  history: EditorHistory<ChangeDescription>
 }
 
 let lastContextKey = 0
@@ -131,7 +136,8 @@ export function createEditorContext(draftId: string | null = null): EditorContex
     saveTail: Promise.resolve(),
     rewrite: null,
     uploads: new Map(),
-    slideKeys: createSlideKeys(),
+    slideKeys: slideKeysOf(draftId),
+    history: createEditorHistory({ describe: describeEditorChange }),
   }
 }
 

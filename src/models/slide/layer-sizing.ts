@@ -5,8 +5,6 @@ import { lookLineHeight, normalizeLookAmount, normalizeTextLook, tiktokFrameInse
 import { FONT_SIZE_RANGE, fittedText, type MeasureContext, type TextFit } from './text-measure.ts'
 import { fontFamily } from './typography.ts'
 
-const MOST_LINES = 30
-
 /** How a text layer is drawn: everything but its colours. */
 export interface LayerTextSizing extends TextFit {
   family: string
@@ -46,7 +44,5 @@ export function layerTextSizing(
     lineHeight - 1,
     letterSpacing,
   )
-  const lines = fit.lines.slice(0, MOST_LINES)
-  const overflows = fit.overflows || fit.lines.length > MOST_LINES
-  return { ...fit, lines, overflows, family, lineHeight, letterSpacing, look, lookAmount, inset }
+  return { ...fit, family, lineHeight, letterSpacing, look, lookAmount, inset }
 }

@@ -46,6 +46,8 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
       <div
         ref={viewport}
         className="canvas-viewport"
+        // After a click beside the elements, Tab begins with the first of them.
+        tabIndex={-1}
         data-panning={canvasView.panning ? 'ready' : undefined}
         {...canvasView.panHandlers}
       >

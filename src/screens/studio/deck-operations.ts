@@ -20,7 +20,11 @@ import {
   stickerSize,
 } from '../../models/slide/stickers.ts'
 import { autoFitTextFrames } from '../../models/slide/text-auto-fit.ts'
-import { applyTikTokLookToLayer, tiktokDesignChanges } from '../../models/slide/text-looks.ts'
+import {
+  applyTikTokLookToLayer,
+  applyTikTokLookToSlide,
+  tiktokDesignChanges,
+} from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
 
@@ -68,6 +72,9 @@ export function withLayer(slide: Slide, id: string, patch: object): Slide {
 /*
  * New elements
  */
+
+/** What a new text says until something is typed. */
+export const NEW_TEXT = 'Neue Textebene'
 
 const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
 
@@ -250,18 +257,38 @@ export function setElementLook(
 ): Slide {
   if (isBaseId(id)) {
     if (!slide.design) return slide
-    const patch: DesignPatch = {
-      ...tiktokDesignChanges(id, look, { boxColor }),
-      ...(look && lookAmount !== undefined && { [`${id}LookAmount`]: lookAmount }),
-    }
-    return withDesign(slide, patch, context)
+    const looked = withDesign(slide, tiktokDesignChanges(id, look, { boxColor }), context)
+    const reset = withOwnStrengths(slide, looked)
+    return look && lookAmount !== undefined
+      ? withDesign(reset, { [`${id}LookAmount`]: lookAmount }, context)
+      : reset
   }
   const layers = slide.layers.map((layer) =>
-    layer.id === id
-      ? { ...applyTikTokLookToLayer(layer, look, { boxColor }), ...(look && lookAmount && { lookAmount }) }
-      : layer,
+    layer.id === id ? applyTikTokLookToLayer(layer, look, { boxColor }) : layer,
   )
-  return storable(slide, { ...slide, layers })
+  const looked = withOwnStrengths(slide, storable(slide, { ...slide, layers }))
+  return look && lookAmount ? withLayer(looked, id, { lookAmount }) : looked
+}
+
+/** The same look for all texts of a slide. */
+export function setSlideLook(slide: Slide, { look, boxColor }: ElementLook): Slide {
+  return withOwnStrengths(slide, applyTikTokLookToSlide(slide, look, { boxColor }))
+}
+
+/** A strength means something else for every look: another look begins with its usual one. */
+function withOwnStrengths(before: Slide, after: Slide): Slide {
+  const changed = (['title', 'body'] as const).filter(
+    (role) => before.design?.[`${role}TextLook`] !== after.design?.[`${role}TextLook`],
+  )
+  const design = after.design && { ...after.design }
+  for (const role of changed) delete design?.[`${role}LookAmount`]
+  const layers = after.layers.map((layer): SlideLayer => {
+    const earlier = layerOf(before, layer.id)
+    if (layer.type !== 'text' || earlier?.type !== 'text' || earlier.look === layer.look) return layer
+    const { lookAmount: _, ...rest } = layer
+    return rest
+  })
+  return { ...after, design: changed.length > 0 ? design : after.design, layers }
 }
 
 /** The same look for the same text of every slide; a layer's look for all text layers. */

@@ -23,6 +23,26 @@ export const elementClipboard: { elements: ElementPayload | null; style: Element
   style: null,
 }
 
+/** What this page has copied to the system's clipboard, or found there. */
+let knownText = ''
+
+/** Answers with the text for the system's clipboard, which other windows read. */
+export function copyElements(payload: ElementPayload): string {
+  elementClipboard.elements = payload
+  knownText = JSON.stringify(payload)
+  return knownText
+}
+
+/** What was copied last, wherever that was: elements that this page doesn't know yet were copied after its own. */
+export function copiedElements(systemText: string): ElementPayload | null {
+  const payload = systemText === knownText ? null : parseElementsPayload(systemText)
+  if (payload) {
+    elementClipboard.elements = payload
+    knownText = systemText
+  }
+  return elementClipboard.elements
+}
+
 /** A title or body is copied as a text layer that looks the same. */
 function clipboardItem(slide: Slide, id: string): JsonRecord | null {
   if (isBaseId(id)) {

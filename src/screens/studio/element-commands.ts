@@ -1,3 +1,4 @@
+import { copyText } from '../../features/publications/copy-text.ts'
 import { t } from '../../locales/translate.ts'
 import {
   createGroupId,
@@ -20,6 +21,7 @@ import { alignElement, alignElements, distributeElements } from './canvas/snappi
 import {
   addLayer,
   addSticker,
+  NEW_TEXT,
   newLineLayer,
   newTextLayer,
   removeElements,
@@ -29,9 +31,11 @@ import {
 } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
 import {
+  copiedElements,
+  copyElements,
+  type ElementPayload,
   elementClipboard,
   elementsPayload,
-  parseElementsPayload,
   pasteElements,
 } from './element-clipboard.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
@@ -84,7 +88,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
   const showAdded = (ids: string[]) =>
     host.update({ selectedId: ids.at(-1) ?? null, multi: ids.length > 1 ? ids : [], editingId: null })
 
-  function paste(payload: typeof elementClipboard.elements): boolean {
+  function paste(payload: ElementPayload | null): boolean {
     const slide = deck.slide()
     const pasted = slide && pasteElements(slide, payload)
     if (!pasted || pasted.ids.length === 0) return false
@@ -93,11 +97,17 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     return true
   }
 
+  function copy(): string | null {
+    const slide = deck.slide()
+    const payload = slide && elementsPayload(slide, selection(), deck.index())
+    return payload ? copyElements(payload) : null
+  }
+
   const commands: ElementCommands = {
     addText(at) {
       const slide = deck.slide()
       if (!slide || !hasRoom()) return
-      const layer = newTextLayer(slide, { text: t('Neue Textebene'), theme: host.props().theme, at })
+      const layer = newTextLayer(slide, { text: t(NEW_TEXT), theme: host.props().theme, at })
       replaceSlide((current) => addLayer(current, layer))
       host.update({
         selectedId: layer.id,
@@ -144,9 +154,9 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       showAdded([])
     },
     copySelection() {
-      const slide = deck.slide()
-      const payload = slide && elementsPayload(slide, selection(), deck.index())
-      if (payload) elementClipboard.elements = payload
+      const text = copy()
+      // A menu has no event that would hand it over. Where the browser refuses, it is known to this page alone.
+      if (text) void copyText(text)
     },
     copyStyle() {
       const [slide, id] = [deck.slide(), deck.selectedId()]
@@ -205,16 +215,10 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     },
     useClipboard(kind, { clipboardData }) {
       if (!deck.slide()) return false
-      if (kind === 'paste') {
-        return paste(
-          parseElementsPayload(clipboardData?.getData('text/plain') ?? '') ?? elementClipboard.elements,
-        )
-      }
-      const before = elementClipboard.elements
-      commands.copySelection()
-      const payload = elementClipboard.elements
-      if (!payload || payload === before) return false
-      clipboardData?.setData('text/plain', JSON.stringify(payload))
+      if (kind === 'paste') return paste(copiedElements(clipboardData?.getData('text/plain') ?? ''))
+      const text = copy()
+      if (!text) return false
+      clipboardData?.setData('text/plain', text)
       if (kind === 'cut') commands.removeSelection()
       return true
     },

@@ -1,7 +1,7 @@
 import { moveItem } from '../../kit/move-item.ts'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../models/editor/change-descriptions.ts'
 import type { Slide, SlideLayer } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { LAYER_TYPE_LABELS, ROLE_LABELS } from './change-descriptions.ts'
 
 export interface LayerRow {
   id: string

@@ -1,11 +1,11 @@
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { AnswerSlide, AnswerSlides, StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { deepEqual } from '../../models/core/deep-values.ts'
+import { keepSame } from '../../models/core/deep-values.ts'
+import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
-import type { ChangeDescription } from './change-descriptions.ts'
 import { storable } from './deck-operations.ts'
 import type { EditorState } from './editor-state.ts'
 
@@ -84,12 +84,7 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
     },
     restore({ slides, theme, studioImage }) {
       // What is the same stays the same object, so that only the rest is drawn again.
-      deck.changeSlides((shown) =>
-        slides.map(
-          (slide, index) =>
-            [shown[index], ...shown].find((other) => other !== undefined && deepEqual(other, slide)) ?? slide,
-        ),
-      )
+      deck.changeSlides((shown) => keepSame(slides, shown))
       const { setTheme, setStudioImage } = host.props()
       setTheme((current) => (theme as typeof current | undefined) ?? current)
       setStudioImage(studioImage ?? '')

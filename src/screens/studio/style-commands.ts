@@ -1,10 +1,11 @@
 import { flushSync } from 'react-dom'
+import { setSectionOpen } from '../../kit/inspector/section-open-store.ts'
 import { deepCopy } from '../../models/core/deep-values.ts'
 import { applyLintFix, type LintFix, splitBodyInTwo } from '../../models/design-check/repairs.ts'
 import { isBaseId } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { applyTikTokLookToSlide, normalizeLookAmount } from '../../models/slide/text-looks.ts'
+import { normalizeLookAmount } from '../../models/slide/text-looks.ts'
 import { typography } from '../../models/slide/typography.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
 import {
@@ -12,6 +13,7 @@ import {
   elementLook,
   setElementLook,
   setLookOnAll,
+  setSlideLook,
   storable,
   TEXT_BOX_KEYS,
   withTexts,
@@ -23,6 +25,8 @@ import { applyTextDesignToAll } from './style-copy.ts'
 
 /** Asks the hook lab for new first lines. */
 export const HOOK_LAB_RUN_EVENT = 'radarez:hook-lab-run'
+/** It may be folded. */
+export const HOOK_LAB_SECTION = 'ed.hooklab'
 
 type StyleCommands = Pick<
   EditorCommands,
@@ -80,6 +84,8 @@ export function createStyleCommands(
   }
 
   function openHookLab(): void {
+    // People see what they pay for.
+    setSectionOpen(HOOK_LAB_SECTION, true)
     // The hook lab hears it only once it is shown.
     flushSync(() => {
       deck.goTo(0, 'title')
@@ -111,7 +117,7 @@ export function createStyleCommands(
       })
     },
     setSlideLook({ look, boxColor }) {
-      const change = (slide: Slide) => applyTikTokLookToSlide(slide, look, { boxColor })
+      const change = (slide: Slide) => setSlideLook(slide, { look, boxColor })
       deck.seal()
       changeLook(change)
       offer((slides) => slides.map(change))

@@ -1,5 +1,6 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { clamp, isFiniteNumber } from '../../models/core/numbers.ts'
+import { BASE_TEXT_DESIGN_SUFFIXES } from '../../models/editor/change-descriptions.ts'
 import { isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
 import type { FontStyleId, Slide, SlideDesign, SlideLayer, TextRole } from '../../models/slide/slide-types.ts'
 import { normalizeStickerStyle } from '../../models/slide/stickers.ts'
@@ -154,25 +155,6 @@ export function pasteElementStyle(slide: Slide, id: string, style: ElementStyle)
 /*
  * The text design of a slide for all others
  */
-
-export const BASE_TEXT_DESIGN_SUFFIXES = Object.freeze([
-  'X',
-  'Y',
-  'Width',
-  'Height',
-  'FontStyle',
-  'FontWeight',
-  'FontSize',
-  'Color',
-  'Align',
-  'TextLook',
-  'BoxColor',
-  'LookAmount',
-  'Shadow',
-  'Highlight',
-  'LineHeight',
-  'TextTransform',
-] as const)
 
 function baseTextDesign(design: SlideDesign): SlideDesign {
   const boxes = referenceTextBoxes(design)

@@ -1,5 +1,5 @@
 import type { Locale, TextValues } from '../../locales/translate.ts'
-import { CHANGE_LABELS, type ChangeDescription } from './change-descriptions.ts'
+import { CHANGE_LABELS, type ChangeDescription } from '../../models/editor/change-descriptions.ts'
 
 interface Language {
   t: (german: string, values?: TextValues) => string

@@ -6,9 +6,10 @@ import { usePageWish } from '../../clients/page-wishes.ts'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { clamp } from '../../models/core/numbers.ts'
+import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox, layerOf } from '../../models/editor/slide-elements.ts'
-import { createSlideKeys } from '../../models/editor/slide-keys.ts'
+import { recordSlideVersion } from '../../models/editor/slide-versions.ts'
 import { lowerCaseColor } from '../../models/slide/colors.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { spanSwatches } from '../../models/slide/rich-text.ts'
@@ -16,13 +17,11 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { undoInField } from './canvas/field-steps.ts'
-import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
 import { createEditorCommands, isCroppable } from './editor-commands.ts'
 import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 import { readPublishChannels, savePublishChannels } from './publish-channels.ts'
 import { readSafeZone } from './safe-zone-choice.ts'
-import { recordSlideVersion } from './slide-versions.ts'
 import { undoLabel } from './undo-label.ts'
 import { useCriticHandoff } from './use-critic-handoff.ts'
 import { useDeckChecks } from './use-deck-checks.ts'
@@ -60,13 +59,12 @@ export function useEditorOf(
   props: StudioEditorProps,
   viewport: RefObject<ViewportCommands | null>,
 ): Editor & { slideKeys: readonly number[] } {
-  const { slides, slideIndex, theme, studioImage, joins, draftId } = props
+  const { editor: context, slides, slideIndex, theme, studioImage, draftId } = props
   const { t, locale } = useLocale()
   const [state, setState] = useState(initialState)
   const newest = useRef({ props, state })
 
-  const [keys] = useState(createSlideKeys)
-  const slideKeys = keys.follow(slides)
+  const slideKeys = context.slideKeys.follow(slides)
 
   const flash = (change: ChangeDescription | null) => {
     const label = undoLabel(change, { t, locale })
@@ -81,13 +79,11 @@ export function useEditorOf(
     flash(change)
   }
   const history = useEditorHistory<ChangeDescription>({
+    history: context.history,
     slides,
     theme,
     studioImage,
-    joins,
-    // Every draft that is opened gets an editor of its own.
-    contextKey: '',
-    describe: describeEditorChange,
+    contextKey: context.key,
     onRestore: restore,
   })
 
@@ -146,7 +142,7 @@ export function useEditorOf(
   }, [draftId])
 
   const { status } = props.autosave
-  const record = useEffectEvent(() => recordSlideVersion(draftId, slides, slideKeys))
+  const record = useEffectEvent(() => recordSlideVersion(draftId, slides, context.slideKeys))
   useEffect(() => {
     if (status === 'saved') record()
   }, [status])

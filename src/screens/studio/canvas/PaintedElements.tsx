@@ -3,7 +3,7 @@ import { readabilityFonts } from '../../../models/slide/readability.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import type { Slide, SlideLayer, TextRole } from '../../../models/slide/slide-types.ts'
 import { isTextRoleVisible } from '../../../models/slide/text-frames.ts'
-import { drawnRank } from '../../../models/slide/text-sizing.ts'
+import { drawnRank, referenceTextBoxes } from '../../../models/slide/text-sizing.ts'
 import type { DesignedSlide } from '../../../render/designed-slide.ts'
 import { fontLoadRevision, loadTypographyFonts, subscribeFontLoads } from '../../../render/page-fonts.ts'
 import { loadRenderImage } from '../../../render/render-images.ts'
@@ -55,11 +55,13 @@ export function PaintedElements({
   )
 }
 
-/** What a text looks like: the design without what only concerns the other text. */
+/** What a text looks like and where it stands: the design without what only concerns the other text. */
 function roleKey({ design, ...slide }: DesignedSlide, role: TextRole): string {
   const other = role === 'title' ? 'body' : 'title'
   const keys = Object.entries(design).filter(([key]) => !key.startsWith(other) && !key.startsWith('image'))
-  return JSON.stringify([slide[role], drawnRank({ ...slide, design }) !== null, keys])
+  // Without a place of its own, a text follows the other one, or the picture.
+  const place = referenceTextBoxes(design)[role]
+  return JSON.stringify([slide[role], drawnRank({ ...slide, design }) !== null, place, keys])
 }
 
 const PaintedRole = memo(function PaintedRole({

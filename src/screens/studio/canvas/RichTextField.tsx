@@ -78,8 +78,8 @@ export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>,
   lines?: readonly string[]
   /** Of the editor that the text belongs to. */
   steps?: FieldSteps
-  /** Takes the focus when it appears, with the caret at this point of the window, or at the end. */
-  focusAt?: { x: number; y: number } | 'end' | null
+  /** Takes the focus when it appears, with the caret at this point of the window or at the end, or all selected. */
+  focusAt?: { x: number; y: number } | 'end' | 'all' | null
   style?: CSSProperties
 }
 
@@ -326,10 +326,10 @@ export function RichTextField({
     if (!root || !focusAt) return
     root.focus({ preventScroll: true })
     const end = field.model.text.length
-    const place = focusAt === 'end' ? null : document.caretPositionFromPoint(focusAt.x, focusAt.y)
+    const place = typeof focusAt === 'string' ? null : document.caretPositionFromPoint(focusAt.x, focusAt.y)
     const offset =
       place && root.contains(place.offsetNode) ? offsetOf(root, place.offsetNode, place.offset) : end
-    showSelection(root, { start: offset, end: offset })
+    showSelection(root, { start: focusAt === 'all' ? 0 : offset, end: offset })
   })
   useLayoutEffect(() => appeared(), [])
 

@@ -14,6 +14,7 @@ import {
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
   type ElementBox,
   elementBox,
@@ -31,9 +32,10 @@ import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
 import type { Frame, Slide } from '../../../models/slide/slide-types.ts'
 import { SLIDE_TEXT_LENGTH } from '../../../models/slide/stored-slide.ts'
 import { hasCoarsePointer } from '../../../render/canvas.ts'
+import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
-import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
+import { NEW_TEXT } from '../deck-operations.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -73,7 +75,7 @@ export function SlideStage({
   stage: RefObject<HTMLDivElement | null>
   children?: ReactNode
 }): JSX.Element {
-  const { slide, selectedId, multi, state, commands } = editor
+  const { props, slide, selectedId, multi, state, commands } = editor
   const scale = useStageScale(stage)
   const gestures = useElementGestures(editor, stage)
   const marquee = useMarquee(editor, stage)
@@ -83,8 +85,8 @@ export function SlideStage({
   const typed = editingId === 'title' ? slideWhileTyping(shown, 'title') : shown
 
   const ids = cropDraft ? [] : selectableIds(shown)
-  // A text that has just been emptied can still be typed into.
-  const framed = editingId && !ids.includes(editingId) ? [editingId, ...ids] : ids
+  // An empty text shows its outline while it is selected, and can be taken and typed into like any other.
+  const framed = cropDraft || !selectedId || ids.includes(selectedId) ? ids : [selectedId, ...ids]
   const boxes = elementBoxes(shown, framed)
   const selected = cropDraft ? null : elementBox(shown, selectedId)
   const isMeasuring = useAltHeld(selected !== null && !live)
@@ -103,7 +105,9 @@ export function SlideStage({
     if (cropDraft || (event.target as Element).closest('[data-sel-id], button')) return
     const rect = stage.current!.getBoundingClientRect()
     const at = { x: (event.clientX - rect.left) / rect.width, y: (event.clientY - rect.top) / rect.height }
-    if (editor.canCrop) commands.startCrop()
+    const text = !slide.design && themeTextAt(measureContext(), slide, props, at)
+    if (text) commands.startEditing(text)
+    else if (editor.canCrop) commands.startCrop()
     else commands.addText(at)
   }
   return (
@@ -134,14 +138,7 @@ export function SlideStage({
       {children}
       {multi.length > 1 && <GroupOutline boxes={elementBoxes(shown, multi)} scale={scale} />}
       {selected && editingId !== selected.id && multi.length < 2 && (
-        <SelectionChrome
-          editor={editor}
-          slide={shown}
-          box={selected}
-          scale={scale}
-          isFramed={boxes.some(({ id }) => id === selected.id)}
-          begin={gestures.begin}
-        />
+        <SelectionChrome editor={editor} slide={shown} box={selected} scale={scale} begin={gestures.begin} />
       )}
       {marquee.rect && <span className="stage-marquee" style={frameStyle(marquee.rect, scale)} />}
       {live?.overlay && <GuideOverlay overlay={live.overlay} pointer={live.pointer} />}
@@ -330,7 +327,8 @@ function ElementFrame({
           lines={geometry.lines}
           style={geometry.style}
           steps={steps}
-          focusAt={state.caretAt ?? 'end'}
+          // What is typed takes the place of a new text's placeholder.
+          focusAt={textOf(slide, id) === t(NEW_TEXT) ? 'all' : (state.caretAt ?? 'end')}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
         />
       )}
@@ -345,17 +343,7 @@ const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
   ArrowDown: [0, 1],
 }
 
-function SelectionChrome({
-  editor,
-  slide,
-  box,
-  scale,
-  isFramed,
-  begin,
-}: FrameProps & {
-  /** Otherwise nothing is drawn there yet, and the frame is missing, too. */
-  isFramed: boolean
-}): JSX.Element {
+function SelectionChrome({ editor, slide, box, scale, begin }: FrameProps): JSX.Element {
   const { t } = useLocale()
   const { commands } = editor
   const { id } = box
@@ -380,7 +368,6 @@ function SelectionChrome({
   return (
     <div
       className="stage-chrome"
-      data-empty={!isFramed || undefined}
       data-locked={box.locked || undefined}
       data-side={chromePlacement(box, others, hasCoarsePointer())}
       data-fonts={fontLoadRevision()}

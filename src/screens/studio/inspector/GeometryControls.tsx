@@ -4,7 +4,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { ScrubNumberField } from '../../../kit/inspector/ScrubNumberField.tsx'
 import { elementBounds, elementBox, isBaseId, layerOf } from '../../../models/editor/slide-elements.ts'
-import { clampLayerGeometry } from '../../../models/slide/layers.ts'
+import { alignedLayerGeometry, clampLayerGeometry } from '../../../models/slide/layers.ts'
 import type { Frame } from '../../../models/slide/slide-types.ts'
 import { ALIGN_ACTIONS } from '../canvas/align-actions.ts'
 import { useEditor } from '../editor-state.ts'
@@ -58,7 +58,8 @@ export function GeometryControls({ id }: { id: string }): JSX.Element | null {
             icon={icon}
             label={t(label)}
             disabled={disabled}
-            onClick={() => commands.align(horizontal, vertical)}
+            // One element's place, also while others are selected with it.
+            onClick={() => place(alignedLayerGeometry(box, horizontal, vertical, options))}
           />
         ))}
       </div>

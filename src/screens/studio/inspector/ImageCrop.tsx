@@ -4,6 +4,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
+import { deepEqual } from '../../../models/core/deep-values.ts'
 import type { DesignPatch } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { CropStage } from './CropStage.tsx'
@@ -49,12 +50,8 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
     commands.updateDesign({ imageCrop: null, ...patch })
   }
   const cancel = () => {
-    if (
-      imageFocal !== before.imageFocal ||
-      imagePlacement !== before.imagePlacement ||
-      (before.imageCrop && !imageCrop)
-    )
-      change(before)
+    // Also what was cropped on the slide meanwhile.
+    if (!deepEqual({ imageFocal, imagePlacement, imageCrop: imageCrop ?? null }, before)) change(before)
     onClose()
   }
   const isUntouched = imageFocal === 'center' && imagePlacement === 'full' && !imageCrop

@@ -69,8 +69,10 @@ export function ImagePanel(): JSX.Element {
   const pick = ({ url }: ImageChoice) => {
     if (url === image) return
     commands.seal()
-    // A picture that is chosen is meant to be seen.
-    commands.updateSlide(url ? showPhoto({ ...slide, image: url }) : { image: url })
+    // A picture that is chosen is meant to be seen. Its texts stay as they are.
+    commands.changeSlide((current) =>
+      url ? showPhoto({ ...current, image: url }) : { ...current, image: url },
+    )
   }
   return (
     <section className="image-panel" aria-label={t('Bild für Slide {n}', { n: props.slideIndex + 1 })}>

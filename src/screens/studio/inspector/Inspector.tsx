@@ -9,6 +9,7 @@ import { isBaseId } from '../../../models/editor/slide-elements.ts'
 import { slideHasLookText, slideTikTokBoxColor, slideTikTokLook } from '../../../models/slide/text-looks.ts'
 import { type EditorTab, useEditor } from '../editor-state.ts'
 import { LayersPanel } from '../LayersPanel.tsx'
+import { HOOK_LAB_SECTION } from '../style-commands.ts'
 import { AddElements } from './AddElements.tsx'
 import { HookLab } from './HookLab.tsx'
 import { ImagePanel } from './ImagePanel.tsx'
@@ -128,7 +129,7 @@ function TextTab(): JSX.Element {
   return (
     <>
       {props.slideIndex === 0 && (
-        <CollapsibleSection title={t('Hook Lab')} remember="ed.hooklab" defaultOpen={false}>
+        <CollapsibleSection title={t('Hook Lab')} remember={HOOK_LAB_SECTION} defaultOpen={false}>
           <HookLab />
         </CollapsibleSection>
       )}

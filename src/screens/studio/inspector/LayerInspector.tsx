@@ -13,6 +13,7 @@ import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
 import { SwitchRow } from '../../../kit/inspector/SwitchRow.tsx'
 import { radioGroupKeys } from '../../../kit/radio-group-keys.ts'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
+import { LAYER_TYPE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { getFontInfo } from '../../../models/slide/fonts.ts'
 import { ICON_LABELS, ICON_NAMES, iconNodes } from '../../../models/slide/icons.ts'
 import type {
@@ -26,7 +27,7 @@ import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { LAYER_TYPE_LABELS } from '../change-descriptions.ts'
+import { NEW_TEXT } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
@@ -154,6 +155,11 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
           value={layer.text}
           maxLength={TEXT_LENGTH}
           steps={useFieldSteps(id)}
+          // After the press that gives it the focus has placed the caret.
+          onFocus={({ currentTarget }) => {
+            if (layer.text !== t(NEW_TEXT)) return
+            requestAnimationFrame(() => document.getSelection()?.selectAllChildren(currentTarget))
+          }}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
         />
         <div className="inspector-text-foot">

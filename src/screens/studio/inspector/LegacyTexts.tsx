@@ -1,10 +1,11 @@
-import type { JSX } from 'react'
+import { type JSX, useEffect, useRef } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import type { TextRole } from '../../../models/slide/slide-types.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { ROLE_LABELS } from '../change-descriptions.ts'
+import { SLIDE_TEXT } from '../editor-shortcuts.ts'
 import { useEditor } from '../editor-state.ts'
 import { LegacyTypography } from './LegacyTypography.tsx'
 
@@ -25,10 +26,21 @@ export function LegacyTexts(): JSX.Element {
 
 function LegacyText({ text: role }: { text: TextRole }): JSX.Element {
   const { t } = useLocale()
-  const { slide, colors, commands } = useEditor()
+  const { slide, state, colors, commands } = useEditor()
   const owner = `inspector:legacy-${role}`
+  const field = useRef<HTMLDivElement>(null)
+  // Such texts can't be typed on the slide: a double click there leads here.
+  const isWished = state.editingId === role
+  useEffect(() => {
+    const text = isWished && field.current?.querySelector<HTMLElement>(SLIDE_TEXT)
+    if (!text) return
+    text.focus()
+    document.getSelection()?.selectAllChildren(text)
+    document.getSelection()?.collapseToEnd()
+    commands.stopEditing()
+  }, [isWished, commands])
   return (
-    <div className="inspector-text-field">
+    <div ref={field} className="inspector-text-field">
       <span className="inspector-text-label">{t(ROLE_LABELS[role])}</span>
       <div className="inspector-text">
         <RichTextField

@@ -34,11 +34,16 @@ const EXPLAINED: Partial<typeof RULES> = {
 export function SlideChecks(): JSX.Element | null {
   const { t } = useLocale()
   const { props, checks, commands } = useEditor()
-  const { lint } = checks
+  const { lint, status } = checks
   const entry = lint?.slides[props.slideIndex]
-  if (!lint || !entry) return null
+  if (!status || !entry) return null
   const { issues, tips } = entry
-  const elsewhere = lint.issues.length - issues.length
+  // The header counts the same points.
+  const others = status.points.filter(
+    ({ slideIndex, rule }) => slideIndex !== props.slideIndex || rule === null,
+  )
+  const elsewhere = others.length
+  const isOnSlides = others.every(({ slideIndex }) => slideIndex !== null && slideIndex !== props.slideIndex)
   if (issues.length + tips.length + elsewhere === 0)
     return (
       <p className="slide-checks-line">
@@ -50,8 +55,9 @@ export function SlideChecks(): JSX.Element | null {
   const patches = issues.flatMap((issue) =>
     issue.fix && 'patch' in issue.fix ? [[issue, issue.fix] as const] : [],
   )
-  const [one, several] =
-    issues.length > 0
+  const [one, several] = !isOnSlides
+    ? ['1 Punkt prüfen', '{count} Punkte prüfen']
+    : issues.length > 0
       ? ['Dazu 1 Hinweis auf einer anderen Slide.', 'Dazu {count} Hinweise auf anderen Slides.']
       : [
           'Diese Slide ist in Ordnung. 1 Hinweis auf einer anderen Slide.',

@@ -3,8 +3,8 @@ import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
-import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../change-descriptions.ts'
 import { useEditor } from '../editor-state.ts'
 
 /** All texts of the slide, to choose one. */

@@ -1,5 +1,6 @@
-import { deepEqual } from '../../models/core/deep-values.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import { deepEqual } from '../core/deep-values.ts'
+import type { Slide } from '../slide/slide-types.ts'
+import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
 
 export interface SlideVersion {
   /** When it was saved, in milliseconds. */
@@ -16,27 +17,39 @@ interface SavedDeck {
 
 const LIMIT = 30
 
-// Slides are never changed in place, so versions share what did not change.
-const saved = new Map<string, SavedDeck[]>()
+interface SlideMemory {
+  /** Of every editor that the slideshow is opened in: versions are found by them. */
+  keys: SlideKeys
+  // Slides are never changed in place, so versions share what did not change.
+  decks: SavedDeck[]
+}
+
+const memories = new Map<string, SlideMemory>()
+
+/** The keys of a slideshow's slides: the same whenever it is opened, as long as there are versions of it. */
+export function slideKeysOf(draftId: string | null): SlideKeys {
+  return memories.get(draftId ?? '')?.keys ?? createSlideKeys()
+}
 
 /** Keeps the deck as it was saved; answers whether there was anything new in it. */
 export function recordSlideVersion(
   draftId: string | null,
   slides: readonly Slide[],
-  keys: readonly number[],
+  slideKeys: SlideKeys,
   at: number = Date.now(),
 ): boolean {
   if (!draftId || slides.length === 0) return false
-  const decks = saved.get(draftId) ?? []
+  const { keys, decks } = memories.get(draftId) ?? { keys: slideKeys, decks: [] }
   if (deepEqual(decks.at(-1)?.slides, slides)) return false
-  saved.set(draftId, [...decks, { at, slides, keys }].slice(-LIMIT))
+  const saved = { at, slides, keys: keys.follow(slides) }
+  memories.set(draftId, { keys, decks: [...decks, saved].slice(-LIMIT) })
   return true
 }
 
 /** Earlier forms of one slide, the newest first. */
 export function slideVersionsFor(draftId: string | null, key: number, current: Slide): SlideVersion[] {
   const versions: SlideVersion[] = []
-  for (const { at, slides, keys } of (saved.get(draftId ?? '') ?? []).toReversed()) {
+  for (const { at, slides, keys } of (memories.get(draftId ?? '')?.decks ?? []).toReversed()) {
     const slide = slides[keys.indexOf(key)]
     if (
       slide &&

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
-import type { Slide, SlideDesign, SlideLayer } from '../../models/slide/slide-types.ts'
+import type { Slide, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { describeEditorChange } from './change-descriptions.ts'
+import type { EditorSnapshot } from './editor-history.ts'
 
 const layer = (id: string, fields: object = {}) =>
   ({ id, type: 'text', text: id, x: 0, ...fields }) as SlideLayer

@@ -1,8 +1,7 @@
-import { deepEqual } from '../../models/core/deep-values.ts'
-import { clamp } from '../../models/core/numbers.ts'
-import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
-import type { Slide, SlideDesign, SlideLayer, TextRole } from '../../models/slide/slide-types.ts'
-import { BASE_TEXT_DESIGN_SUFFIXES } from './style-copy.ts'
+import { deepEqual } from '../core/deep-values.ts'
+import { clamp } from '../core/numbers.ts'
+import type { Slide, SlideDesign, SlideLayer, TextRole } from '../slide/slide-types.ts'
+import type { EditorSnapshot } from './editor-history.ts'
 
 /** Names of steps for undo and redo; {target} is the element. */
 export const CHANGE_LABELS = Object.freeze({
@@ -52,6 +51,26 @@ export const ROLE_LABELS: Readonly<Record<TextRole, string>> = Object.freeze({
   body: 'Text',
 })
 const SEVERAL_LAYERS = 'Ebenen'
+
+/** What a text design sets, for a title as for a body. */
+export const BASE_TEXT_DESIGN_SUFFIXES = Object.freeze([
+  'X',
+  'Y',
+  'Width',
+  'Height',
+  'FontStyle',
+  'FontWeight',
+  'FontSize',
+  'Color',
+  'Align',
+  'TextLook',
+  'BoxColor',
+  'LookAmount',
+  'Shadow',
+  'Highlight',
+  'LineHeight',
+  'TextTransform',
+] as const)
 
 const TEXT_DESIGN_KEYS = new Set(
   (['title', 'body'] as const).flatMap((role) => BASE_TEXT_DESIGN_SUFFIXES.map((suffix) => role + suffix)),

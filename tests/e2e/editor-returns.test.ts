@@ -1,0 +1,130 @@
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+async function saveShow(title: string): Promise<string> {
+  const slides = ['one', 'two'].map((number) => ({
+    title: `${title} ${number}`,
+    body: 'A glass of water before the day begins.',
+    design: { background: '#2f6f8a', ink: '#ffffff', layout: 'centered' },
+  }))
+  return (await service.request('/api/drafts', { body: { title, slides } })).body.id
+}
+
+const slidesOf = async (id: string) => (await service.request(`/api/drafts/${id}`)).body.slides
+const titlesOf = async (id: string): Promise<string[]> =>
+  (await slidesOf(id)).map(({ title }: { title: string }) => title)
+
+const onSlide = (page: Page, id: string) => page.locator(`[data-sel-id="${id}"]`)
+
+/** Through the slideshows of the whole brand, as from any page. */
+async function open(page: Page, title: string) {
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search for a section or draft' }).fill(title)
+  await page.getByRole('option', { name: title }).first().click()
+  await page.locator('.editor-head').getByRole('button', { name: title, exact: true }).waitFor()
+  await onSlide(page, 'title').waitFor()
+}
+
+async function retitle(page: Page, text: string) {
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type(text)
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+}
+
+test('whoever leaves the editor and comes back goes on as if nothing had happened', async () => {
+  const [morning, evening] = [await saveShow('Morning'), await saveShow('Evening')]
+  const profile = await newProfile()
+  const { page } = await openPage(`${service.url}/#library`, { profile })
+  const undo = page.locator('.editor-head').getByRole('button', { name: /^Undo/ })
+  const versions = page.getByRole('button', { name: 'Restore version' })
+  const slide = (window: Page, number: number) => window.locator('.film-thumb').nth(number - 1)
+  await page
+    .getByRole('button', { name: /Morning/ })
+    .first()
+    .waitFor()
+  await open(page, 'Morning')
+  await retitle(page, 'Early')
+  await expect.poll(() => titlesOf(morning)).toEqual(['Early', 'Morning two'])
+
+  // The idea page, where AI writes all texts anew: one step, and the one before it is still there.
+  await page.getByRole('button', { name: 'More draft actions' }).click()
+  await page.getByRole('menuitem', { name: 'Edit idea' }).click()
+  const texts = ['New one', 'New two'].map((title) => ({ title, body: 'New' }))
+  await page.route('**/api/studio/generate', (route) => route.fulfill({ json: { slides: texts } }))
+  await page.getByRole('button', { name: 'Rewrite text' }).click()
+  await expect.poll(() => titlesOf(morning)).toEqual(['New one', 'New two'])
+  await undo.click()
+  await expect.poll(() => titlesOf(morning)).toEqual(['Early', 'Morning two'])
+
+  // Another page, while another window writes on the other slide: its words stay when this window's are undone.
+  await page.getByRole('button', { name: 'Results', exact: true }).click()
+  const other = (await openPage(`${service.url}/#library`, { profile })).page
+  await other
+    .getByRole('button', { name: /Morning/ })
+    .first()
+    .click()
+  await slide(other, 2).click()
+  await retitle(other, 'From there')
+  await expect.poll(() => titlesOf(morning)).toEqual(['Early', 'From there'])
+  await open(page, 'Morning')
+  // The selected text was replaced first, and then typed on.
+  for (let step = 0; step < 2; step++) await undo.click()
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', 'From there'])
+  await other.close()
+
+  // A slide is added, for which the versions after the next return are looked at.
+  await page.locator('.film-add button').last().click()
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'From there'])
+
+  // What the menu copied last is pasted in the other slideshow, not what the keyboard copied before.
+  await slide(page, 3).click()
+  await onSlide(page, 'title').click()
+  await page.keyboard.press('Control+c')
+  await onSlide(page, 'body').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: /^Copy(?! style)/ }).click()
+  await open(page, 'Evening')
+  await page.keyboard.press('Control+v')
+  await expect
+    .poll(async () => (await slidesOf(evening))[0].layers)
+    .toMatchObject([{ text: /glass of water/ }])
+
+  // An answer that comes while its slideshow is left arrives there.
+  const { promise: answered, resolve: answer } = Promise.withResolvers<void>()
+  await page.route('**/api/studio/text-assist', async (route) => {
+    await answered
+    await route.fulfill({ json: { options: ['Short'] } })
+  })
+  await slide(page, 2).click()
+  await onSlide(page, 'title').click()
+  await page.getByRole('button', { name: 'Shorter' }).click()
+  await open(page, 'Morning')
+  answer()
+  await expect.poll(() => titlesOf(evening)).toEqual(['Evening one', 'Short'])
+
+  // Each slide has its own earlier forms, and none its neighbour's.
+  await slide(page, 2).click()
+  await page.keyboard.press('Escape')
+  expect(await versions.count()).toBe(0)
+  await slide(page, 3).click()
+  await page.keyboard.press('Escape')
+  await versions.click()
+  await page.getByRole('button', { name: 'Restore this version' }).last().click()
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
+
+  await page.reload()
+  await onSlide(page, 'title').waitFor()
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
+}, 60_000)
