@@ -18,10 +18,21 @@ export interface LateImages {
   draftOf(job: Pick<CreationJob, 'draftId'>): Draft | null
   /** Marks the slides that still wait for a picture of this creation, and tells their places in it. */
   markOwed(draft: Draft, job: CreationJob): number[]
-  fill(request: { draftId: string; key: string; url: string; darken: boolean }): Promise<void>
+  fill(request: LatePicture): Promise<void>
   /** Nothing is owed any more. */
   clear(draftId: string, jobId: string): void
   change(draftId: string, edit: (slides: Slide[]) => Slide[]): void
+}
+
+interface LatePicture {
+  draftId: string
+  job: CreationJob
+  /** In the creation. */
+  place: number
+  url: string
+  darken: boolean
+  /** Whether its slide was there before the creation went on. */
+  isOwed: boolean
 }
 
 export function createLateImages({ core, legible }: Pick<CreationServices, 'core' | 'legible'>): LateImages {
@@ -32,6 +43,14 @@ export function createLateImages({ core, legible }: Pick<CreationServices, 'core
 
   const withoutMarker = ({ imagePending: _settled, ...slide }: Slide): Slide => slide
 
+  function mark(draft: Draft, jobId: string, owed: ReadonlyMap<number, number>): void {
+    const slides = draft.slides.map((slide, position) => {
+      const place = owed.get(position)
+      return place === undefined ? slide : { ...slide, imagePending: pendingImageKey(jobId, place) }
+    })
+    if (!deepEqual(slides, draft.slides)) save(draft, { slides })
+  }
+
   return {
     draftOf({ draftId }) {
       const draft = draftId ? find(draftId) : null
@@ -40,22 +59,23 @@ export function createLateImages({ core, legible }: Pick<CreationServices, 'core
 
     markOwed(draft, job) {
       const owed = owedPlaces(draft.slides, job)
-      if (owed.size > 0) {
-        const slides = draft.slides.map((slide, position) => {
-          const place = owed.get(position)
-          return place === undefined ? slide : { ...slide, imagePending: pendingImageKey(job.id, place) }
-        })
-        if (!deepEqual(slides, draft.slides)) save(draft, { slides })
-      }
+      mark(draft, job.id, owed)
       return [...owed.values()]
     },
 
-    async fill({ draftId, key, url, darken }) {
-      const { slides: shown = [], lateImages } = find(draftId) ?? {}
-      const waiting = shown.find((slide) => slide.imagePending === key)
+    async fill({ draftId, job, place, url, darken, isOwed }) {
+      const key = pendingImageKey(job.id, place)
+      const isWaiting = (slide: Slide) => slide.imagePending === key
+      const opened = find(draftId)
+      const { slides: shown = [], lateImages } = opened ?? {}
       // Whoever is editing would have to join a change that is none.
       const isKnown = lateImages?.[key] === url || shown.some(({ image }) => image === url)
-      if (!waiting && isKnown) return
+      if (!shown.some(isWaiting) && isKnown) return
+      if (opened && isOwed && !shown.some(isWaiting)) {
+        // An editor that was open before the creation went on has saved its slides without the marks.
+        mark(opened, job.id, new Map([...owedPlaces(shown, job)].filter(([, owed]) => owed === place)))
+      }
+      const waiting = find(draftId)?.slides.find(isWaiting)
       const illustrated = waiting && !hasOwnImage(waiting) ? { ...withoutMarker(waiting), image: url } : null
       const [readable] = illustrated ? await legible([illustrated], { darken }).catch(() => []) : []
 

@@ -2,7 +2,6 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import { isFreeformIdea } from '../../../src/models/creator/creator-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import type { RemixServices, StickerLane } from '../remix-services.ts'
@@ -98,8 +97,8 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       if (!draftId) return
       const filling = Array.from(chosen, async (place) => {
         const url = images[place]?.assetURL
-        const key = pendingImageKey(held.id, place)
-        if (url) await lateImages.fill({ draftId, key, url, darken })
+        const isOwed = earlier !== null && wanted.has(place)
+        if (url) await lateImages.fill({ draftId, job: claimed, place, url, darken, isOwed })
       })
       await Promise.all(filling)
     },

@@ -160,6 +160,7 @@ function OpenEditor({ app }: { app: AppController }) {
               draftId={draft.draftId}
               slides={draft.slides}
               onOpenCreation={(jobId) => void commands.openCreation(jobId)}
+              onContinueCreation={(jobId) => void commands.retryCreation(jobId)}
             />
           </>
         )

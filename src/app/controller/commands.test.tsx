@@ -434,6 +434,27 @@ test('an idea typed while another one is made has a brief of its own, and keeps 
   expect(app.get().draft).toMatchObject({ topic: 'Cold water', slides: [] })
 })
 
+test('a slideshow whose creation goes on shows each picture as it comes, and opens when all are there', async () => {
+  const slides = [{ title: 'One', body: '', image: '/media/one.png' }]
+  const early = { ...aDraft('d1', []), updatedAt: '1', slides: [...slides, { title: 'Two', body: '' }] }
+  const whole = {
+    ...early,
+    updatedAt: '2',
+    slides: [...slides, { ...early.slides[1], image: '/media/two.png' }],
+  }
+  let status = 'running'
+  service['public-adapt'] = () => ({ job: { id: 'c1', status }, draft: early })
+  service['public-adapt?jobId=c1'] = () => ({ job: { id: 'c1', status }, draft: whole })
+  ends.push(careForOpenDraft(app))
+  app.commands.loadDraft(early as Draft)
+
+  await app.commands.retryCreation('c1')
+  await expect.poll(() => app.get().draft.slides[1]?.image, { timeout: 3000 }).toBe('/media/two.png')
+  expect(app.get().creation.studioView).toBe('progress')
+  status = 'completed'
+  await expect.poll(() => app.get().creation.studioView, { timeout: 3000 }).toBe('editor')
+})
+
 test('an export shows the slideshow that it was asked for, whichever is open when it is saved', async () => {
   const saved = Promise.withResolvers<void>()
   service.drafts = async (body) => {

@@ -49,20 +49,27 @@ export function followCreation(app: AppController): () => void {
 
 function finishCreation(app: AppController, draft: Draft): void {
   const { commands, creationJob } = app
-  const { creation, draft: open } = app.get()
+  const { creation, draft: open, page } = app.get()
   if (creation.remix || creationJob.getState().result?.remix) {
     commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
-  } else if (open.editor !== creation.editor || isBriefStarted(open)) {
-    // Whoever has turned to another slideshow, or begun one, is not called back from it.
-    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.', {}, FINISH_TOAST)
-  } else {
+    return
+  }
+  const isFree = open.editor === creation.editor && !isBriefStarted(open)
+  const isWatched = page === 'studio' && creation.studioView === 'progress'
+  if (isFree) {
     commands.loadDraft(draft)
     changeDraft(app, app.get().draft.editor, { step: 'design' })
     app.update((state) => ({ creation: { ...state.creation, studioView: 'editor' } }))
-    commands.notify(
-      'Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.',
-      {},
-      FINISH_TOAST,
-    )
+  } else if (isWatched) {
+    void commands.openDraft(draft)
+  } else if (open.draftId !== draft.id) {
+    // Whoever has turned to another slideshow, or begun one, is not called back from it.
+    commands.notify('Deine neue Version ist fertig und unter Entwürfe gespeichert.', {}, FINISH_TOAST)
+    return
   }
+  commands.notify(
+    'Deine eigene Version ist fertig. Texte und Bilder kannst du jetzt direkt anpassen.',
+    {},
+    FINISH_TOAST,
+  )
 }

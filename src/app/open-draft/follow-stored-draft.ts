@@ -1,6 +1,8 @@
 import type { AppController } from '../controller/app-types.ts'
 
-/** Shows what another window or a phone saves of the open draft, until the returned function is called. */
+/**
+ * Shows what another window, a phone or a creation saves of the open draft, until the returned function is called.
+ */
 export function followStoredDraft(app: AppController): () => void {
   let seen = app.get().brandState
 
@@ -16,11 +18,20 @@ export function followStoredDraft(app: AppController): () => void {
     if (stored && canJoin(id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
   }
 
-  return app.subscribe(() => {
+  // While pictures are made, the brand's state rests.
+  const endCreation = app.creationJob.subscribe(() => {
+    const stored = app.creationJob.getState().result?.draft
+    if (stored && canJoin(stored.id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
+  })
+  const endState = app.subscribe(() => {
     const { brandState, draft } = app.get()
     if (brandState === seen) return
     seen = brandState
     const card = brandState?.drafts.find(({ id }) => id === draft.draftId)
     if (card && !card.trashedAt && canJoin(card.id, card.updatedAt)) void join(card.id)
   })
+  return () => {
+    endCreation()
+    endState()
+  }
 }

@@ -14,6 +14,7 @@ interface MissingPicturesProps {
   draftId: string
   slides: readonly Slide[]
   onOpenCreation: (jobId: string) => void
+  onContinueCreation: (jobId: string) => void
 }
 
 /** Leads from a slideshow to the creation that still owes it pictures. */
@@ -21,6 +22,7 @@ export function MissingPictures({
   draftId,
   slides,
   onOpenCreation,
+  onContinueCreation,
 }: MissingPicturesProps): JSX.Element | null {
   const { t } = useLocale()
   const [job, setJob] = useState<CreationProgress['job'] | null>(null)
@@ -50,6 +52,7 @@ export function MissingPictures({
 
   const steps = job && hasGaps ? creationSteps(job, count) : []
   if (!job || !steps.includes('continue')) return null
+  const canChoose = steps.includes('choose-photos')
   return (
     <ErrorBanner
       tone="warning"
@@ -59,8 +62,8 @@ export function MissingPictures({
           : t('Text und fertige Bilder sind gespeichert. {count} Slides brauchen noch ein Foto.', { count })
       }
       action={
-        <Button size="compact" onClick={() => onOpenCreation(job.id)}>
-          {t(steps.includes('choose-photos') ? 'Fehlende Bilder ersetzen' : 'Erstellung fortsetzen')}
+        <Button size="compact" onClick={() => (canChoose ? onOpenCreation : onContinueCreation)(job.id)}>
+          {t(canChoose ? 'Fehlende Bilder ersetzen' : 'Erstellung fortsetzen')}
         </Button>
       }
     />
