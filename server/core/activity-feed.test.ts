@@ -25,6 +25,13 @@ test('one piece of work is one ticket, and only what a person waits for is shown
         updatedAt: minutesAgo(1),
       })),
       { id: 'search', keyword: 'Tee', status: 'done', measured: 3, updatedAt: minutesAgo(5) },
+      {
+        id: 'again',
+        status: 'running',
+        createdAt: minutesAgo(60),
+        updatedAt: new Date(0).toISOString(),
+        events: [{ at: minutesAgo(3), text: 'Neu gestartet.' }],
+      },
       { id: 'old', status: 'done', updatedAt: minutesAgo(25 * 60) },
     ],
     'mobile-command': [
@@ -36,6 +43,7 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   expect(items.map(({ id, status }) => [id, status])).toEqual([
     ['adaptation-job:c1', 'running'],
     ['mobile-command:m2', 'running'],
+    ['job:again', 'running'],
     ['job:search', 'completed'],
   ])
 })

@@ -1,5 +1,5 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
 import {
@@ -140,7 +140,12 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
 
 /** When a record last changed, as ISO time. The phone's records count milliseconds. */
 function stampOf(record: JsonRecord): string {
-  const stamp = record.updatedAt ?? record.completedAt ?? record.createdAt
+  const { updatedAt, createdAt, events } = record
+  // A search that shall go on at once has a time from long ago.
+  const isMarked = typeof updatedAt === 'string' && updatedAt < String(createdAt ?? '')
+  const stamp = isMarked
+    ? (recordsOf(events).at(-1)?.at ?? createdAt)
+    : (updatedAt ?? record.completedAt ?? createdAt)
   return String((typeof stamp === 'number' ? new Date(stamp).toJSON() : stamp) ?? '')
 }
 

@@ -54,7 +54,10 @@ export function createDiscoverRoute(options: DiscoverRouteOptions): RouteHandler
     const current = job ? await postsOf(job) : []
     await readOnce(projection.postCardsFor(workspaceId))
     // Asked again: they may have changed meanwhile.
-    const posts = query.onlyJob && job ? [] : projection.postCardsFor(workspaceId)
+    const library = projection.postCardsFor(workspaceId)
+    // What AI and computer have read of a post stands in the library only.
+    const found = new Set(current.map((post) => factsOf(post).key))
+    const posts = query.onlyJob && job ? library.filter((post) => found.has(factsOf(post).key)) : library
     const baselines = query.radar ? baselinesOf(store.rows('account')) : undefined
     return computeDiscoverySearch({
       query,

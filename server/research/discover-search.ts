@@ -81,7 +81,8 @@ export function computeDiscoverySearch({
   let radarCounts: Pick<DiscoveryResult, 'tabs' | 'facets'> = {}
   if (query.radar) {
     const { effective } = foldSmallConcepts(conceptCounts(reaching.filter(isShown), conceptOf))
-    const isCounted = (row: Found) => isShown(row) && (!concept || effective(conceptOf(row)) === concept)
+    const isCounted = (row: Found) =>
+      row.facts.hasPreview && (!concept || effective(conceptOf(row)) === concept)
     const radarOf = ({ radar }: Found) => radar
     const ofTab = reaching.filter(({ radar }) => inRadarTab(radar, tab))
     const narrowed = applyRadarFacets(reaching, query.facets, radarOf)
@@ -91,8 +92,12 @@ export function computeDiscoverySearch({
     }
     eligible = narrowed.filter(({ radar }) => inRadarTab(radar, tab))
   }
+  // Of the cards: what has no picture yet gets none.
   const { counts: concepts, effective } = foldSmallConcepts(
-    conceptCounts(eligible.filter(isShown), conceptOf),
+    conceptCounts(
+      eligible.filter(({ facts }) => facts.hasPreview),
+      conceptOf,
+    ),
   )
   if (concept) eligible = eligible.filter((row) => effective(conceptOf(row)) === concept)
 

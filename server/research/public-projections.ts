@@ -12,6 +12,7 @@ import type { ReferenceFile } from '../../src/models/references/reference-files.
 import { isExcludedCreator } from '../../src/models/research/metrics.ts'
 import { classifyRelevance } from '../../src/models/research/relevance.ts'
 import {
+  isNetworkFailure,
   LINK_JOB_KIND,
   type PublicResearchJob,
   type ResearchCounters,
@@ -19,7 +20,7 @@ import {
   type ResearchJob,
   type ResearchPauseReason,
 } from '../../src/models/research/research-job.ts'
-import { isBridgeInterruptedJob, isNetworkFailure, namesPosts } from './research-jobs.ts'
+import { isBridgeInterruptedJob, namesPosts } from './research-jobs.ts'
 
 const mostPosts = 120
 const mostSlides = 35

@@ -5,6 +5,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { PendingAnswer } from '../../src/models/research/bridge-protocol.ts'
 import {
   isActiveResearch,
+  isNetworkFailure,
   type ResearchEvent,
   type ResearchJob,
 } from '../../src/models/research/research-job.ts'
@@ -20,9 +21,6 @@ const eventLength = 500
 
 /** Stands for the time of the last change when the next free worker shall go on with a search at once. */
 export const RUN_AT_ONCE = '1970-01-01T00:00:00.000Z'
-
-const networkFailure =
-  /fetch failed|failed to fetch|network error|econnreset|econnrefused|connection closed|timed out/i
 
 type Wish = Pick<ResearchJob, 'keyword'> & { workspaceId: string } & Partial<ResearchJob>
 
@@ -50,10 +48,6 @@ export function newSearch(wish: Wish, { at, text }: ResearchEvent): ResearchJob 
 export function withEvent(job: ResearchJob, text: string, at: string): ResearchEvent[] {
   const events = recordsOf(job.events) as unknown as ResearchEvent[]
   return [...events, { at, text: clipText(text, eventLength) }].slice(-keptEvents)
-}
-
-export function isNetworkFailure(text: unknown): boolean {
-  return networkFailure.test(textForm(text))
 }
 
 /** The worker lost the service, not the platform: the search can go on. */

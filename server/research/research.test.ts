@@ -62,6 +62,18 @@ test('a search goes from a person to a worker and back, and survives a crash of 
   await service.request('/api/posts/7300000000000000001', { body: { notes: 'Guter Einstieg' } })
   expect((await service.request(again, known)).status).toBe(200)
   expect((await service.request('/api/posts?jobId=unknown')).status).toBe(404)
+
+  // What is read of a post later shows in the results of its search, too.
+  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
+  library
+    .prepare("UPDATE docs SET value = json_set(value, '$.onDeviceLabels.slideText', ?) WHERE id = ?")
+    .run('Steh einfach auf', '7300000000000000001')
+  library.close()
+  const read = { id: '7300000000000000001', onDeviceLabels: { slideText: 'Steh einfach auf' } }
+  for (const address of [again, '/api/posts?q=Morgenroutine&minPreset=all']) {
+    const { items } = (await service.request(address)).body
+    expect(items).toContainEqual(expect.objectContaining(read))
+  }
   const searches = await service.request('/api/research/searches')
   expect(searches.body.searches).toMatchObject([{ id, query: 'Morgenroutine', status: 'done' }])
 })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createJobFollower, type JobAnswer } from './local-jobs.ts'
 
 let page: EventTarget & { hidden: boolean }
-let answers: (JobAnswer | 'offline' | 404)[]
+let answers: (JobAnswer | 'offline' | 404 | 409)[]
 let requests: { url: string; body: unknown; at: number }[]
 let start: number
 
@@ -31,6 +31,7 @@ beforeEach(() => {
     const answer = answers.length > 1 ? answers.shift()! : answers[0]!
     if (answer === 'offline') throw new TypeError('Failed to fetch')
     if (answer === 404) return Response.json({ error: 'Auftrag nicht gefunden.' }, { status: 404 })
+    if (answer === 409) return Response.json({ error: 'Es läuft bereits eine Recherche.' }, { status: 409 })
     return Response.json(answer)
   })
 })
@@ -150,5 +151,47 @@ test('a stopped creation shows the draft that was saved of it later, and is not 
   await vi.advanceTimersByTimeAsync(60_000)
   expect(follower.getState().job).toMatchObject({ partialDraftId: 'd1' })
   expect(requests).toHaveLength(3)
+  follower.clear()
+})
+
+test('a search that ended and was started again elsewhere is followed again', async () => {
+  vi.stubGlobal('EventSource', LiveEvents)
+  answers = [search('running'), search('error')]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(requests).toHaveLength(2)
+
+  answers = [search('running')]
+  stream.dispatchEvent(new MessageEvent('change', { data: JSON.stringify({ kinds: ['job'] }) }))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(follower.getState().job?.status).toBe('running')
+  answers = [search('done')]
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(follower.getState().job?.status).toBe('done')
+  follower.clear()
+})
+
+test('a refused start keeps its reason until the next, and asking finds what runs', async () => {
+  const reason = 'Es läuft bereits eine Recherche.'
+  answers = [search('paused')]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  answers = [409, search('paused')]
+  await follower.start({ jobId: 'j1', action: 'resume' })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(follower.getState()).toMatchObject({ error: reason, job: { status: 'paused' } })
+
+  answers = [409]
+  await follower.start({ keyword: 'coffee' })
+  expect(follower.getState()).toMatchObject({ error: reason, job: null })
+  answers = [{ searches: [{ id: 'j0', status: 'done' }] }]
+  follower.retry()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(follower.getState().error).toContain('nichts gestartet')
+  answers = [{ searches: [{ id: 'j1', status: 'running' }] }, search('running')]
+  follower.retry()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(follower.getState()).toMatchObject({ error: '', job: { id: 'j1' } })
   follower.clear()
 })

@@ -1,9 +1,10 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, recordsOf } from '../models/core/json.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { followWork } from './follow-work.ts'
+import { apiRequest } from './json-request.ts'
 import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -36,6 +37,7 @@ const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', '
 
 const RECONNECTING =
   'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.'
+const NOTHING_RUNS = 'Es wurde nichts gestartet. Versuche es noch einmal.'
 const NOT_STARTED =
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
 
@@ -119,6 +121,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   // Raised by everything that makes answers still on their way meaningless.
   let version = 0
   let stopPolling = () => {}
+  // Why the last request was refused: it holds until the next one, whatever is heard of the job meanwhile.
+  let refusal = ''
 
   function update(patch: Partial<LocalJobState>): void {
     const next = { ...state, ...patch }
@@ -132,7 +136,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     const job = answer.job?.id ? answer.job : null
     if (job) memory.write(job)
     else memory.forget()
-    update({ job, result: answer, error: '' })
+    update({ job, result: answer, error: refusal })
   }
 
   function poll(): void {
@@ -146,7 +150,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     const work = followWork({
       read: (signal) => send(kind, { jobId: followed.id, signal }),
       take({ ok, status, text }) {
-        if (ok && text === lastText) update({ error: '' })
+        if (ok && text === lastText) update({ error: refusal })
         else {
           const answer = parseAnswer(ok, status, text)
           lastText = text
@@ -154,8 +158,10 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
           accept(answer)
         }
         if (!terminal(lastJob.status)) return 'again'
+        // It may be started again elsewhere.
+        if (kind === 'public-research') return 'rest'
         // What a stopped creation had made becomes a draft a little later: the service tells of it.
-        if (kind === 'public-adapt' && isUnfinished(lastJob)) return 'rest'
+        if (isUnfinished(lastJob)) return 'rest'
         const draft = state.result?.draft
         if (lastJob.status === 'completed' && draft && !delivered.has(lastJob.id)) {
           delivered.add(lastJob.id)
@@ -168,12 +174,12 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
         if (status !== 404) return update({ error: status === 403 ? messageOf(error) : RECONNECTING })
         // The brand has no such job any more: nothing to tell the user.
         memory.forget(followed.id)
-        update({ job: null, result: null, error: '' })
+        update({ job: null, result: null, error: refusal })
       },
       get everyMs() {
         return pollDelay(kind, lastJob)
       },
-      wakes: kind === 'public-adapt' ? ['adaptation-job', 'draft'] : [],
+      wakes: kind === 'public-adapt' ? ['adaptation-job', 'draft'] : ['job'],
     })
     return work.end
   }
@@ -184,6 +190,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     const ownVersion = version
     stopPolling()
     const fresh = !body || !(body.jobId || body.action)
+    refusal = ''
     // The answer of an earlier search must never stand for a new one.
     update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
     try {
@@ -197,7 +204,10 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       return answer
     } catch (error) {
       if (version !== ownVersion) return undefined
-      update({ error: error instanceof AppError && error.status ? error.message : NOT_STARTED })
+      const reason = error instanceof AppError && error.status ? error.message : ''
+      // That a job can't be stopped any more shows by itself.
+      if (body?.action !== 'cancel') refusal = reason
+      update({ error: reason || NOT_STARTED })
       if (!fresh) poll()
       return undefined
     } finally {
@@ -226,12 +236,14 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     clear() {
       version += 1
       stopPolling()
+      refusal = ''
       memory.forget(state.job?.id)
       update({ job: null, result: null, error: '' })
     },
     adopt(answer) {
       if (!answer.job?.id) return
       version += 1
+      refusal = ''
       accept(answer)
       poll()
     },
@@ -242,7 +254,26 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       const keyword = job.keyword === undefined ? {} : { keyword: job.keyword }
       return start({ action: 'cancel', jobId: job.id, ...keyword })
     },
-    retry: poll,
+    retry() {
+      if (state.job) poll()
+      else void findRunning()
+    },
+  }
+
+  /** The answer to a start may have got lost, and not the start itself. */
+  async function findRunning(): Promise<void> {
+    const ownVersion = version
+    try {
+      const answer = await runningJob(kind)
+      if (version !== ownVersion) return
+      refusal = answer?.job ? '' : NOTHING_RUNS
+      if (answer?.job) {
+        accept(answer)
+        poll()
+      } else update({ error: refusal })
+    } catch {
+      // The reason still holds.
+    }
   }
 
   async function resumeActive(): Promise<void> {
@@ -256,6 +287,13 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       // A creation that runs on the service also shows in the activity center.
     }
   }
+}
+
+async function runningJob(kind: LocalJobKind): Promise<JobAnswer | null> {
+  if (kind === 'public-adapt') return localRequest(kind, {})
+  const { searches } = await apiRequest<{ searches?: unknown }>('research/searches')
+  const running = recordsOf(searches).find(({ status }) => !terminal(status))
+  return running ? localRequest(kind, null, String(running.id)) : null
 }
 
 function wakeResearch(): void {

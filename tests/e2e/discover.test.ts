@@ -95,6 +95,13 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await field.fill('look https://www.tiktok.com/@slowdesk/photo/7301234567890123456?lang=en')
   await page.getByRole('button', { name: 'Read link' }).click()
   await page.getByText('Reading link from').waitFor()
+
+  const worker = await connectWorker(service)
+  const { job } = (await worker.ask('claim', {})).body
+  await worker.ask('progress', { id: job.id, status: 'error', message: 'Suche beendet' })
+  await page.getByText("Couldn't read the link right now.").waitFor()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Reading link from').waitFor()
   expect(complaints).toEqual([])
 })
 

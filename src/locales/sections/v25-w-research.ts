@@ -113,6 +113,7 @@ export default {
   'Aufrufe noch nicht erfasst': 'Views not recorded yet',
   'nicht erfasst': 'not recorded',
   'Bei der Suche ist ein Problem aufgetreten.': 'There was a problem with the search.',
+  'Es wurde nichts gestartet. Versuche es noch einmal.': 'Nothing was started. Try again.',
   'Der Link konnte gerade nicht gelesen werden.': "Couldn't read the link right now.",
   'Die Suche konnte nicht gespeichert werden.': "Couldn't save the search.",
   'Die Suche konnte nicht entfernt werden.': "Couldn't remove the search.",

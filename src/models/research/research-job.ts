@@ -1,4 +1,5 @@
-import type { JsonRecord } from '../core/json.ts'
+import { type JsonRecord, recordsOf } from '../core/json.ts'
+import { textForm } from '../core/text.ts'
 
 /** States in which a search still has something to do, by itself or once a person has helped. */
 export const ACTIVE_RESEARCH_STATES = Object.freeze([
@@ -35,6 +36,19 @@ export const SILENT_RESEARCH_MS = 90_000
 
 /** What a search says while nobody is there who could read pages for it. German. */
 export const WAITS_FOR_PROGRAM = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
+
+const OF_THE_NETWORK =
+  /fetch failed|failed to fetch|network error|econnreset|econnrefused|connection closed|timed out/i
+
+export function isNetworkFailure(text: unknown): boolean {
+  return OF_THE_NETWORK.test(textForm(text))
+}
+
+/** Why a search ended before its end, in German; empty when only the connection was lost. */
+export function researchFailure({ events }: JsonRecord | { events?: unknown }): string {
+  const said = textForm(recordsOf(events).at(-1)?.text).trim()
+  return isNetworkFailure(said) ? '' : said
+}
 
 export interface ResearchEvent {
   at: string

@@ -1,6 +1,8 @@
 import { RECOVERY_LABELS, recoveryIn } from '../ai/recovery.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
+import { recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
+import { researchFailure, WAITS_FOR_PROGRAM } from '../research/research-job.ts'
 import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
@@ -115,6 +117,7 @@ export interface ResearchJobFields {
   measured?: unknown
   saved?: unknown
   found?: unknown
+  events?: unknown
 }
 
 const researchSteps = ['search', 'profiles', 'details']
@@ -159,7 +162,10 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
   const { status, phase, current, total, pauseReason, errorCode } = job ?? {}
   switch (status) {
     case 'pending':
-      return makeStatus('waiting', { detail: 'Startet gleich.' })
+      return makeStatus('waiting', {
+        detail:
+          recordsOf(job?.events).at(-1)?.text === WAITS_FOR_PROGRAM ? WAITS_FOR_PROGRAM : 'Startet gleich.',
+      })
     case 'priority-wait':
       return makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.' })
     case 'running': {
@@ -182,7 +188,10 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
             detail: 'Verbindung unterbrochen. Deine Treffer sind gespeichert.',
             next: 'Suche fortsetzen',
           })
-        : makeStatus('failed', { reason: 'Die Suche wurde unterbrochen.', next: 'Erneut suchen' })
+        : makeStatus('failed', {
+            reason: researchFailure(job ?? {}) || 'Die Suche wurde unterbrochen.',
+            next: 'Erneut suchen',
+          })
     case 'done':
     case 'completed':
       return finishedResearchStatus(job ?? {})

@@ -73,6 +73,7 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
         <ConceptChips
           counts={result?.concepts ?? {}}
           concept={concept}
+          isMixed={state.mix}
           onChange={(next) => change({ concept: next, dropped: [] })}
         />
       )}
@@ -117,7 +118,12 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
   return (
     <>
       <div className="discover-tools">
-        <ResultsSummary page={page} research={research} answer={result} source={sourceOf(state, research)} />
+        <ResultsSummary
+          page={page}
+          research={research}
+          answer={result}
+          source={sourceOf(state, research, found)}
+        />
         {!isSaved && (
           <DiscoverFilterPanel
             facetCounts={result?.facets}
@@ -126,7 +132,7 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
             secondMetric={secondMetric}
             onSecondMetric={(next) => change({ secondMetric: next })}
             activeCount={activeFilters}
-            resultCount={result?.counts.found ?? 0}
+            resultCount={result?.total ?? 0}
             onReset={resetAll}
             savedSearch={<SaveSearchForm searches={searches} query={searchValue} />}
             notes={result && <FilterNotes counts={result.counts} />}
@@ -149,13 +155,17 @@ function Controls({ page, research, found, searches }: ResultsProps): JSX.Elemen
   )
 }
 
-function sourceOf({ scope, linkFocus, presetQuery }: DiscoverState, research: Research) {
+function sourceOf(
+  { scope, linkFocus, presetQuery }: DiscoverState,
+  research: Research,
+  { isStored }: FoundPosts,
+) {
   const { earlierTab, job, searchJobId, appliedQuery, researching, isSilent } = research
   return resultsSource({
     scope,
     linkFocus,
     presetQuery,
-    isTopicSearch: searchJobId !== '',
+    isTopicSearch: searchJobId !== '' && !isStored,
     jobKeyword: earlierTab?.query ?? String(job?.keyword ?? ''),
     appliedQuery,
     running: researching && !isSilent && !earlierTab,
@@ -165,8 +175,9 @@ function sourceOf({ scope, linkFocus, presetQuery }: DiscoverState, research: Re
 /** Why there isn't more to see. */
 function FilterNotes({ counts }: { counts: DiscoveryAnswer['counts'] }): JSX.Element | null {
   const { t } = useLocale()
-  const { hiddenByMetrics = 0, hiddenWithoutPreview = 0, unknownViews = 0 } = counts
-  if (hiddenByMetrics === 0 && hiddenWithoutPreview === 0) return null
+  const { hiddenByMetrics = 0, unknownViews = 0, hiddenWithoutPreview = 0, missingPreview = 0 } = counts
+  const pictureless = Math.max(hiddenWithoutPreview, missingPreview)
+  if (hiddenByMetrics === 0 && pictureless === 0) return null
   return (
     <details className="filter-notes">
       <summary>{t('So wirken deine Filter')}</summary>
@@ -177,11 +188,11 @@ function FilterNotes({ counts }: { counts: DiscoveryAnswer['counts'] }): JSX.Ele
           {unknownViews > 0 && t(' Bei {v0} davon fehlen bestätigte Aufrufe.', { v0: unknownViews })}
         </p>
       )}
-      {hiddenWithoutPreview > 0 && (
+      {pictureless > 0 && (
         <p>
-          {hiddenWithoutPreview}{' '}
+          {pictureless}{' '}
           {t('weitere passende Slideshows haben noch keine gespeicherte Bildvorschau.', {
-            count: hiddenWithoutPreview,
+            count: pictureless,
           })}
         </p>
       )}
@@ -196,7 +207,7 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
   const { items } = answer
   const { state } = page
   const activity = useActivityCenter()
-  const source = sourceOf(state, research)
+  const source = sourceOf(state, research, found)
   const isFresh = source === 'fresh' || source === 'running'
   const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
   const { toggle } = found.bookmarks

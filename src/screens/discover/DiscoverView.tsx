@@ -42,7 +42,9 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
   const { task, job, tabs, searchJobId, linkError } = research
   const isSaved = scope === 'saved'
   const showsSearch = scope === 'search' && presetQuery === null
-  const showsJob = showsSearch && (linkFocus !== '' || !research.earlierTab)
+  const isRunningHere = research.hasProgress && research.researching
+  // A post that couldn't be read has the whole page to say so.
+  const isLostLink = linkFocus !== '' && !task.active && found.result?.counts.found === 0
 
   if (scope === 'creators') return <Creators {...props} page={page} />
   return (
@@ -75,12 +77,12 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
         </p>
       )}
       {linkError && <ErrorBanner title={t(linkError)} />}
-      {task.error && <ResearchError research={research} />}
-      {scope === 'search' && (
+      {research.failure && <ResearchError research={research} />}
+      {scope === 'search' && !(isRunningHere && tabs.tabs.length === 1) && (
         <SearchTabsRow
           tabs={tabs.tabs}
           activeId={showsSearch && !linkFocus ? searchJobId : ''}
-          runningId={research.researching && !research.isSilent && job ? job.id : ''}
+          runningId={research.researching && !research.isSilent && !isRunningHere && job ? job.id : ''}
           onSelect={(id) => {
             tabs.select(id)
             research.apply(tabs.tabs.find((tab) => tab.id === id)?.query ?? '', null)
@@ -92,15 +94,16 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
           }}
         />
       )}
-      {showsJob && job && (research.hasJobTab || job.jobKind !== 'research') && (
+      {research.hasProgress && job && !isLostLink && (
         <ResearchProgress
           job={job}
           keyword={String(job.keyword ?? '')}
-          resultCount={found.result?.counts.found ?? 0}
+          resultCount={found.isStored ? 0 : (found.result?.total ?? 0)}
           isSilent={research.isSilent}
           submitting={task.submitting}
           onStop={() => research.steer('cancel')}
           onContinue={() => research.steer('resume')}
+          onRestart={() => research.steer('restart')}
           onShowWindow={research.showWindow}
         />
       )}
@@ -207,9 +210,11 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
   )
 }
 
-function ResearchError({ research: { task } }: { research: Research }): JSX.Element {
+function ResearchError({ research }: { research: Research }): JSX.Element {
   const { t } = useLocale()
-  const isOffline = /fetch|network|nicht erreichbar|verbindung/i.test(task.error)
+  const { task, failure, appliedQuery } = research
+  const isOffline = /fetch|network|nicht erreichbar|verbindung/i.test(failure)
+  const canStart = !isOffline && !task.job && appliedQuery.trim() !== ''
   return (
     <ErrorBanner
       title={t(
@@ -217,13 +222,17 @@ function ResearchError({ research: { task } }: { research: Research }): JSX.Elem
           ? 'Verbindung zur App unterbrochen. Bereits gefundene Slideshows bleiben erhalten.'
           : 'Bei der Suche ist ein Problem aufgetreten.',
       )}
-      details={t(task.error)}
-      detailsLabel={t('Technische Details')}
       action={
-        <Button size="compact" onClick={task.retry}>
-          {t('Status prüfen')}
+        <Button
+          size="compact"
+          disabled={task.submitting}
+          onClick={() => (canStart ? void research.start(appliedQuery) : task.retry())}
+        >
+          {t(canStart ? 'Erneut versuchen' : 'Status prüfen')}
         </Button>
       }
-    />
+    >
+      {t(failure)}
+    </ErrorBanner>
   )
 }

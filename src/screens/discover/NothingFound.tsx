@@ -4,6 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
+import { researchFailure } from '../../models/research/research-job.ts'
 import { DiscoverEntry } from './controls/DiscoverEntry.tsx'
 import type { DiscoverPage } from './use-discover-view.ts'
 import type { FoundPosts } from './use-found-posts.ts'
@@ -31,6 +32,7 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
       />
     )
   }
+  if (linkFocus && !research.task.active && found === 0) return <LostLink {...props} />
   if (research.researching) {
     // How far the one post is, or what a search waits for, stands above.
     if (linkFocus || research.isSilent) return null
@@ -56,6 +58,32 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
     )
   }
   return <SearchOffer {...props} />
+}
+
+/** The post of a link isn't there, and nobody is reading it any more. */
+function LostLink({ page, research }: NothingFoundProps): JSX.Element {
+  const { t } = useLocale()
+  const { job, readAgain, task } = research
+  const isFailed = job?.status === 'error' || job?.status === 'blocked'
+  return (
+    <DiscoverEntry
+      steps={false}
+      title={t('Der Link konnte gerade nicht gelesen werden.')}
+      text={isFailed ? t(researchFailure(job)) : ''}
+      action={
+        <>
+          {readAgain && (
+            <Button look="primary" disabled={task.submitting} onClick={readAgain}>
+              {t('Erneut versuchen')}
+            </Button>
+          )}
+          <LinkButton onClick={() => page.change({ linkFocus: '' })}>
+            {t('Alle Slideshows zeigen')}
+          </LinkButton>
+        </>
+      }
+    />
+  )
 }
 
 /** There are slideshows on the topic, but none within what was asked for. */
@@ -89,7 +117,9 @@ function SearchOffer({ page: { state, change }, research, answer }: NothingFound
   const { t } = useLocale()
   const { scope, includeRelated } = state
   const query = research.appliedQuery.trim()
-  const canSearch = canSearchPlatform(state, research)
+  const hasFailed = research.job?.status === 'error' || research.job?.status === 'blocked'
+  // After a failure, its message offers that.
+  const canSearch = canSearchPlatform(state, research) && !(hasFailed && research.hasProgress)
   // Not while a search that is there already is steered.
   const isStarting = research.task.submitting && !research.isTopicActive
   // The posts are there, only nobody has their pictures.

@@ -18,6 +18,7 @@ export function ResearchProgress({
   submitting = false,
   onStop,
   onContinue,
+  onRestart,
   onShowWindow,
 }: {
   job: JsonRecord
@@ -29,6 +30,7 @@ export function ResearchProgress({
   submitting?: boolean
   onStop: () => void
   onContinue: () => void
+  onRestart: () => void
   /** Missing where there is no research window. */
   onShowWindow?: (() => void) | undefined
 }): JSX.Element | null {
@@ -68,6 +70,11 @@ export function ResearchProgress({
             onClick={onContinue}
           >
             {t('Weiter')}
+          </Button>
+        )}
+        {state.canRestart && (
+          <Button size="compact" look="primary" disabled={submitting} onClick={onRestart}>
+            {t('Erneut suchen')}
           </Button>
         )}
         {state.canStop && (

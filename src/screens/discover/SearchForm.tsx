@@ -44,7 +44,7 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
             {t('Link erkannt')}
           </span>
         )}
-        {action && (
+        {action && !action.hidden && (
           <Button
             type="submit"
             look={action.look}
@@ -61,6 +61,8 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
 }
 
 interface FormAction extends Pick<ButtonProps, 'look' | 'icon' | 'busy' | 'disabled'> {
+  /** The same stands beside the search's progress. */
+  hidden?: boolean
   /** German. */
   label: string
   run: () => void
@@ -69,7 +71,13 @@ interface FormAction extends Pick<ButtonProps, 'look' | 'icon' | 'busy' | 'disab
 function actionOf(text: string, isLink: boolean, research: Research): FormAction {
   const { submitting } = research.task
   if (research.isTopicActive && !research.wantsSwitch) {
-    return { label: 'Stoppen', look: 'neutral', disabled: submitting, run: () => research.steer('cancel') }
+    return {
+      label: 'Stoppen',
+      look: 'neutral',
+      hidden: research.hasProgress,
+      disabled: submitting,
+      run: () => research.steer('cancel'),
+    }
   }
   if (research.isTopicActive) {
     return { label: 'Suchen', look: 'primary', disabled: submitting, run: () => void research.switchTo(text) }

@@ -2,7 +2,7 @@ import type { TextValues } from '../../locales/translate.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
-import { WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
+import { researchFailure, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 
 export type ResearchKind = 'research' | 'link' | 'capture'
 export type ResearchTone = 'run' | 'idle' | 'warn' | 'err' | 'ok'
@@ -33,6 +33,7 @@ export interface ResearchProgressState {
   showBar: boolean
   canStop: boolean
   canResume: boolean
+  canRestart: boolean
   canShowWindow: boolean
 }
 
@@ -105,6 +106,7 @@ export function researchProgressState(
     showBar: counter !== null && (status === 'running' || status === 'paused'),
     canStop: !isFinished && wording.isOpen === true,
     canResume: status === 'paused' || canGoOn,
+    canRestart: !canGoOn && (status === 'error' || status === 'blocked'),
     canShowWindow: ['pending', 'running', 'paused'].includes(status),
   }
 }
@@ -217,9 +219,10 @@ function wordingOf(
       return { tone: 'warn', ...handoffs[handoff], handoff, isOpen: true }
     }
     case 'error':
+    case 'blocked':
       return job.canResume
         ? { tone: 'err', title: 'Verbindung unterbrochen', text: 'Deine Treffer sind gespeichert.' }
-        : { tone: 'err', title: 'Suche gestoppt', text: savedResults }
+        : { tone: 'err', title: 'Suche gestoppt', text: researchFailure(job) || savedResults }
     case 'cancelled':
       return { tone: 'idle', title: 'Suche beendet', text: savedResults }
   }

@@ -33,6 +33,8 @@ export interface DiscoverPage {
 /** These leave the results as they are. */
 const apart: readonly string[] = ['searchValue', 'jobId', 'secondMetric', 'dropped', 'scrollY', 'presetQuery']
 
+const topicKeys = ['presetQuery', 'jobId', 'linkFocus', 'scope'] as const
+
 export function useDiscoverView(keyword: string): DiscoverPage {
   const [storage] = useState(openStorage)
   const [stored] = useState(() => loadVorlagenView(storage))
@@ -77,7 +79,9 @@ export function useDiscoverView(keyword: string): DiscoverPage {
     change: (change) =>
       setState((current) => {
         const startsAnew = Object.keys(change).some((key) => !apart.includes(key))
-        return { ...current, ...(startsAnew ? { page: 1 } : {}), ...change }
+        // What was let go for one topic says nothing of the next.
+        const isOther = topicKeys.some((key) => key in change && change[key] !== current[key])
+        return { ...current, ...(startsAnew && { page: 1 }), ...(isOther && { dropped: [] }), ...change }
       }),
   }
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
@@ -21,6 +21,8 @@ export interface FoundPosts {
   reload: () => void
   bookmarks: DiscoverBookmarks
   activeFilters: number
+  /** The shown search has found nothing: these are from earlier ones. */
+  isStored: boolean
   /** Nothing was searched for yet, and nothing is narrowed. */
   isStart: boolean
   resetAll: () => void
@@ -30,11 +32,12 @@ function discoverParams(
   state: DiscoverState,
   research: Research,
   savedIds: readonly string[],
+  isStored: boolean,
 ): DiscoverParams {
   const { scope, linkFocus, presetQuery, facets } = state
   const isSaved = scope === 'saved'
   const focus = scope === 'search' ? linkFocus : ''
-  const jobId = scope === 'search' && presetQuery === null ? research.searchJobId : ''
+  const jobId = scope === 'search' && presetQuery === null && !isStored ? research.searchJobId : ''
   const flag = (on: boolean) => (on ? '1' : '')
   return {
     radar: '1',
@@ -63,7 +66,10 @@ function discoverParams(
 /** The posts that the page shows, and what it does by itself with every answer. */
 export function useFoundPosts({ state, change }: DiscoverPage, research: Research): FoundPosts {
   const bookmarks = useDiscoverBookmarks()
-  const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids), {
+  const [emptyJobId, setEmptyJobId] = useState('')
+  const isGoingOn = research.task.active && research.job?.id === research.searchJobId
+  const isStored = emptyJobId !== '' && emptyJobId === research.searchJobId && !isGoingOn
+  const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids, isStored), {
     refreshKey: research.job?.status,
   })
   const { result, error, loading, reload } = search
@@ -89,8 +95,12 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
       }),
     )
   })
+  const noteEmptySearch = useEffectEvent(({ query, counts }: DiscoveryAnswer) => {
+    if (query?.jobId && counts.matches === 0 && !isGoingOn) setEmptyJobId(query.jobId)
+  })
   useEffect(() => {
     if (!result) return
+    noteEmptySearch(result)
     relax(result)
     requestConceptLabels(result)
   }, [result])
@@ -105,8 +115,10 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     reload,
     bookmarks,
     activeFilters,
+    isStored: isStored && scope === 'search' && state.presetQuery === null,
     isStart:
       scope === 'search' &&
+      !linkFocus &&
       !result?.items.length &&
       !loading &&
       !error &&

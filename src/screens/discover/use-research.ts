@@ -43,9 +43,15 @@ export interface Research {
   wantsSwitch: boolean
   /** German; empty when the last link could be read. */
   linkError: string
+  /** Why the last request was refused, or that the service is away. German; empty when all is well. */
+  failure: string
+  /** Has the post of a link that led nowhere read anew; null where nobody knows the link any more. */
+  readAgain: (() => void) | null
+  /** Another part of the page tells how the search goes on, and stops it. */
+  hasProgress: boolean
   start: (text: string) => Promise<void>
   switchTo: (text: string) => Promise<void>
-  steer: (action: 'cancel' | 'resume') => void
+  steer: (action: 'cancel' | 'resume' | 'restart') => void
   showWindow: (() => void) | undefined
   /** Follows the typing: what is stored is narrowed, nothing is started. */
   type: (text: string) => void
@@ -66,6 +72,8 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const tabs = useSearchTabs(storage)
   const [openedJobId] = useState(state.jobId)
   const [linkError, setLinkError] = useState('')
+  /** A refused start that its person has gone on from. */
+  const [leftFailure, setLeftFailure] = useState('')
   const typing = useRef(0)
   const stopTyping = () => clearTimeout(typing.current)
 
@@ -89,7 +97,13 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   async function startFresh(text: string): Promise<void> {
     setKeyword(text)
     apply(text, null)
-    await task.start({ keyword: text, target: TARGET, minViews: Number(activeMinViews(state)) })
+    const answer = await task.start({
+      keyword: text,
+      target: TARGET,
+      minViews: Number(activeMinViews(state)),
+    })
+    // What is stored on the topic, instead of what an earlier search had found on another.
+    if (!answer) change({ presetQuery: text })
   }
 
   const showLink = (postId: string) => {
@@ -115,6 +129,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const start: Research['start'] = async (given) => {
     const text = given.trim()
     setLinkError('')
+    setLeftFailure('')
     const canStart = !task.submitting && !isTopicActive
     if (looksLikeLink(text)) return canStart ? readLink(text) : undefined
     if (text && canStart) await startFresh(text)
@@ -134,6 +149,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const type: Research['type'] = (text) => {
     change({ searchValue: text })
     stopTyping()
+    if (!task.job) setLeftFailure(task.error)
     // Nothing that is stored speaks of a link.
     if (isTopicActive || looksLikeLink(text)) return
     typing.current = window.setTimeout(
@@ -148,6 +164,14 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     ...{ isTopicActive, start, apply, showLink },
   })
 
+  const { linkFocus } = state
+  const linkOf = (): string => {
+    if (looksLikeLink(searchValue)) return searchValue
+    const handle = isCapture ? textForm(job?.keyword) : ''
+    return handle.startsWith('@') && linkFocus ? `${TIKTOK}${handle}/photo/${linkFocus}` : ''
+  }
+  const link = linkOf()
+  const showsSearch = scope === 'search' && presetQuery === null && (linkFocus !== '' || !earlierTab)
   const hasWindow = desktopBridge()?.openBrowser !== undefined
   return {
     task,
@@ -171,6 +195,9 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
       typed.toLowerCase() !== jobKeyword.toLowerCase(),
     // Whoever types something else has left the link behind.
     linkError: looksLikeLink(typed) ? linkError : '',
+    failure: task.error === leftFailure ? '' : task.error,
+    readAgain: link ? () => void readLink(link) : null,
+    hasProgress: showsSearch && job !== null && (hasJobTab || job.jobKind !== 'research'),
     start,
     switchTo,
     steer,

@@ -1,6 +1,8 @@
 import './ConceptChips.css'
+import { Shuffle } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { Icon } from '../../../kit/Icon.tsx'
 import { PillChecks, type PillOption } from '../../../kit/Pills.tsx'
 import { type ConceptCounts, conceptOptions } from '../../../models/discover/concepts.ts'
 
@@ -10,11 +12,14 @@ const ALL = 'all'
 export function ConceptChips({
   counts,
   concept,
+  isMixed,
   onChange,
 }: {
   counts: ConceptCounts
   /** Empty for all. */
   concept: string
+  /** They take turns in the list. */
+  isMixed: boolean
   onChange: (concept: string) => void
 }): JSX.Element | null {
   const { t } = useLocale()
@@ -39,12 +44,18 @@ export function ConceptChips({
     onChange(next === ALL ? '' : next)
   }
   return (
-    <PillChecks
-      className="concept-chips"
-      label={t('Konzepte')}
-      options={options}
-      values={[chosen]}
-      onChange={choose}
-    />
+    <div className="concepts">
+      <p className="concepts-caption">
+        {isMixed && !concept && <Icon icon={Shuffle} size={14} />}
+        {isMixed && !concept ? t('{count} Konzepte gemischt', { count: concepts.length }) : t('Konzepte')}
+      </p>
+      <PillChecks
+        className="concept-chips"
+        label={t('Konzepte')}
+        options={options}
+        values={[chosen]}
+        onChange={choose}
+      />
+    </div>
   )
 }

@@ -1,6 +1,5 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { Spinner } from '../../../kit/Spinner.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import { getFormattingLocale } from '../../../locales/translate.ts'
 import { textForm } from '../../../models/core/text.ts'
@@ -21,15 +20,20 @@ export function ResultsSummary(props: SummaryProps): JSX.Element {
   const { answer, research, source } = props
   const { t } = useLocale()
   const query = research.appliedQuery.trim()
-  const count = answer?.counts.found ?? 0
+  // The one post of a link is told of before it has pictures.
+  const count = (source === 'link' ? answer?.counts.found : answer?.total) ?? 0
+  // While a search runs, its progress names the topic.
+  const isNamed = query !== '' && source !== 'running'
   const subject: Partial<Record<ResultsSource, string>> = {
     bookmarks: t('gemerkte Slideshows', { count }),
     all: t('Slideshows aus allen Themen', { count }),
     link: t('Slideshow aus deinem Link'),
   }
-  const found = query ? t('Slideshows für „{query}“', { query, count }) : t('Slideshows gefunden', { count })
-  // A link that is still being read has no number to show.
-  const isCounted = source !== 'link' || count > 0
+  const found = isNamed
+    ? t('Slideshows für „{query}“', { query, count })
+    : t('Slideshows gefunden', { count })
+  // What is still being read has no number to show.
+  const isCounted = (source !== 'link' && source !== 'running') || count > 0
   return (
     <p className="discover-summary" aria-live="polite">
       {answer && (
@@ -50,13 +54,7 @@ function Age({ page, research, answer, source }: SummaryProps): JSX.Element | nu
   const { t } = useLocale()
   const locale = getFormattingLocale()
   const { earlierTab, job } = research
-  if (source === 'running') {
-    return (
-      <span>
-        <Spinner size={12} /> {t('Neue Suche läuft')}
-      </span>
-    )
-  }
+  if (source === 'running') return null
   if (source === 'fresh') {
     const at = earlierTab ? earlierTab.at : Date.parse(textForm(job?.updatedAt || job?.createdAt))
     const date = at > 0 ? searchDateLabel(at, { locale, t }) : ''
