@@ -46,8 +46,11 @@ export function createSlideKeys(): SlideKeys {
       findEach((slide) => keyOf.get(slide))
       // A copy, which undo or another opening has brought.
       findEach((slide) => keys.find((key, index) => !taken.has(key) && isSame(slide, last[index]!)))
-      // Edited in place, the usual case.
-      if (slides.length === last.length) findEach((_slide, index) => keys[index])
+      if (slides.length === last.length) {
+        // Edited in place, the usual case, or moved as well.
+        findEach((_slide, index) => keys[index])
+        findEach(() => keys.find((key) => !taken.has(key)))
+      }
       findEach((slide) => gone.findLast((other) => !taken.has(other.key) && isSame(other.slide, slide))?.key)
       findEach(() => next++)
       const left = last.map((slide, index) => ({ slide, key: keys[index]! }))
