@@ -121,7 +121,7 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await slide(page, 3).click()
   await page.keyboard.press('Escape')
   await versions.click()
-  await page.getByRole('button', { name: 'Restore this version' }).last().click()
+  await page.getByTitle('Restore this version').last().click()
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
 
   await page.reload()

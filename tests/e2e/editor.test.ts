@@ -384,3 +384,78 @@ test('a frame that was measured before its font was there is fitted again, in th
   await page.keyboard.press('Control+z')
   await expect.poll(height).toBe(before)
 })
+
+test('hands meet what they aim at', async () => {
+  const title = 'Aimed at'
+  const { page } = await openShow(title)
+  const tools = page.getByRole('group', { name: 'Editing tools' })
+  const before = (await storedSlides(title))[0]!
+
+  // Another photo leaves the texts as they are.
+  await tools.getByRole('button', { name: 'Image' }).click()
+  await page.getByRole('button', { name: 'Replace', exact: true }).click()
+  await page.getByRole('radio', { name: 'No image' }).click()
+  await stored(title, ([slide]) => slide?.image).toBe('')
+  expect((await storedSlides(title))[0]).toMatchObject({ design: before.design! })
+  await undo(page).click()
+
+  // What the crop panel cancels includes a crop that was made on the slide meanwhile.
+  await page.getByRole('button', { name: 'Crop', exact: true }).last().click()
+  const stage = await cornerOf(page.locator('.slide-stage'))
+  await toolbar(page).getByRole('button', { name: 'Crop' }).click()
+  await page.mouse.move(stage.x + stage.width / 2, stage.y + stage.height / 2)
+  await page.mouse.wheel(0, -300)
+  await toolbar(page).getByRole('button', { name: 'Done' }).click()
+  await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeGreaterThan(1)
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await stored(title, ([slide]) => slide?.design?.imageCrop).toBeUndefined()
+
+  // With several selected, the inspector's buttons place the one that it shows.
+  await onSlide(page, 'lamp').click()
+  await onSlide(page, 'chair').click({ modifiers: ['Shift'] })
+  await page.getByRole('button', { name: 'Position & size' }).click()
+  await page.getByRole('group', { name: 'Align layer' }).getByRole('button', { name: 'Align right' }).click()
+  await stored(title, (slides) => [layerOf(slides, 'lamp').x, layerOf(slides, 'chair').x]).toEqual([
+    0.08, 0.78,
+  ])
+
+  // After a click beside the elements, Tab begins with the first of them.
+  await page.mouse.click(stage.x + 8, stage.y + 8)
+  await page.keyboard.press('Tab')
+  await page.locator('[data-sel-id="title"][data-selected]').waitFor()
+
+  // An emptied heading has an outline, and is typed into there.
+  await page.keyboard.press('Delete')
+  await stored(title, ([slide]) => slide?.title).toBe('')
+  await tools.getByRole('button', { name: 'Layers' }).click()
+  await page
+    .getByRole('button', { name: /Heading/ })
+    .first()
+    .click()
+  await onSlide(page, 'title').click()
+  await page.keyboard.type('Tea')
+  await page.keyboard.press('Escape')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
+
+  // A new text says what is typed.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('t')
+  await page.locator('[data-sel-id^="layer-"][data-selected]').dblclick()
+  await page.keyboard.type('first')
+  await stored(title, ([slide]) => slide?.layers.map((layer) => 'text' in layer && layer.text)).toContain(
+    'first',
+  )
+
+  // On a theme's colours, too, a double click on the heading leads to its words.
+  const slides = [{ title: 'Plain words', body: '', design: null }]
+  await service.request('/api/drafts', { body: { title: 'On blue', theme: 'blue', slides } })
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await page
+    .getByRole('button', { name: /On blue/ })
+    .first()
+    .click()
+  await page.getByText('Plain words').or(page.locator('.inspector-text')).first().waitFor()
+  await page.mouse.dblclick(stage.x + 0.3 * stage.width, stage.y + 0.27 * stage.height)
+  await page.keyboard.type(' here')
+  await stored('On blue', ([slide]) => [slide?.title, slide?.layers]).toEqual(['Plain words here', []])
+})

@@ -56,6 +56,20 @@ test('what came from elsewhere is no step, and stays when others are undone', ()
   expect(history.current?.slides[1]?.title).toBe('Theirs')
 })
 
+test('whoever goes back over what others changed, too, keeps the rest of what came from them', () => {
+  const { history, type, title, render } = editor
+  type('B')
+  const { slides, ...look } = history.current!
+  const theirs = (first: string, second: string) => [{ title: first } as Slide, { title: second } as Slide]
+  history.join({ ...look, slides: theirs('Theirs', slides[1]!.title) })
+  history.join({ ...look, slides: theirs('Theirs', 'Arrived later') })
+  history.undo()
+  expect([title(), history.current?.slides[1]?.title]).toEqual(['A', 'Arrived later'])
+  render()
+  history.redo()
+  expect(title()).toBe('Theirs')
+})
+
 test('quick typing is one step, a pause begins another', () => {
   for (const [title, afterMs] of [
     ['B', 1000],

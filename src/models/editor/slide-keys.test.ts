@@ -24,3 +24,12 @@ test('a copy is a slide of its own', () => {
   expect(original).toBe(first)
   expect(copy).not.toBe(first)
 })
+
+test('a slide keeps its key when it is opened again, also where another was edited in its old place', () => {
+  const keys = createSlideKeys()
+  const [a, b] = [aSlide('A'), aSlide('B')]
+  const [keyA, keyB] = keys.follow([a, b])
+  // Saving has filled in what a new slide doesn't have.
+  const stored = { ...deepCopy(a), imagePrompt: '', design: null } as Slide
+  expect(keys.follow([aSlide('B2'), stored])).toEqual([keyB, keyA])
+})

@@ -1,4 +1,4 @@
-import { deepEqual } from '../core/deep-values.ts'
+import { slideText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
 export interface SlideKeys {
@@ -9,6 +9,9 @@ export interface SlideKeys {
 }
 
 const REMEMBERED = 100
+
+/** Saving and opening fill in what a new slide doesn't have yet. */
+const isSame = (one: Slide, other: Slide) => slideText(one) === slideText(other)
 
 /**
  * Stored slides have no id. In their place stand these keys, by which whatever belongs to a slide finds it: answers
@@ -42,12 +45,13 @@ export function createSlideKeys(): SlideKeys {
       findEach((slide) => byObject.get(slide))
       findEach((slide) => keyOf.get(slide))
       // A copy, which undo or another opening has brought.
-      findEach((slide) => keys.find((key, index) => !taken.has(key) && deepEqual(slide, last[index])))
-      // Edited in place, the usual case.
-      if (slides.length === last.length) findEach((_slide, index) => keys[index])
-      findEach(
-        (slide) => gone.findLast((other) => !taken.has(other.key) && deepEqual(other.slide, slide))?.key,
-      )
+      findEach((slide) => keys.find((key, index) => !taken.has(key) && isSame(slide, last[index]!)))
+      if (slides.length === last.length) {
+        // Edited in place, the usual case, or moved as well.
+        findEach((_slide, index) => keys[index])
+        findEach(() => keys.find((key) => !taken.has(key)))
+      }
+      findEach((slide) => gone.findLast((other) => !taken.has(other.key) && isSame(other.slide, slide))?.key)
       findEach(() => next++)
       const left = last.map((slide, index) => ({ slide, key: keys[index]! }))
       gone = [...gone, ...left].filter(({ key }) => !taken.has(key)).slice(-REMEMBERED)

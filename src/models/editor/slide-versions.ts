@@ -1,4 +1,5 @@
 import { deepEqual } from '../core/deep-values.ts'
+import { slideText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
 
@@ -49,14 +50,12 @@ export function recordSlideVersion(
 /** Earlier forms of one slide, the newest first. */
 export function slideVersionsFor(draftId: string | null, key: number, current: Slide): SlideVersion[] {
   const versions: SlideVersion[] = []
+  const known = new Set([slideText(current)])
   for (const { at, slides, keys } of (memories.get(draftId ?? '')?.decks ?? []).toReversed()) {
     const slide = slides[keys.indexOf(key)]
-    if (
-      slide &&
-      ![current, ...versions.map((version) => version.slide)].some((known) => deepEqual(known, slide))
-    ) {
-      versions.push({ at, slide })
-    }
+    if (!slide || known.has(slideText(slide))) continue
+    known.add(slideText(slide))
+    versions.push({ at, slide })
   }
   return versions
 }

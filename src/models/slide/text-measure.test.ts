@@ -1,5 +1,7 @@
 import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { hyphenationLoading, provideHyphenation, syllablesOf } from './hyphenation.ts'
+import { layerTextSizing } from './layer-sizing.ts'
+import type { TextLayer } from './slide-types.ts'
 import { fitCandidates, fittedText, forgetFits, lines, rememberFits, wrapLines } from './text-measure.ts'
 
 /** Every code unit is half as wide as the font is tall; letter spacing counts. */
@@ -226,4 +228,19 @@ describe('remembered fits', () => {
     fitInto(ctx, request)
     expect(ctx.measured).toBeGreaterThan(measured)
   })
+})
+
+test('a text layer shows every line that its frame has room for', () => {
+  const text = Array.from({ length: 40 }, (_, index) => `Row ${index}`).join('\n')
+  const layer = {
+    type: 'text',
+    text,
+    width: 0.9,
+    height: 0.95,
+    size: 20,
+    weight: 400,
+    font: 'inter',
+  } as TextLayer
+  const { lines: drawn, overflows } = layerTextSizing(estimate(), layer)
+  expect([drawn.length, drawn.at(-1), overflows]).toEqual([40, 'Row 39', false])
 })

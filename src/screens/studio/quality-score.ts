@@ -205,19 +205,18 @@ export interface PostStatus {
   tips: QualityPoint[]
 }
 
+/** Each finding of the design check is a point, as on its slide: there is one count of them everywhere. */
 export function postStatus(quality: QualityScore, lint: LintResult): PostStatus {
-  const all = [
-    ...lint.issues.map(pointOf),
-    // Those with a rule came from the design check and are listed as its findings or tips.
-    ...QUALITY_CATEGORIES.flatMap((category) => quality.scores[category].findings).filter(
-      ({ rule }) => rule === null,
-    ),
-  ]
-  const keyOf = ({ slideIndex, rule, label }: QualityPoint) => `${slideIndex ?? '-'}|${rule ?? label}`
-  const points = [...new Map(all.toReversed().map((point) => [keyOf(point), point])).values()]
+  // Those with a rule came from the design check and are listed as its findings or tips.
+  const rated = QUALITY_CATEGORIES.flatMap((category) => quality.scores[category].findings).filter(
+    ({ rule }) => rule === null,
+  )
+  const isNew = ({ slideIndex, label }: QualityPoint, index: number) =>
+    rated.findIndex((other) => other.slideIndex === slideIndex && other.label === label) === index
+  const points = [...lint.issues.map(pointOf), ...rated.filter(isNew)]
   const tips = lint.slides
     .flatMap((slide) => slide.tips)
     .map(pointOf)
     .map((tip) => (tip.fix?.type === 'design' ? tip : { ...tip, fix: null }))
-  return { points: all.filter((point) => points.includes(point)), tips }
+  return { points, tips }
 }

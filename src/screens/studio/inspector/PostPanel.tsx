@@ -60,8 +60,8 @@ export function PostPanel({ quality, status }: { quality: QualityScore; status: 
             : t('{count} Punkte prüfen', { count })}
         {score && <small title={t('Qualitätscheck')}>{score}</small>}
       </h3>
-      {shown.map((point) => (
-        <div key={`${point.slideIndex}${point.rule}${point.label}`} className="post-panel-point">
+      {shown.map((point, index) => (
+        <div key={`${point.slideIndex}${point.label}${index}`} className="post-panel-point">
           <p>
             {slideOf(point)}
             {t(point.label, point.values)}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { setElementLook, setSlideLook } from './deck-operations.ts'
+
+const text = { type: 'text', text: 'Layer', x: 0.1, y: 0.7, width: 0.3, height: 0.1 }
+const [slide] = openStoredSlides([
+  {
+    title: 'Title',
+    body: 'Body',
+    design: { titleTextLook: 'tiktok-box', titleLookAmount: 0.5 },
+    layers: [{ ...text, id: 'layer-1', look: 'tiktok-box', lookAmount: 0.5 }],
+  },
+])
+
+test('another look begins with its own strength, another colour keeps it', () => {
+  const strengths = ({ design, layers: [layer] }: typeof slide & object) => [
+    design?.titleLookAmount,
+    layer?.type === 'text' && layer.lookAmount,
+  ]
+  const setBoth = (look: 'tiktok-box' | 'tiktok-classic') =>
+    ['title', 'layer-1'].reduce((changed, id) => setElementLook(changed, id, { look }, null), slide!)
+  expect(strengths(setBoth('tiktok-classic'))).toEqual([undefined, undefined])
+  expect(strengths(setBoth('tiktok-box'))).toEqual([0.5, 0.5])
+  expect(strengths(setSlideLook(slide!, { look: 'tiktok-plain' }))).toEqual([undefined, undefined])
+})
