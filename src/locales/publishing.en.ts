@@ -22,5 +22,6 @@ const texts: Readonly<Record<string, string>> = {
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
   'Nichts wurde gesendet.': 'Nothing was sent.',
   Ersetzt: 'Replaced',
+  'Hast du ihn gelöscht, dann melde das auf dem Mac.': 'If you deleted it, report that on the Mac.',
 }
 export default texts
