@@ -224,6 +224,27 @@ describe('a paired phone', () => {
     }
   })
 
+  test('ends automatic posting and has a failed draft made again, but lets nothing begin to post', async () => {
+    const { phone } = await pairedPhone()
+    const automation = {
+      name: 'Jeden Morgen',
+      channels: ['tiktok'],
+      topics: { mode: 'list', list: ['Tee'] },
+      images: 'ai',
+      schedule: { source: 'own', times: ['09:00'], timezone: 'UTC' },
+    }
+    const { id } = (await service.request('/api/automations', { body: automation })).body
+    const automatic = (body: object) => phone(`/api/automations/${id}/autopilot`, { body })
+    expect((await automatic({ enabled: true, autopilotConsent: true, accounts: {} })).status).toBe(403)
+    expect((await automatic({ enabled: false })).status).toBe(200)
+
+    const run = encodeURIComponent(`${id}:1798103100000`)
+    const again = await phone(`/api/automations/runs/${run}/retry`, { body: {} })
+    // The service itself answers that there is none.
+    expect(again.status).toBe(400)
+    expect((await phone(`/api/automations/runs/${run}/autopilot`, { body: {} })).status).toBe(404)
+  })
+
   test('changes the brand, but not who writes for it', async () => {
     const { phone } = await pairedPhone()
     expect((await phone('/api/settings', { body: { benefit: 'Ruhe' } })).status).toBe(200)

@@ -87,6 +87,13 @@ for (const { payload, away, channel, says } of refused) {
 }
 
 test('a publication that is not ready is never handed on', async () => {
-  const { run } = phonePublications({ status: 'published' })
+  const { run } = phonePublications({ status: 'blocked' })
   await expect(run({ input: { draftId: 'd' } })).rejects.toThrow('noch nicht freigabebereit')
+})
+
+test('whoever asks again after a lost answer learns that the post is out', async () => {
+  const { run } = phonePublications({ status: 'published' })
+  expect(await run({ input: { draftId: 'd' } })).toEqual({
+    immediateResult: expect.objectContaining({ id: 'p1', status: 'published' }),
+  })
 })

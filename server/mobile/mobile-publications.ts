@@ -10,6 +10,8 @@ const publishConfirmation = 'XAEGTKV_HHSDAHNN_BAIU'
 const republishConfirmation = 'REPUBLISH_SELECTED_CHANNELS'
 const youtubeConfirmation = 'START_YOUTUBE_ONLY'
 
+const alreadySent: readonly unknown[] = ['publishing', 'published', 'uncertain']
+
 /** A prepared publication as the publishing service shows it. */
 type PreparedPublication = JsonRecord & { id: string }
 
@@ -120,6 +122,8 @@ export function createPhonePublications({
     if (publication.youtubeOnlyPreparation === true && publication.status === 'youtube-only') {
       return startYoutube(publication, workspaceId)
     }
+    // The answer to an earlier request got lost: what became of that post is the answer to this one.
+    if (alreadySent.includes(publication.status)) return { immediateResult: publication }
     if (publication.status !== 'ready') {
       throw new AppError(
         'Die Veröffentlichung ist noch nicht freigabebereit. Prüfe den gespeicherten Auftrag auf dem Mac.',

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isRecord, listOf, recordOf } from '../models/core/json.ts'
 import { localImage } from '../models/drafts/source-snapshot.ts'
+import { mayAsk } from './desktop-bridge.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 /** Words that a slide's picture already carries, by image address. */
@@ -30,7 +31,7 @@ export async function measureImageWords(
   const media = addresses
     .filter((address) => !known.has(address) && !measuring.has(address))
     .slice(0, maxPerRequest)
-  if (media.length === 0 || isUnavailable) return false
+  if (media.length === 0 || isUnavailable || !mayAsk('on-device/slide-text')) return false
   for (const address of media) measuring.add(address)
   try {
     const response = await request('/api/on-device/slide-text', {

@@ -22,5 +22,9 @@ const texts: Readonly<Record<string, string>> = {
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
   'Nichts wurde gesendet.': 'Nothing was sent.',
   Ersetzt: 'Replaced',
+  'Hast du ihn gelöscht, dann melde das auf dem Mac.': 'If you deleted it, report that on the Mac.',
+  'Konto wird auf deinem Mac geöffnet …': 'Opening the account on your Mac …',
+  'Das Konto ist auf deinem Mac offen.': 'The account is open on your Mac.',
+  'Nur auf deinem Mac: {names}': 'Only on your Mac: {names}',
 }
 export default texts

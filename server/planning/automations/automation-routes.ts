@@ -1,6 +1,7 @@
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { type Workspace, workspaceFromRequest } from '../../../src/models/workspace/workspaces.ts'
+import { cameFromPhone } from '../../core/callers.ts'
 import { body, json } from '../../core/reply.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import { type Approvals, publicOutcome } from './approvals.ts'
@@ -116,6 +117,10 @@ export function createAutomationRoutes({
     const [, id = '', action] = ACTION.exec(rest) ?? []
     if (request.method !== 'POST' || !(rest === '' || runAction || action)) return false
     const input = await body(request, MAX_BODY_BYTES)
+    // A phone can end automatic posting. Whoever lets it begin sits at the computer.
+    if (action === 'autopilot' && input.enabled !== false && cameFromPhone(request)) {
+      throw new AppError('Diese Funktion ist nur auf dem Mac verfügbar.', { status: 403 })
+    }
     const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
     try {
       if (runAction) {

@@ -2,7 +2,7 @@ import './AppScreens.css'
 import { X } from 'lucide'
 import { type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { mayAsk, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { type ActiveWorkspace, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -174,7 +174,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onCreate={create}
           onDiscover={() => commands.changePage('discover')}
           onTrash={commands.trashDraft}
-          onPurge={runsOnPhone() ? undefined : commands.purgeDrafts}
+          onPurge={mayAsk('drafts/purge') ? commands.purgeDrafts : undefined}
           pendingTrash={pendingTrash}
         />
       )

@@ -1,9 +1,10 @@
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { type PublishNative, startPublication } from '../../clients/start-publication.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { isForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { messageOf } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { mobileRequest } from './mobile-request.ts'
 
 const TICK_MS = 3000
@@ -40,13 +41,13 @@ export function startDispatcher(native: PageBridge): void {
   async function work(): Promise<void> {
     if (working) return
     working = true
+    const claim = () =>
+      mobileRequest<{ command: ClaimedCommand | null }>('mobile-commands/claim', { instanceId })
     try {
-      const { command } = await mobileRequest<{ command: ClaimedCommand | null }>('mobile-commands/claim', {
-        instanceId,
-      })
-      if (!command) return
-      receipts.set(command.id, { leaseToken: command.leaseToken, ...(await carryOut(native, command)) })
-      await report()
+      for (let { command } = await claim(); command; { command } = await claim()) {
+        receipts.set(command.id, { leaseToken: command.leaseToken, ...(await carryOut(native, command)) })
+        await report()
+      }
     } finally {
       working = false
     }
@@ -64,6 +65,10 @@ export function startDispatcher(native: PageBridge): void {
 
   void tick()
   setInterval(tick, TICK_MS)
+  // Somebody looks at a phone and waits.
+  subscribeChanges((_, { kinds }) => {
+    if (listOf(kinds).includes('mobile-command')) void tick()
+  })
 }
 
 async function carryOut(native: PageBridge, { method, payload }: ClaimedCommand): Promise<JsonRecord> {

@@ -2,6 +2,7 @@ import { Suspense, useEffect, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { OPEN_SETUP_EVENT, type SetupStep, shouldAutoOpenSetup } from '../../clients/setup-marks.ts'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 
 const { Screen: SetupWizard } = lazyScreen(() => import('../../screens/setup/SetupWizard.tsx'))
@@ -14,8 +15,8 @@ export function SetupHost(props: Pick<SetupWizardProps, 'brand' | 'onSaveBrand' 
   useEffect(() => {
     const open = (event: Event) => {
       const { step } = (event as CustomEvent<{ step: SetupStep }>).detail
-      // A phone shows what the computer has set up.
-      if (!runsOnPhone()) setOpening((last) => ({ step, count: (last?.count ?? 0) + 1 }))
+      if (runsOnPhone()) showToast({ id: 'setup', message: 'Das richtest du in Radarez auf deinem Mac ein.' })
+      else setOpening((last) => ({ step, count: (last?.count ?? 0) + 1 }))
     }
     window.addEventListener(OPEN_SETUP_EVENT, open)
     return () => window.removeEventListener(OPEN_SETUP_EVENT, open)

@@ -103,7 +103,10 @@ export function useAccountProfiles({
     async (profileId: string) => {
       const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
       // An account that signs in for the first time gives its profile its name.
-      await reload()
+      const isNamed = known.current.profiles.some(
+        ({ id, expectedHandle }) => id === profileId && expectedHandle,
+      )
+      if (!isNamed) await reload()
       if (found) takeOver({ profile: found })
       // Posts may have waited for this account.
       if (found?.status === 'connected') requestAutopilotCheck()
@@ -135,22 +138,28 @@ export function useAccountProfiles({
     setError('')
     if (!open || !canManage(desktopBridge())) return setLoading(false)
     let current = true
+    let timer: ReturnType<typeof setTimeout> | undefined
     setLoading(true)
     const desktop = desktopBridge()
     const stop = desktop?.onAccountPreflight?.(takeOver)
-    reload()
-      .then(() => desktop?.getAccountPreflight?.({ workspaceId }))
-      .then((snapshot) => {
-        if (current && snapshot) takeOver(snapshot)
-      })
-      .catch((failure: unknown) => {
-        if (current) setError(messageOf(failure, 'Konten konnten nicht geladen werden.'))
-      })
-      .finally(() => {
-        if (current) setLoading(false)
-      })
+    async function load(): Promise<void> {
+      try {
+        // Together, because a phone waits for the computer each time.
+        const [snapshot] = await Promise.all([desktop?.getAccountPreflight?.({ workspaceId }), reload()])
+        if (!current) return
+        if (snapshot) takeOver(snapshot)
+        setError('')
+      } catch (failure) {
+        if (!current) return
+        setError(messageOf(failure, 'Konten konnten nicht geladen werden.'))
+        timer = setTimeout(load, ASK_AGAIN_MS)
+      }
+      setLoading(false)
+    }
+    void load()
     return () => {
       current = false
+      clearTimeout(timer)
       known.current.shown = known.current.load
       stop?.()
     }
@@ -175,7 +184,7 @@ export function useAccountProfiles({
           const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
           if (current) takeOver(snapshot)
         } else {
-          for (const profileId of profileIds) if (current) await check(profileId)
+          await Promise.all(profileIds.map(check))
         }
         if (current) setError('')
       } catch (failure) {

@@ -11,6 +11,7 @@ import {
 import { type JSX, type ReactNode, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { copyText } from '../../kit/copy-text.ts'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
@@ -22,7 +23,6 @@ import { publicationDiagnostics } from '../../models/publishing/publication-diag
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
-import { copyText } from './copy-text.ts'
 import { PostAgain } from './PostAgain.tsx'
 import { PostStepButtons, type PostStepButtonsProps } from './PostStepButtons.tsx'
 

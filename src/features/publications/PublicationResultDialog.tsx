@@ -10,6 +10,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { openAccountPage } from '../channels/open-account-page.ts'
 import type { DraftOpener } from '../frame/screen-props.ts'
 import { PublicationResultCard } from './PublicationResultCard.tsx'
 import { useResume } from './use-resume.ts'
@@ -55,8 +56,7 @@ export default function PublicationResultDialog({
   async function checkAccount(channel: string, profileId: string): Promise<void> {
     const desktop = desktopBridge()
     try {
-      if (profileId && desktop?.openAccountProfile)
-        await desktop.openAccountProfile({ profileId, workspaceId })
+      if (profileId && desktop?.openAccountProfile) await openAccountPage({ profileId, workspaceId })
       else await desktop?.openAccount?.(channel)
     } catch {
       setMessage('Das Konto konnte nicht geöffnet werden.')

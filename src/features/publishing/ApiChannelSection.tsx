@@ -9,6 +9,7 @@ import {
   reportChannelPostMissing,
   sendChannelPost,
 } from '../../clients/api-channels-client.ts'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -107,6 +108,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
 
   useEffect(() => {
     mounted.current = true
+    if (!mayAsk('channel-posts')) return
     readApiChannels().then(
       ({ channels = {}, stub = false }) => {
         if (!mounted.current) return
@@ -114,7 +116,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         setTest(stub)
       },
       (failure: unknown) => {
-        // Without these channels, or on a phone, there is nothing to offer.
+        // Without these channels there is nothing to offer.
         if (mounted.current && !isRefusedRoute(failure)) setConnections({})
       },
     )
@@ -122,6 +124,15 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       mounted.current = false
     }
   }, [])
+  if (!mayAsk('channel-posts')) {
+    const names = API_CHANNELS.map((id) => CHANNEL_CAPABILITIES[id].label).join(', ')
+    return (
+      <section className="publish-section">
+        <h3>{t('Weitere Kanäle')}</h3>
+        <p className="publish-channel-detail">{t('Nur auf deinem Mac: {names}', { names })}</p>
+      </section>
+    )
+  }
   if (!connections) return null
 
   const rows = API_CHANNELS.map((id): Row => {

@@ -28,6 +28,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
+import { openAccountPage } from '../channels/open-account-page.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { ComposeView } from './ComposeView.tsx'
 import { createPublishing, queuedChannels } from './create-publishing.ts'
@@ -233,11 +234,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       .catch(() => {})
   }
   const checkAccount = (channel: string, profileId: string) => {
-    desktopBridge()
-      ?.openAccountProfile?.({ profileId, workspaceId })
-      .catch((error: unknown) =>
-        setError(setupErrorMessage(error, t('{v0} konnte nicht geöffnet werden.', { v0: channel }))),
-      )
+    openAccountPage({ profileId, workspaceId }).catch((error: unknown) =>
+      setError(setupErrorMessage(error, t('{v0} konnte nicht geöffnet werden.', { v0: channel }))),
+    )
   }
   const showOther = (publication: ListedPublication | null) => {
     setShown(publication)

@@ -1,4 +1,5 @@
 import { type JSX, type ReactNode, useState } from 'react'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
@@ -127,9 +128,13 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
                     'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
                   )}
                 </p>
-                <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
-                  {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
-                </Checkbox>
+                {mayAsk(`publications/${shown.id}/report-deleted`) ? (
+                  <Checkbox checked={isDeleted} disabled={busy} onChange={setIsDeleted}>
+                    {t('Ich habe diesen Beitrag auf allen Kanälen gelöscht.')}
+                  </Checkbox>
+                ) : (
+                  <p>{t('Hast du ihn gelöscht, dann melde das auf dem Mac.')}</p>
+                )}
               </>
             )}
             <div>
@@ -223,7 +228,8 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
       </div>
     )
   }
-  if (shown.status !== 'ready' || !postSteps(shown).includes('plan')) return null
+  const isOffered = postSteps(shown).includes('plan') && mayAsk(`publications/${shown.id}/schedule`)
+  if (shown.status !== 'ready' || !isOffered) return null
   return (
     <details>
       <summary>{t('Wann möchtest du den Beitrag prüfen?')}</summary>

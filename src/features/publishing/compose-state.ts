@@ -98,6 +98,8 @@ export interface AccountFacts {
   check: AccountCheck | undefined
   canOpen: boolean
   loading: boolean
+  /** Why nothing is known of the accounts now. It is asked again by itself. */
+  problem: string
 }
 
 /** How the row of a channel shows its account. */
@@ -108,9 +110,13 @@ export function accountProjection({
   check,
   canOpen,
   loading,
+  problem,
 }: AccountFacts): AccountProjection {
   const connect = { action: 'connect', blocking: true } as const
   const checking: AccountProjection = { chip: { state: 'running', label: 'Wird geprüft …' }, checking: true }
+  if (hasProfiles && problem && !check) {
+    return { line: 'Konto wird vor dem Senden geprüft', problem, blocking: true }
+  }
   if (hasProfiles && loading && profiles.length === 0) return checking
   if (hasProfiles && profiles.length === 0)
     return { chip: { state: 'waiting', label: 'Nicht verbunden' }, line: 'Noch kein Konto', ...connect }

@@ -53,16 +53,19 @@ export interface AccountProjection {
   line?: string
   blocking?: boolean
   checking?: boolean
+  /** Why nobody knows how the account stands. */
+  problem?: string
   profileId?: string
 }
 
 export type AccountBlockerState =
-  'ready' | 'checking' | 'disconnected' | 'select' | 'wrong-account' | 'verify' | 'signin'
+  'ready' | 'checking' | 'unknown' | 'disconnected' | 'select' | 'wrong-account' | 'verify' | 'signin'
 
 export function accountBlockerState(account: AccountProjection | null | undefined): AccountBlockerState {
   if (!account) return 'ready'
   if (account.checking) return 'checking'
   if (!account.blocking) return 'ready'
+  if (account.problem) return 'unknown'
   const { chip, action } = account
   if (chip?.state === 'waiting' || chip?.label === 'Nicht verbunden') return 'disconnected'
   switch (chip?.label) {
@@ -158,7 +161,7 @@ export interface PublishBlockersInput extends CopyFields {
   brand?: string
   copyGenerating: boolean
   copyPending: boolean
-  accounts: readonly { channel: string; state: AccountBlockerState; profileId?: string }[]
+  accounts: readonly { channel: string; state: AccountBlockerState; problem?: string; profileId?: string }[]
   youtubeAccount: { channelId: string; connected: boolean }
   videoRequired: boolean
   videoTimingError: string
@@ -210,8 +213,12 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   else if (issue) rows.push({ ...issue, tone: 'blocker' })
 
   if (native && !input.nativePublishingAvailable) add('restart', 'Radarez neu starten, um direkt zu posten')
+  const unknown = input.accounts.find(
+    ({ channel, state }) => state === 'unknown' && channels.includes(channel),
+  )
+  if (unknown) add('accounts', unknown.problem ?? '')
   for (const { channel, state, profileId } of input.accounts) {
-    if (state === 'ready' || !channels.includes(channel)) continue
+    if (state === 'ready' || state === 'unknown' || !channels.includes(channel)) continue
     const id = `account-${channel}`
     const values = { platform: platformName(channel) }
     if (state === 'checking') {

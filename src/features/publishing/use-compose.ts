@@ -174,6 +174,7 @@ export function useCompose(options: ComposeOptions): Compose {
       check: chosen && engine.statuses[chosen.id],
       canOpen: abilities.canOpenAccounts,
       loading: engine.loading,
+      problem: engine.error,
     }
   })
   const inUse = accounts.filter(({ channel }) => channels.includes(channel))
@@ -249,6 +250,7 @@ export function useCompose(options: ComposeOptions): Compose {
             return {
               channel: account.channel,
               state: accountBlockerState(projection),
+              problem: projection.problem,
               profileId: projection.profileId,
             }
           })

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { DiscoveryPost } from '../../models/discover/discovery-answer.ts'
@@ -29,7 +30,7 @@ export function useOnDeviceRadarLabels(posts: readonly DiscoveryPost[], { delay 
     .filter((id) => id && !asked.has(id))
     .join(',')
   useEffect(() => {
-    if (!ids || isUnavailable) return
+    if (!ids || isUnavailable || !mayAsk('on-device/radar-labels')) return
     const timer = setTimeout(() => void requestLabels(ids.split(',')), delay)
     return () => clearTimeout(timer)
   }, [ids, delay])

@@ -173,15 +173,17 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
         <Button size="compact" disabled={trash.pending} onClick={() => trash.change(ids, false)}>
           {t('Wiederherstellen')}
         </Button>
-        <Button
-          look="danger"
-          size="compact"
-          disabled={trash.pending || allActive}
-          title={allActive ? t('Eine laufende Veröffentlichung kann nicht gelöscht werden.') : undefined}
-          onClick={() => trash.askPurge(ids, [group], () => title)}
-        >
-          {t('Endgültig entfernen')}
-        </Button>
+        {trash.canPurge && (
+          <Button
+            look="danger"
+            size="compact"
+            disabled={trash.pending || allActive}
+            title={allActive ? t('Eine laufende Veröffentlichung kann nicht gelöscht werden.') : undefined}
+            onClick={() => trash.askPurge(ids, [group], () => title)}
+          >
+            {t('Endgültig entfernen')}
+          </Button>
+        )}
       </div>
     )
   }

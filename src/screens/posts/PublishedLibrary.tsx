@@ -318,9 +318,15 @@ function TrashTools({
           <Button disabled={pending} onClick={() => trash.change(selected, false)}>
             {t('Auswahl wiederherstellen')}
           </Button>
-          <Button look="danger" disabled={pending} onClick={() => trash.askPurge(selected, groups, titleOf)}>
-            {t('Auswahl endgültig entfernen')}
-          </Button>
+          {trash.canPurge && (
+            <Button
+              look="danger"
+              disabled={pending}
+              onClick={() => trash.askPurge(selected, groups, titleOf)}
+            >
+              {t('Auswahl endgültig entfernen')}
+            </Button>
+          )}
         </>
       )}
     </div>

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import {
   invalidatePublicationHistory,
@@ -85,6 +86,7 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
     pending,
     error,
     clear,
+    canPurge: mayAsk('publications/purge'),
     change: (ids: readonly string[], trashed: boolean) => void send('trash', [...new Set(ids)], { trashed }),
     /** Asks first; what is on its way can't be removed. */
     askPurge(

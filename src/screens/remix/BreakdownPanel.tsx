@@ -2,6 +2,7 @@ import './OriginalPreview.css'
 import { Sparkles } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
@@ -22,7 +23,13 @@ interface BreakdownAnswer {
 }
 
 /** Why a captured post works, slide by slide. Another post needs another one of these: give it a key. */
-export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabled: boolean }): JSX.Element {
+export function BreakdownPanel({
+  post,
+  disabled,
+}: {
+  post: ReferencePost
+  disabled: boolean
+}): JSX.Element | null {
   const { t, locale } = useLocale()
   const setup = useAiSetup()
   const [known, setKnown] = useState<BreakdownAnswer | null>(null)
@@ -66,11 +73,13 @@ export function BreakdownPanel({ post, disabled }: { post: ReferencePost; disabl
   const breakdown = known?.breakdown
   // Its sentences stay in the language in which they were written.
   const isCurrent = known?.fresh && breakdown?.language === locale
+  const mayAnalyze = mayAsk(path)
+  if (!breakdown && !mayAnalyze) return null
   return (
     <section className="breakdown" aria-busy={!known || running}>
       <header className="breakdown-head">
         <h4>{t('Slide für Slide')}</h4>
-        {breakdown && !isCurrent && (
+        {breakdown && !isCurrent && mayAnalyze && (
           <Button
             look="plain"
             size="compact"

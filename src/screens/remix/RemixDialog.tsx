@@ -3,6 +3,7 @@ import { ArrowRight, type IconNode, Image, LayoutList, Quote, Sticker } from 'lu
 import { type JSX, type ReactNode, useEffect, useId, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { useBrandContentLanguage } from '../../clients/brand-content-language.ts'
+import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { RemixDialogProps } from '../../features/frame/screen-props.ts'
@@ -167,6 +168,8 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
 /** While the user chooses, the service stores the originals and reads them. Whoever leaves at once costs nothing. */
 function useEarlyStart(postId: string): void {
   useEffect(() => {
+    const path = `posts/${encodeURIComponent(postId)}/warm-remix`
+    if (!mayAsk(path)) return
     const timer = setTimeout(() => {
       const request = {
         method: 'POST',
@@ -174,7 +177,7 @@ function useEarlyStart(postId: string): void {
         body: '{}',
         keepalive: true,
       }
-      workspaceFetch(`/api/posts/${encodeURIComponent(postId)}/warm-remix`, request).catch(() => {})
+      workspaceFetch(`/api/${path}`, request).catch(() => {})
     }, WARM_UP_MS)
     return () => clearTimeout(timer)
   }, [postId])

@@ -1,4 +1,4 @@
-import { copyText } from '../../features/publications/copy-text.ts'
+import { copyText } from '../../kit/copy-text.ts'
 import { t } from '../../locales/translate.ts'
 import {
   createGroupId,

@@ -3,6 +3,7 @@ import { type JSX, useState } from 'react'
 import { agentSurface } from '../../../clients/agent-surfaces.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
+import { copyText } from '../../../kit/copy-text.ts'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
@@ -49,11 +50,10 @@ export function NewImage(): JSX.Element {
     }
     setMaking(false)
   }
-  const copy = () =>
-    navigator.clipboard.writeText(idea).then(
-      () => setNews('Bildidee kopiert.'),
-      () => setNews('Markiere den Bildtext und kopiere ihn.'),
-    )
+  const copy = async () => {
+    const isCopied = await copyText(idea)
+    setNews(isCopied ? 'Bildidee kopiert.' : 'Markiere den Bildtext und kopiere ihn.')
+  }
   return (
     <section className="image-panel-mode" aria-label={t('Neues Bild')}>
       <h4>{t('Bildstil')}</h4>

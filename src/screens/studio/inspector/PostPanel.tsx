@@ -1,10 +1,12 @@
 import './PostPanel.css'
 import { Check, Sparkles, WandSparkles } from 'lucide'
 import { type JSX, useState } from 'react'
+import { mayAsk } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { requestCriticReview } from '../../../clients/storyboard-client.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
+import { copyText } from '../../../kit/copy-text.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
 import { failureFields } from '../../../models/ai/recovery.ts'
@@ -144,14 +146,11 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
     }
     setIsAsking(false)
   }
-  const copy = () => {
+  const copy = async () => {
     const lines = todo.map(({ slideIndex, label, values }) =>
       [slideIndex !== null && `${t('Slide')} ${slideIndex + 1}:`, t(label, values)].filter(Boolean).join(' '),
     )
-    navigator.clipboard.writeText(lines.join('\n')).then(
-      () => setIsCopied(true),
-      () => setIsCopied(false),
-    )
+    setIsCopied(await copyText(lines.join('\n')))
   }
   return (
     <div className="post-details">
@@ -186,11 +185,13 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
         )
       })}
       <div className="post-details-actions">
-        <Button size="compact" icon={Sparkles} busy={isAsking} onClick={() => void ask()}>
-          {t(review ? 'KI-Meinung erneut holen' : 'KI-Meinung holen')}
-        </Button>
+        {mayAsk('critic/review') && (
+          <Button size="compact" icon={Sparkles} busy={isAsking} onClick={() => void ask()}>
+            {t(review ? 'KI-Meinung erneut holen' : 'KI-Meinung holen')}
+          </Button>
+        )}
         {todo.length > 0 && (
-          <Button look="plain" size="compact" onClick={copy}>
+          <Button look="plain" size="compact" onClick={() => void copy()}>
             {t(isCopied ? 'Liste kopiert' : 'Liste kopieren')}
           </Button>
         )}

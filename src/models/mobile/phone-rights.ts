@@ -1,13 +1,16 @@
-// What a paired phone reaches. Everything else stays on the computer: keys, sign-ins, pairing, research, the
-// hand-over to the native publisher, deleting for good, import and export.
+// What a paired phone reaches. Its door refuses everything else, and screens don't offer it there (`mayAsk`).
+// Keys, sign-ins, pairing, research, the hand-over to the native publisher, deleting for good, import and export stay
+// on the computer, and so does what goes on to spend or post unasked.
 //
-// `:id` stands for one name, `:track` for the name of a music title, `:file` for a path below a folder.
+// `:id` stands for one name, `:run` for an automation's run, `:track` for the name of a music title, `:file` for a path
+// below a folder.
 
 const reads = `
   / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
   /assets/:file /brand/:file /fonts/:file /ui/:file /media/:file /publication-media/:file
 
-  /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/drafts/:id/publish-copy /api/posts /api/posts/:id /api/workspaces
+  /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/drafts/:id/publish-copy /api/posts /api/posts/:id /api/posts/:id/breakdown /api/workspaces
+  /api/storyboards/:id
   /api/publications /api/stickers /api/performance /api/connections /api/autopilot /api/ai/providers
   /api/public-adapt /api/public-research /api/research/searches /api/research/creator
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
@@ -24,6 +27,8 @@ const writes = `
   /api/posts/:id /api/posts/:id/download /api/posts/:id/analyze /api/discover/concept-labels
   /api/studio/generate /api/studio/social-copy /api/studio/ideas /api/studio/text-assist /api/studio/hooks
   /api/agent/turn /api/agent/rewrite /api/agent/slide-image
+  /api/storyboards /api/storyboards/:id /api/storyboards/:id/card /api/storyboards/:id/approve
+  /api/storyboards/:id/discard
   /api/remix/image /api/remix/rewrite /api/remix/variant /api/image-limit/fill
   /api/stickers /api/stickers/cutout /api/starter-templates/use
   /api/publications /api/publications/trash /api/publish-preferences
@@ -34,12 +39,13 @@ const writes = `
   /api/schedule/jobs/:id/confirm
   /api/youtube-music/recommend /api/results/sync /api/results/refresh
   /api/automations /api/automations/:id/update /api/automations/:id/pause /api/automations/:id/resume
-  /api/automations/:id/run /api/automations/:id/delete
+  /api/automations/:id/run /api/automations/:id/delete /api/automations/:id/autopilot /api/automations/runs/:run/retry
   /api/activity/stop /api/client-errors
 `
 
 const placeholders: Readonly<Record<string, string>> = {
   ':id': '[\\w-]+',
+  ':run': '[\\w:%-]+',
   ':track': '[a-z0-9-]+',
   ':file': '[\\w./-]+',
 }

@@ -1,0 +1,15 @@
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
+
+/** Shows an account's own page. It opens on the computer's screen, so whoever holds a phone is told. */
+export async function openAccountPage(account: { profileId: string; workspaceId: string }): Promise<void> {
+  const toast = { id: 'account-page' }
+  if (runsOnPhone()) showToast({ ...toast, tone: 'running', message: 'Konto wird auf deinem Mac geöffnet …' })
+  try {
+    await desktopBridge()?.openAccountProfile?.(account)
+    if (runsOnPhone()) showToast({ ...toast, tone: 'ok', message: 'Das Konto ist auf deinem Mac offen.' })
+  } catch (error) {
+    closeToast(toast.id)
+    throw error
+  }
+}
