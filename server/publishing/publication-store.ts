@@ -69,7 +69,8 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
   const draftsById = createIndex<Draft>()
-  const drawnHashes = new WeakMap<Draft, string>()
+  const drawnHashOf = remembered<Draft>(drawnContentHash)
+  const digestOf = remembered<Draft>(draftDigest)
 
   function slideshowOf(
     publication: StoredPublication,
@@ -78,10 +79,9 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
     if (isFixed(publication, channels)) return undefined
     const current = draftsById(store.cachedList<Draft>('draft')).get(publication.draftId)
     if (!current || current.trashedAt) return 'away'
-    const drawnHash = drawnHashes.get(current) ?? drawnContentHash(current)
-    drawnHashes.set(current, drawnHash)
     // Posts of earlier versions know the whole record alone.
-    const isSame = publication.drawnHash === drawnHash || publication.draftHash === draftDigest(current)
+    const isSame =
+      publication.drawnHash === drawnHashOf(current) || publication.draftHash === digestOf(current)
     return isSame ? undefined : 'edited'
   }
 
@@ -114,6 +114,16 @@ function isFixed(
 ): boolean {
   const isResumed = resumeImmutable === true && channels.every((channel) => resumeChannels?.includes(channel))
   return Boolean(recreateOf || republishOf || isResumed)
+}
+
+/** Lists ask for it again and again, and a shared document never changes. */
+function remembered<T extends object>(hash: (document: T) => string): (document: T) => string {
+  const known = new WeakMap<T, string>()
+  return (document) => {
+    const value = known.get(document) ?? hash(document)
+    known.set(document, value)
+    return value
+  }
 }
 
 /** Finds documents of a shared list, which is another one after every change. */

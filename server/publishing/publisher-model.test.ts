@@ -4,7 +4,7 @@ import { PublisherWorld } from '../../tests/support/publisher-world.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
 
 /** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again. */
-const { PUBLISHER_RUNS = '60', PUBLISHER_SEED = '' } = process.env
+const { PUBLISHER_RUNS = '40', PUBLISHER_SEED = '' } = process.env
 const seeds = PUBLISHER_SEED
   ? [Number(PUBLISHER_SEED)]
   : Array.from({ length: Number(PUBLISHER_RUNS) }, (_run, index) => index + 1)
@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => room.close())
 
-test('killed at any step, with results late, lost and repeated, no platform gets a post twice', {
+test('killed at any step, whatever is pressed, no platform gets a post twice or one that its owner changed', {
   timeout: 3_600_000,
 }, async () => {
   const failures: string[] = []

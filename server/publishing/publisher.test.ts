@@ -96,6 +96,23 @@ test.each([
   }
 })
 
+test('a new version that is planned takes the place of the one that was edited', async () => {
+  const first = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const plan = ({ id, reviewToken }: typeof first) =>
+    room.publisher.schedule(id, { reviewToken, scheduledAt })
+  plan(first)
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  const second = await prepare({ images: [await aSlidePicture(3), await aSlidePicture(4)] })
+  plan(second)
+  expect(room.store.get('publication', first.id)).toMatchObject({
+    replacedBy: second.id,
+    scheduledAt: null,
+    reviewToken: null,
+  })
+  expect(() => plan(first)).toThrow('durch einen neueren')
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],

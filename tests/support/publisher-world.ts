@@ -575,8 +575,11 @@ export class PublisherWorld {
     const stateIn = ({ channels }: Listed) => channels[channel]?.status
     // Whoever was told that the app looks for the post doesn't report it.
     const isReported = this.outbox.some(({ body }) => body.platform === channel)
-    const byHand = publications.find((publication) => stateIn(publication) && postOf(publication)?.byHand)
-    if (byHand && !isReported && !publications.some((one) => stateIn(one) === 'uncertain')) {
+    const byHand = publications.find((publication) => {
+      const state = stateIn(publication)
+      return state && state !== 'uncertain' && postOf(publication)?.byHand
+    })
+    if (byHand && !isReported) {
       this.say(`${channel}: posted by hand`)
       const { id, fingerprint } = byHand
       const report = { platform: channel, fingerprint, confirm: CONFIRMATIONS.postedByHand }

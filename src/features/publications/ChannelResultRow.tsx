@@ -81,6 +81,7 @@ export function ChannelResultRow({
     isSocial &&
     projection.status === 'Noch nicht gestartet' &&
     job.status !== 'scheduled' &&
+    offered.includes('send') &&
     onEdit
   ) {
     steps.push({ label: t('Im Entwurf prüfen'), run: onEdit })

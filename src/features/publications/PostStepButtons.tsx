@@ -92,7 +92,7 @@ export function PostStepButtons({
     <>
       {buttons.map(({ step, run }) => {
         // What matters most may stand beside a channel instead.
-        const look: ButtonLook = !quiet && step === steps[0] ? 'primary' : 'neutral'
+        const look: ButtonLook = !quiet && step !== 'trash' && step === steps[0] ? 'primary' : 'neutral'
         return (
           <Button
             key={step}

@@ -75,7 +75,9 @@ export function OtherChannelPosts({
                     {CHANNEL_CAPABILITIES[channel].label} · {displayDate(createdAt)}
                   </p>
                 </div>
-                <StatusChip size="sm" status={statusOf(post)} />
+                <span>
+                  <StatusChip size="sm" status={statusOf(post)} />
+                </span>
                 <div className="sent-actions">
                   {receipt?.url && !deletionReport && (
                     <a
