@@ -130,7 +130,7 @@ async function postShort(title: string, description: string): Promise<void> {
   for (const channel of ['TikTok', 'Instagram']) {
     await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
   }
-  await page.getByText('Your video’s music · Late Coffee').waitFor({ state: 'attached' })
+  await page.getByText('Your video’s music · Late Coffee').waitFor()
   await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
   await page.getByRole('textbox', { name: 'Description', exact: true }).fill(description)
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
