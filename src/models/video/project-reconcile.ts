@@ -101,7 +101,7 @@ export function reconcileWithSlides(
   const isLeftOut = (index: number) => {
     const remembered = project.slides?.[found[index] ?? -1]
     // A film of one slide is none.
-    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index])
+    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index], slides)
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
   const shots = endingWithCut(
