@@ -81,6 +81,7 @@ export function compose(core: ServiceCore) {
       purge: (ids, workspaceId, steps) => youtube.purge(ids, workspaceId, steps),
       renderedVideo: (id, workspaceId) => youtube.renderedVideo(id, workspaceId),
       resolveChannel: (channelId, brand) => youtube.resolveChannel(channelId, brand),
+      isGone: (id) => youtube.isGone(id),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),
       resolveMusic: (selection) => video.resolveMusic(selection),
       freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),

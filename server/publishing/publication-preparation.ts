@@ -147,15 +147,21 @@ export function createPreparation(parts: PublisherParts) {
   }
 
   /** The record that this very review made before, if the person didn't report its posts deleted. */
-  function sameReview({ fingerprint, workspaceId }: Prepared): StoredPublication | undefined {
-    return publications
+  async function sameReview({ fingerprint, workspaceId }: Prepared): Promise<StoredPublication | undefined> {
+    const known = publications
       .all()
-      .find(
+      .filter(
         (publication) =>
           publication.fingerprint === fingerprint &&
           !publication.deletionReport &&
           belongsToWorkspace(publication, workspaceId),
       )
+    for (const publication of known) {
+      const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
+      // Of a Short that never arrived, or was deleted, a new one is wanted.
+      if (!isShortAlone || !(await video.isGone(publication.id))) return publication
+    }
+    return undefined
   }
 
   function retry(same: StoredPublication, prepared: Prepared, commit: CommitPrepared): StoredPublication {
@@ -199,7 +205,7 @@ export function createPreparation(parts: PublisherParts) {
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {
     const prepared = await check(input)
     const { draft, reviewed } = prepared
-    const same = sameReview(prepared)
+    const same = await sameReview(prepared)
     const attempt = attemptOf(prepared)
     const earlier = findDelivery(
       publications.deliveries().filter(({ id }) => id !== same?.id),

@@ -46,6 +46,8 @@ export interface VideoServices {
   recreateDeleted(publicationId: string, input: JsonRecord): Promise<unknown>
   /** Removes its own records of these publications and has the publications removed in the same step. */
   purge(ids: readonly string[], workspaceId: string, steps: PurgeSteps): Promise<readonly string[]>
+  /** Whether a Short has ended with nothing of it on YouTube, so that the same may be posted anew. */
+  isGone(publicationId: string): Promise<boolean>
   /** Null while it isn't rendered yet. */
   renderedVideo(publicationId: string, workspaceId: string): Promise<RenderedVideo | null>
   resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
@@ -72,6 +74,7 @@ export const withoutVideo: VideoServices = {
     remove()
     return ids
   },
+  isGone: async () => false,
   renderedVideo: notSetUp,
   resolveChannel: () => ({ connectionState: 'missing', credentialConfigured: false }),
   prefetchMusic: notSetUp,

@@ -68,6 +68,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     revision: workflow.revision,
     purge: workflow.purge,
     renderedVideo: workflow.renderedVideo,
+    isGone: workflow.isGone,
     startWaiting: (publicationId: string, input: JsonRecord) =>
       inTurn(() => startWaitingShort(parts, publicationId, input)),
     recreateDeleted: (publicationId: string, input: JsonRecord) =>

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { failedBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type {
   ProjectRender,
@@ -32,6 +34,8 @@ import {
   type WorkRecord,
 } from './workflow-records.ts'
 import type { YoutubeAccount } from './youtube-accounts.ts'
+
+const lookMs = 10_000
 
 export interface WorkflowOptions {
   /** The user's data directory. */
@@ -272,6 +276,18 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     }
   }
 
+  /** Asks YouTube, for as long as somebody may wait: its owner may have deleted a Short without a word here. */
+  async function isGone(publicationId: string): Promise<boolean> {
+    const record = records.find(publicationId)
+    if (!record) return false
+    if (record.status === 'published') {
+      const look = publisher.reconcile({ publicationId, providerVideoId: record.providerVideoId })
+      await Promise.race([look, pause(lookMs, undefined, { ref: false })]).catch(() => {})
+    }
+    const isDeleted = Boolean(publicationOf(publicationId)?.youtubeDeletionReport)
+    return isDeleted || (record.status === 'failed' && (record.retry === true || failedBeforeUpload(record)))
+  }
+
   /** Puts right what an earlier run of the service left, and goes on. */
   async function recover(): Promise<void> {
     for (const record of records.all()) {
@@ -294,6 +310,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     pump,
     recover,
     noteGone,
+    isGone,
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),

@@ -2,6 +2,7 @@
 const texts: Readonly<Record<string, string>> = {
   'Deine Slides haben keinen Text.': 'Your slides have no text.',
   'Slide {v0} sagt jetzt etwas anderes als deine Untertitel.': 'Slide {v0} now says something else than your captions.',
+  'Untertitel sagen noch etwas anderes.': 'Captions still say something else.',
   'Slide-Text übernehmen': 'Use the slide’s text',
   'Szene zurückholen': 'Bring back a scene',
   'Nur die Stimme, ohne Musik': 'Voice only, no music',

@@ -1,10 +1,13 @@
+import { createHash } from 'node:crypto'
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
-import { writeSound } from '../support/film.ts'
+import { readFrames, writeSound } from '../support/film.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
 import { freePort } from '../support/start-program.ts'
@@ -107,15 +110,35 @@ async function addSound(): Promise<void> {
   await studio.getByText('Saved', { exact: true }).waitFor()
 }
 
-test('the draft’s own video goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
-  const button = (name: string | RegExp) => page.getByRole('button', { name })
-  const openDraft = async () => {
-    await page.goto(`${service.url}/#library`)
-    await button(/5 quiet habits/)
-      .first()
-      .click()
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+async function openDraft(title: RegExp): Promise<void> {
+  await page.goto(`${service.url}/#library`)
+  await button(title).first().click()
+}
+
+/** Posts the open slideshow as a Short alone. */
+async function postShort(title: string, description: string): Promise<void> {
+  await button(/^Publish/)
+    .last()
+    .click()
+  const ready = page.locator('[data-channel=youtube]').getByText('Ready')
+  const anew = button('Prepare a new post with the current draft')
+  await ready.or(anew).first().waitFor()
+  if (await anew.isVisible()) await anew.click()
+  await page.locator('[data-channel=youtube]').getByText('uses your video').waitFor()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
   }
-  await openDraft()
+  await page.getByText('Your video’s music · Late Coffee').waitFor()
+  await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
+  await page.getByRole('textbox', { name: 'Description', exact: true }).fill(description)
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send now').click()
+}
+
+test('the draft’s own video goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
+  await openDraft(/5 quiet habits/)
   await button('Export').click()
   const isSaved = page.waitForResponse(
     (reply) => reply.url().includes('/video-studio/project/') && reply.request().method() === 'POST',
@@ -123,23 +146,13 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page.getByRole('menuitem', { name: /^Create video/ }).click()
   await isSaved
   await addSound()
-  await openDraft()
-  await button(/^Publish/)
-    .last()
-    .click()
-  await page.locator('[data-channel=youtube]').getByText('Ready').waitFor()
-  await page.locator('[data-channel=youtube]').getByText('uses your video').waitFor()
-  for (const channel of ['TikTok', 'Instagram']) {
-    await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
-  }
-  await page.getByRole('textbox', { name: 'Title', exact: true }).fill('Five quiet habits for mornings')
-  await page
-    .getByRole('textbox', { name: 'Description', exact: true })
-    .fill('No 5 am club, no ice bath. Just five small things that I still do after a whole year.')
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await openDraft(/5 quiet habits/)
   youtube.treatment.mood = ({ name }) =>
     name.startsWith('GET www.googleapis.com/youtube/v3/videos') ? 'killed' : undefined
-  await button('Send now').click()
+  await postShort(
+    'Five quiet habits for mornings',
+    'No 5 am club, no ice bath. Just five small things that I still do after a whole year.',
+  )
   const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
   await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
 
@@ -164,3 +177,115 @@ test('the draft’s own video goes out once, although the service is killed in t
   })
   expect(youtube.videos[0]?.snippet.description).toContain('Late Coffee – Radarez')
 }, 240_000)
+
+/** How far the pictures of two films lie apart on average, of 255. */
+async function difference(one: string, other: string): Promise<number> {
+  const [a, b] = await Promise.all([readFrames(one), readFrames(other)])
+  expect(a.count).toBe(b.count)
+  let [sum, points] = [0, 0]
+  for (let frame = 0; frame < a.count; frame += 10) {
+    for (let at = 0; at < 27 * 48; at++) {
+      const place = [(at % 27) * 40, Math.floor(at / 27) * 40] as const
+      const colors = [a, b].map((film) => film.colorAt(frame, ...place)[1]) as [number, number]
+      sum += Math.abs(colors[0] - colors[1])
+      points += 1
+    }
+  }
+  return sum / points
+}
+
+test('each time, the film that was last seen in the studio is posted', async () => {
+  const colors = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f', '#5a3d8a']
+  const texts = [
+    'Open the window',
+    'Drink a glas of water',
+    'Read ten pages',
+    'Stretch your back',
+    'Lights out',
+  ]
+  const slides = texts.map((title, index) => ({
+    title,
+    body: '',
+    design: { background: colors[index], ink: '#ffffff', layout: 'centered' },
+  }))
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Slow evenings', slides } })
+  const readDraft = async () => (await service.request(`/api/drafts/${draft.id}`)).body
+  const studio = page.getByRole('region', { name: 'Video studio' })
+  const clips = studio.getByRole('list', { name: 'Slides' }).getByRole('listitem')
+  const openStudio = async () => {
+    await openDraft(/Slow evenings/)
+    await button('Export').click()
+    await page.getByRole('menuitem', { name: /^Create video/ }).click()
+    await clips.first().waitFor()
+  }
+
+  await openStudio()
+  await addSound()
+  await studio.getByRole('tab', { name: 'Captions' }).click()
+  await studio.getByRole('button', { name: 'Captions from slide text' }).click()
+  await clips.nth(3).click({ position: { x: 12, y: 10 } })
+  await page.keyboard.press('Delete')
+  await expect.poll(() => clips.count()).toBe(4)
+  await studio.getByText('Saved', { exact: true }).waitFor()
+  await expect.poll(async () => (await readDraft()).slides[0].videoDurationSeconds).toBe(3)
+
+  // Another window corrects the second slide and deletes the third.
+  const stored = await readDraft()
+  const edited = stored.slides.toSpliced(2, 1)
+  edited[1] = { ...edited[1], title: 'Drink a glass of water' }
+  await service.request('/api/drafts', { body: { ...stored, slides: edited } })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await openStudio()
+  await expect.poll(() => clips.count()).toBe(3)
+  await studio.getByRole('button', { name: 'Drink a glass of water' }).waitFor()
+  await button('Export video').click()
+  await button('Start export').click()
+  await page.getByText('Video ready').waitFor({ timeout: 180_000 })
+  const download = page.waitForEvent('download')
+  await page.getByRole('link', { name: 'Save video' }).click()
+  const seen = join(service.data, 'seen.mp4')
+  await (await download).saveAs(seen)
+
+  const post = async () => {
+    await page.goto(`${service.url}/#library`)
+    await page.reload()
+    await openDraft(/Slow evenings/)
+    await postShort(
+      'Slow evenings at home',
+      'Five small things that make an evening longer, without a screen.',
+    )
+  }
+  const newest = async () => {
+    const { body } = await service.request('/api/publications')
+    return body.publications.find(({ draftId }: { draftId: string }) => draftId === draft.id)
+  }
+  const posted = async () => {
+    const folder = join(service.data, 'youtube-videos')
+    for (const name of await readdir(folder)) {
+      const path = join(folder, name, 'slideshow.mp4')
+      const sha256 = createHash('sha256')
+        .update(await readFile(path))
+        .digest('hex')
+      if (sha256 === youtube.videos.at(-1)?.sha256) return path
+    }
+    throw new Error('Another film was posted.')
+  }
+
+  youtube.videos.length = 0
+  youtube.treatment.mood = ({ name }) =>
+    name.startsWith('POST www.googleapis.com/upload') ? 'cut-before' : undefined
+  await post()
+  await expect.poll(async () => (await newest())?.youtube?.status, { timeout: 60_000 }).toBe('failed')
+  youtube.treatment.mood = () => undefined
+  // The second time, its owner has deleted the first one on YouTube.
+  for (const count of [1, 2]) {
+    await post()
+    await expect.poll(() => youtube.videos.length, { timeout: 60_000 }).toBe(count)
+    await expect.poll(async () => (await newest())?.youtube?.status, { timeout: 60_000 }).toBe('published')
+    expect(await difference(seen, await posted())).toBeLessThan(2)
+    const { music, voiceOver } = (await newest()).videoProject.plan.audio
+    expect([music?.trackId, voiceOver?.offsetMs]).toEqual(['late-coffee', 0])
+    youtube.remove(String(youtube.videos.at(-1)?.id))
+  }
+}, 300_000)

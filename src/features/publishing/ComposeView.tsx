@@ -206,6 +206,16 @@ export function ComposeView({
           }}
           onManage={manage}
         />
+        {video.isRequired && video.film && (
+          <FilmMusic
+            draftId={panel.draftId ?? ''}
+            film={video.film}
+            onOpenVideo={() => {
+              onClose()
+              panel.onOpenVideo()
+            }}
+          />
+        )}
         {native && (
           <details ref={musicSection} className="compose-music" tabIndex={-1}>
             <summary>
@@ -221,16 +231,6 @@ export function ComposeView({
               <p>
                 {t('Vorlage:')} {copy.musicPreference}
               </p>
-            )}
-            {video.isRequired && video.film && (
-              <FilmMusic
-                draftId={panel.draftId ?? ''}
-                film={video.film}
-                onOpenVideo={() => {
-                  onClose()
-                  panel.onOpenVideo()
-                }}
-              />
             )}
             {video.isRequired && !video.film && (
               <YouTubeMusicPicker

@@ -15,6 +15,7 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import { percentText } from '../../models/core/display-values.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { outdatedCaptionSlides } from '../../models/video/captions/followed-captions.ts'
 import { captionWarnings, resolveCaptions } from '../../models/video/captions/resolved-captions.ts'
 import { estimateBytes, type PreflightIssue, preflight } from '../../models/video/export-plan.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
@@ -78,6 +79,7 @@ export function ExportPanel({
     musicReady: isMusicReady,
     animationWarnings: animationWarnings(project, slides),
     captionWarnings: project.captions.enabled ? captionWarnings(resolveCaptions(project)) : [],
+    outdatedCaptions: project.captions.enabled ? outdatedCaptionSlides(project, slides) : [],
   })
   return (
     <div className="video-export" aria-busy={isRunning}>

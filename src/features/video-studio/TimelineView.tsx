@@ -96,6 +96,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
     setIsSheetOpen(true)
   }
 
+  const { music, voiceOver } = project.audio
   const beats = project.audio.beats?.markersMs ?? []
   const scale = useTimelineScale(scroller, projectDurationMs(project))
   const drag = useTimelineDrag({ project, playhead, beats, scale, isSnapping, onChange, onSelect, onSeek })
@@ -256,13 +257,16 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
       <div className="timeline-rows">
         <div className="timeline-gutter" aria-hidden="true">
           <span />
-          {[GalleryVerticalEnd, Captions, Music, ...(project.audio.voiceOver ? [Mic] : [])].map(
-            (icon, row) => (
-              <span key={row}>
-                <Icon icon={icon} size={14} />
-              </span>
-            ),
-          )}
+          {[
+            GalleryVerticalEnd,
+            Captions,
+            ...(music || !voiceOver ? [Music] : []),
+            ...(voiceOver ? [Mic] : []),
+          ].map((icon, row) => (
+            <span key={row}>
+              <Icon icon={icon} size={14} />
+            </span>
+          ))}
         </div>
         <div ref={scroller} className="timeline-scroll">
           {/* biome-ignore lint/a11y/noStaticElementInteractions: follows what is dragged inside it */}

@@ -107,6 +107,8 @@ export interface PreflightFacts {
   voiceOverReady?: boolean
   animationWarnings?: readonly AnimationWarning[]
   captionWarnings?: readonly unknown[]
+  /** Slides that were corrected after somebody wrote on their captions. */
+  outdatedCaptions?: readonly number[]
 }
 
 /** A voice-over may end a little after the picture. */
@@ -121,6 +123,7 @@ export function preflight(
     voiceOverReady = true,
     animationWarnings = [],
     captionWarnings = [],
+    outdatedCaptions = [],
   }: PreflightFacts = {},
 ): PreflightIssue[] {
   const { shots, captions, audio } = project
@@ -144,6 +147,14 @@ export function preflight(
   }
   if (captions.enabled && captions.items.length === 0) warn('captions', 'Keine Untertitel.')
   if (captionWarnings.length > 0) warn('caption-fast', 'Einige Untertitel sind sehr kurz.')
+  for (const slideIndex of outdatedCaptions) {
+    issues.push({
+      kind: 'caption-old',
+      level: 'warn',
+      message: 'Untertitel sagen noch etwas anderes.',
+      slideIndex,
+    })
+  }
   for (const { kind, message, slideIndex } of animationWarnings) {
     issues.push({
       kind: `anim-${kind}`,

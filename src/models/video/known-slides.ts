@@ -46,11 +46,13 @@ function likeness(one: string, other: string): number {
   return shared.length / Math.max(1, words.size, others.size)
 }
 
-/** Whether a slide still says or shows what it did, however much else was changed about it. */
-export function isSameContent(known: Remembered, slide: unknown): boolean {
-  const now = appearanceOf(slide)
-  if (known.look === now.look) return true
-  return known.text || now.text ? likeness(known.text ?? '', now.text) >= 0.5 : known.picture === now.picture
+/** Whether a slide still says what it did, or shows a picture that no other has. */
+export function isSameContent(known: Remembered, slide: unknown, slides: readonly unknown[]): boolean {
+  const { text, picture, look } = appearanceOf(slide)
+  if (known.look === look) return true
+  const isItsOwn = picture && slides.filter((other) => appearanceOf(other).picture === picture).length === 1
+  if (isItsOwn && known.picture === picture) return true
+  return known.text || text ? likeness(known.text ?? '', text) >= 0.5 : known.picture === picture
 }
 
 function resemblance(known: Remembered, slide: unknown): number {

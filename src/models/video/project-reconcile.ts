@@ -1,6 +1,6 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
-import { followSlideTexts } from './captions/followed-captions.ts'
+import { followSlideTexts, withNewCaptions } from './captions/followed-captions.ts'
 import { appearanceOf, findSlides, isSameContent, rememberedFrom } from './known-slides.ts'
 import {
   automaticSlideTiming,
@@ -101,7 +101,7 @@ export function reconcileWithSlides(
   const isLeftOut = (index: number) => {
     const remembered = project.slides?.[found[index] ?? -1]
     // A film of one slide is none.
-    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index])
+    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index], slides)
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
   const shots = endingWithCut(
@@ -111,16 +111,14 @@ export function reconcileWithSlides(
   const items = project.captions.items.filter(
     (caption) => caption.anchor === 'audio' || shotIds.has(caption.shotId),
   )
-  return followSlideTexts(
-    {
-      ...project,
-      shots,
-      slides: knownSlides(slides, keys),
-      textAnimations: withCopiedAnimations(project.textAnimations, known, found, keys),
-      captions: { ...project.captions, items },
-    },
-    slides,
-  )
+  const joined = {
+    ...project,
+    shots,
+    slides: knownSlides(slides, keys),
+    textAnimations: withCopiedAnimations(project.textAnimations, known, found, keys),
+    captions: { ...project.captions, items },
+  }
+  return followSlideTexts(withNewCaptions(joined, slides, kept), slides)
 }
 
 function isUnchanged(known: readonly KnownSlide[] | undefined, slides: readonly unknown[]): boolean {
@@ -191,9 +189,8 @@ export function takeBackSlide(
   slides: readonly unknown[],
   slideIndex: number,
 ): VideoProject {
-  return commit(project, {
-    shots: withShotFor(project.shots, slides, slideIndex, project.slides?.[slideIndex]?.key),
-  })
+  const shots = withShotFor(project.shots, slides, slideIndex, project.slides?.[slideIndex]?.key)
+  return withNewCaptions(commit(project, { shots }), slides, project.shots)
 }
 
 /** Copies of the slides with the project's timing, in the half seconds and transitions that slides can store. */

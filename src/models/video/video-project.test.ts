@@ -196,6 +196,13 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:3', '2:3', '3:4'],
     },
     {
+      why: 'left out, and translated',
+      before: [photo('a', 'Licht aus'), photo('b', 'Handy weg'), photo('c', 'Tief atmen')],
+      now: [photo('a', 'Lights out'), photo('b', 'Phone away'), photo('c', 'Breathe')],
+      leftOut: 1,
+      gives: ['0:1', '2:3'],
+    },
+    {
       why: 'no film of one slide',
       before: texts.slice(0, 3),
       now: [first, second],

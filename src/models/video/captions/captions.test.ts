@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
-import { projectFromSlides, reconcileWithSlides } from '../project-reconcile.ts'
+import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
+import { removeShot } from '../timeline-operations.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
 import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
@@ -141,6 +142,16 @@ describe('after a slide was corrected', () => {
     expect(times(followed)[0]).toEqual([0, 1000])
     const anew = reconcileWithSlides(video, [aSlide({ title: 'Zwei schnelle Tipps' }), slides[1]!])
     expect(lines(anew.captions.items)).toEqual(['Zwei schnelle Tipps', 'Licht aus'])
+  })
+  test('a new slide is captioned like the others, and so is one that was taken back', () => {
+    const source = { ...video, captions: { ...video.captions, source: 'slides' as const } }
+    const more = [...slides, aSlide({ title: 'Gute Nacht' })]
+    const followed = reconcileWithSlides(source, more)
+    expect(lines(resolveCaptions(followed)).at(-1)).toBe('Gute Nacht')
+    const shortened = removeShot(followed, followed.shots[1]!.id)
+    expect(lines(resolveCaptions(shortened))).not.toContain('Licht aus')
+    expect(leftOutSlides(shortened, more)).toEqual([1])
+    expect(lines(resolveCaptions(takeBackSlide(shortened, more, 1)))).toContain('Licht aus')
   })
   test('what somebody wrote stays, until the new text is wanted', () => {
     const written = editCaptionText(video, items[0]!.id, 'Drei Tricks für')

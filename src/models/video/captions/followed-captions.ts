@@ -1,5 +1,12 @@
 import type { Slide } from '../../slide/slide-types.ts'
-import { type CaptionItem, commit, type ShotCaption, textKey, type VideoProject } from '../video-project.ts'
+import {
+  type CaptionItem,
+  commit,
+  type Shot,
+  type ShotCaption,
+  textKey,
+  type VideoProject,
+} from '../video-project.ts'
 import { captionsFromSlides } from './caption-sources.ts'
 import { joinWords, slideCaptionText, splitWords, timeWords } from './caption-text.ts'
 import { shotRuns } from './shot-runs.ts'
@@ -57,6 +64,23 @@ function retold(items: readonly ShotCaption[], said: string): ShotCaption[] | nu
     const line = words.splice(0, counts[index])
     return { ...item, text: joinWords(line), words: timeWords(line, item.startMs, item.endMs) }
   })
+}
+
+/** Where slides are captioned, new scenes are, too. */
+export function withNewCaptions(
+  project: VideoProject,
+  slides: readonly unknown[],
+  before: readonly Shot[],
+): VideoProject {
+  const { source, items } = project.captions
+  if (source !== 'slides' || items.length === 0) return project
+  const known = new Set(before.map(({ id }) => id))
+  const added = captionsFromSlides(project, slides as Slide[]).filter(
+    (item) => item.anchor === 'shot' && !known.has(item.shotId),
+  )
+  return added.length > 0
+    ? { ...project, captions: { ...project.captions, items: [...items, ...added] } }
+    : project
 }
 
 function anew(
