@@ -260,14 +260,14 @@ function drawProgress(
 export async function drawReference(
   canvas: SlideCanvasElement,
   slide: DesignedSlide,
-  { index, total, brand, language }: Position & { brand: string; language: string },
+  { index, total, brand, spoken }: Position & { brand: string; spoken: string },
   { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
   const rank = drawnRank(slide)
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height, scale)
-  writeIn(ctx, language)
+  writeIn(ctx, spoken)
   const fonts: Record<TextRole, Typography> = {
     title: typography(textFontId(design, 'title'), 'title', design),
     body: typography(textFontId(design, 'body'), 'body', design),

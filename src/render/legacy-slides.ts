@@ -28,6 +28,8 @@ export interface DraftContext {
   brand: string
   image: string
   language: string
+  /** The same, but empty where nobody has said it. */
+  spoken: string
 }
 
 interface ThemeColors {
@@ -234,7 +236,7 @@ export async function drawPhoto(
   })
   const { width, height } = renderGeometry('tiktok')
   const ctx = sizedContext(canvas, width, height, scale)
-  writeIn(ctx, language)
+  writeIn(ctx, draft.spoken)
   drawCover(ctx, image, { x: 0, y: 0, width, height })
   const shade = ctx.createLinearGradient(0, 0, 0, 1500)
   shade.addColorStop(0, 'rgba(14,23,18,.94)')
@@ -321,7 +323,7 @@ export async function drawThemeSlide(
   const { index, total, brand, language } = draft
   const format = renderGeometry(publish ? 'tiktok' : 'draft')
   const ctx = sizedContext(canvas, format.width, format.height, scale)
-  writeIn(ctx, language)
+  writeIn(ctx, draft.spoken)
   const { ink, muted, accent } = themeColors(draft.theme)
   await drawThemeGround(ctx, draft, format)
 

@@ -38,6 +38,7 @@ function readDraft(index: number, total: number, draft: DraftParts): DraftContex
     brand: draft.brand === undefined ? DEFAULT_BRAND : textForm(draft.brand),
     image: textForm(draft.image),
     language: textForm(draft.language) || 'de',
+    spoken: textForm(draft.language),
   }
 }
 
