@@ -66,9 +66,13 @@ function discoverParams(
 /** The posts that the page shows, and what it does by itself with every answer. */
 export function useFoundPosts({ state, change }: DiscoverPage, research: Research): FoundPosts {
   const bookmarks = useDiscoverBookmarks()
-  const [emptyJobId, setEmptyJobId] = useState('')
-  const isGoingOn = research.task.active && research.job?.id === research.searchJobId
-  const isStored = emptyJobId !== '' && emptyJobId === research.searchJobId && !isGoingOn
+  const { job, searchJobId } = research
+  const isOwn = job !== null && job.id === searchJobId
+  const isGoingOn = isOwn && research.researching && !research.isSilent
+  // In another state, it may have found something.
+  const searchState = `${searchJobId}:${isOwn ? job.status : ''}`
+  const [emptySearch, setEmptySearch] = useState('')
+  const isStored = searchJobId !== '' && emptySearch === searchState && !isGoingOn
   const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids, isStored), {
     refreshKey: research.job?.status,
   })
@@ -96,7 +100,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     )
   })
   const noteEmptySearch = useEffectEvent(({ query, counts }: DiscoveryAnswer) => {
-    if (query?.jobId && counts.matches === 0 && !isGoingOn) setEmptyJobId(query.jobId)
+    if (query?.jobId === searchJobId && counts.matches === 0) setEmptySearch(searchState)
   })
   useEffect(() => {
     if (!result) return
