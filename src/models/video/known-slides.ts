@@ -2,7 +2,7 @@ import { recordOf, recordsOf } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { slideText } from '../drafts/draft-signature.ts'
 import { plainText } from '../slide/text-spans.ts'
-import { type KnownSlide, type Shot, slideFingerprint, textKey } from './video-project.ts'
+import { type KnownSlide, MAX_SHOTS, type Shot, slideFingerprint, textKey } from './video-project.ts'
 
 // Stored slides have no id. A video project remembers how each one looked, and finds it again by that after the
 // slideshow was edited.
@@ -32,7 +32,10 @@ export type Remembered = Pick<KnownSlide, 'key'> & Partial<Appearance>
 
 export function rememberedFrom(shots: readonly Shot[]): (Remembered | undefined)[] {
   const known: (Remembered | undefined)[] = []
-  for (const { slideIndex, slideKey } of shots) known[slideIndex] ??= { key: slideKey }
+  for (const { slideIndex, slideKey } of shots) {
+    // No slideshow has as many slides as a film may have shots.
+    if (slideIndex < MAX_SHOTS) known[slideIndex] ??= { key: slideKey }
+  }
   return known
 }
 

@@ -98,10 +98,14 @@ export function reconcileWithSlides(
     return slideIndex === -1 ? [] : [{ ...shot, slideIndex, slideKey: keys[slideIndex] ?? '' }]
   })
   const shown = new Set(kept.map(({ slideIndex }) => slideIndex))
+  // Of earlier versions only this is known: where no other slide has moved, a gap was made by its owner.
+  const isUnmoved = found.every((place, index) => place === index || known[index] === undefined)
   const isLeftOut = (index: number) => {
-    const remembered = project.slides?.[found[index] ?? -1]
     // A film of one slide is none.
-    return shown.size >= 2 && remembered !== undefined && isSameContent(remembered, slides[index], slides)
+    if (shown.size < 2) return false
+    if (!project.slides) return isUnmoved && index < known.length
+    const remembered = project.slides[found[index] ?? -1]
+    return remembered !== undefined && isSameContent(remembered, slides[index], slides)
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
   const shots = endingWithCut(

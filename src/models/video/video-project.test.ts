@@ -213,6 +213,14 @@ describe('a shot belongs to its slide', () => {
     test(why, () => expect(film(before, now, leftOut)).toEqual(gives))
   }
 
+  test('projects of earlier versions keep their gaps, and take in what is new', () => {
+    const { slides: _, ...earlier } = without(projectFromSlides(texts), 1)
+    expect(played(normalizeProject(earlier, texts))).toEqual([0, 2, 3])
+    expect(played(normalizeProject(earlier, [first, second, slide('Neu'), third, last]))).toEqual([
+      0, 1, 2, 3, 4,
+    ])
+  })
+
   test('text animations stay after a correction, and one slide alone has them', () => {
     const made = projectFromSlides(twins)
     const animated = { ...made, textAnimations: { [made.shots[1]!.slideKey]: { title: {} } } }
