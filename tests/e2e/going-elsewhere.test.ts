@@ -98,6 +98,17 @@ const wishes: {
     sign: (page) => searching(page, 'Searching TikTok for “slow living”'),
   },
   {
+    name: 'the assistant looks for more like the strongest post while another search runs',
+    from: '#discover',
+    async wish(page) {
+      await topic(page).fill('cold water')
+      await page.keyboard.press('Enter')
+      await searching(page, 'Searching TikTok for “cold water”').waitFor()
+      await ask(page, 'discover.fromWinner')
+    },
+    sign: (page) => searching(page).filter({ hasNotText: 'cold water' }),
+  },
+  {
     name: 'the assistant has a link read on Discover',
     from: '#discover',
     wish: (page) =>

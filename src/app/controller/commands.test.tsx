@@ -369,6 +369,26 @@ test('answers for a brand that was left reach it, and wait on the device while t
   expect(stored.d1?.slides).toMatchObject([{ title: 'Late 0' }, { title: 'Late 1' }])
 })
 
+test('a late answer meets what is typed in a brand that was left and opened again, and never makes a copy', async () => {
+  const end = careForOpenDraft(app)
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const { editor, slides } = app.get().draft
+  end()
+  const asking = app
+  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: asking.get().brandState })
+  ends.push(careForOpenDraft(app))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  type('Typed')
+  const write = (index: number) =>
+    answerSlide(asking, editor, slides[index]!, (slide) => ({ ...slide, title: 'Late' }))
+  expect([await write(0), await write(1)]).toEqual([null, 'shown'])
+  await app.commands.saveDraft()
+  expect(Object.keys(stored)).toEqual(['d1'])
+  expect(stored.d1?.slides).toMatchObject([{ title: 'Typed' }, { title: 'Late' }])
+})
+
 test('a slideshow with images is planned first; three variants are made at once', async () => {
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation()

@@ -19,6 +19,9 @@ type LeftDraft = DraftPayload & { slides: Slide[] }
 /** What each editor held when it was left. Its late answers go on from there, and it goes with the last of them. */
 const leftDrafts = new WeakMap<EditorContext, LeftDraft>()
 
+/** The brand that its person sees. Whoever comes back to a brand meets another controller than the one that asked. */
+let front: AppController | null = null
+
 /** Another slideshow or brand opens. First texts have no slideshow yet that could take them later. */
 export function leaveEditor(app: AppController): void {
   const { editor, slides } = app.get().draft
@@ -27,6 +30,7 @@ export function leaveEditor(app: AppController): void {
 }
 
 export function returnToEditor(app: AppController): void {
+  front = app
   leftDrafts.delete(app.get().draft.editor)
 }
 
@@ -73,12 +77,13 @@ async function answerLater(
   if (slides === left.slides) return null
   const answered = { ...left, slides, id: editor.draftId }
 
-  const { draft } = app.get()
+  const shown = front?.workspace.id === app.workspace.id ? front : app
+  const { draft } = shown.get()
   if (draft.editor.draftId === editor.draftId && !leftDrafts.has(draft.editor)) {
-    const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(app.get()) })
+    const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(shown.get()) })
     if (!joined) return null
     leftDrafts.set(editor, answered)
-    receive(app, draft.editor, 'answer', { slides: joined.slides as Slide[] })
+    receive(shown, draft.editor, 'answer', { slides: joined.slides as Slide[] })
     return 'shown'
   }
 

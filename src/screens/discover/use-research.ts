@@ -1,11 +1,13 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
 import { hasWish, usePageWish } from '../../clients/page-wishes.ts'
 import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import { isSinglePostCaptureJob, isTopicResearchJob } from '../../models/discover/template-query.ts'
@@ -94,14 +96,17 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     change({ searchValue: text, presetQuery: preset, linkFocus: '', scope: 'search', page: 1 })
   }
 
+  const wishOf = (text: string) => ({
+    keyword: text,
+    target: TARGET,
+    minViews: Number(activeMinViews(state)),
+  })
+  const queue = async (text: string) => textForm((await apiRequest<JsonRecord>('jobs', wishOf(text))).id)
+
   async function startFresh(text: string): Promise<void> {
     setKeyword(text)
     apply(text, null)
-    const answer = await task.start({
-      keyword: text,
-      target: TARGET,
-      minViews: Number(activeMinViews(state)),
-    })
+    const answer = await task.start(wishOf(text))
     // What is stored on the topic, instead of what an earlier search had found on another.
     if (!answer) change({ presetQuery: text })
   }
@@ -161,7 +166,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   useFollowing({
     ...{ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId },
-    ...{ isTopicActive, start, apply, showLink },
+    ...{ isTopicActive, start, queue, apply, showLink },
   })
 
   const { linkFocus } = state
@@ -229,6 +234,8 @@ export function canSearchPlatform({ scope, linkFocus }: DiscoverState, research:
 
 interface Followed
   extends Pick<Research, 'task' | 'job' | 'tabs' | 'isTopicActive' | 'earlierTab' | 'start' | 'apply'> {
+  /** Begins a search as soon as the one that runs has ended; answers with its id. */
+  queue: (text: string) => Promise<string>
   showLink: (postId: string) => void
   page: DiscoverPage
   isTopic: boolean
@@ -328,6 +335,7 @@ function useFollowing(followed: Followed): void {
     if (followed.isTopicActive) {
       // The page offers to change over to it.
       change({ searchValue: search, linkFocus: '', scope: 'search' })
+      if (start) void followed.queue(search).then(takeOver, () => {})
     } else if (start || looksLikeLink(search)) {
       change({ searchValue: search, scope: 'search', ...(hook && { facets: { ...noFacets, hook } }) })
       void followed.start(search)
