@@ -152,7 +152,9 @@ function stampOf(record: JsonRecord): string {
 function workItem({ kind, label, route, status: statusOf }: WorkKind, record: JsonRecord): ActivityItem {
   const unified = statusOf(record)
   const status = shortStatus(unified)
-  const { idea, keyword, title, prompt, brand, error } = record
+  const { idea, keyword, title, prompt, brand, error, hookStyle } = record
+  // Variants of one idea are told apart by their titles.
+  const name = (hookStyle && title) || idea || keyword || title || prompt || brand || label
   return {
     id: `${kind}:${record.id}`,
     kind,
@@ -165,7 +167,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     sourceId: record.sourceId,
     route,
     label,
-    title: clipText(String(idea || keyword || title || prompt || brand || label), 100),
+    title: clipText(String(name), 100),
     status,
     unified,
     message: clipText(

@@ -112,7 +112,7 @@ test('the sign-in is looked at once a minute, and at once when its file changes'
   assert.equal(await checks(), 1)
   assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: false })
   await writeFile(join(data, 'ai/codex-home/auth.json'), 'not json')
-  assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: true })
+  assert.deepEqual(await plan.quickStatus(), { available: true, signedIn: true, plan: null })
   expect(await plan.status()).toMatchObject({ signedIn: true, plan: null, email: null })
   await plan.status({ force: true })
   assert.equal(await checks(), 3)

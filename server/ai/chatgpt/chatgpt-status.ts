@@ -103,7 +103,9 @@ export function createPlanStatus(
       const known = await signIn.known()
       const signedIn = hasSignedIn && known?.signedIn !== false
       if (signedIn && (await isRefused())) return { available: true, signedIn: false, lost: true }
-      return { available: true, signedIn }
+      if (!signedIn) return { available: true, signedIn }
+      const { plan } = await readPlanAccount(authFile)
+      return { available: true, signedIn, plan }
     },
     forget: signIn.forget,
   }

@@ -51,7 +51,7 @@ function finishCreation(app: AppController, draft: Draft): void {
   const { commands, creationJob } = app
   const { creation, draft: open, page } = app.get()
   if (creation.remix || creationJob.getState().result?.remix) {
-    commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.')
+    commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.', {}, FINISH_TOAST)
     return
   }
   const isFree = open.editor === creation.editor && !isBriefStarted(open)

@@ -22,6 +22,12 @@ const TEXTS: Record<AiObstacle, { title: string; text: string; action?: string }
     text: 'Der Schlüsselbund antwortet nicht. Bearbeiten geht trotzdem.',
     action: 'KI-Einrichtung öffnen',
   },
+  plan: {
+    title:
+      'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.',
+    text: '',
+    action: 'KI-Einrichtung öffnen',
+  },
 }
 
 /** Beside an AI action that can't run yet: says why, and leads to the cure. */

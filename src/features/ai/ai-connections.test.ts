@@ -65,8 +65,8 @@ afterAll(async () => {
 })
 
 const chatgpt = (body?: object) => service.request('/api/ai/chatgpt', { body })
-async function signIn(): Promise<void> {
-  await codex.behave({ appServer: [{ answer }] })
+async function signIn(plan = 'plus'): Promise<void> {
+  await codex.behave({ plan, appServer: [{ answer }] })
   await chatgpt({ action: 'login' })
   await vi.waitFor(async () => expect((await chatgpt()).body.login.status).toBe('signed-in'), 20_000)
 }
@@ -80,7 +80,7 @@ const removeKey = (provider: KeyProvider) =>
   service.request('/api/ai/credentials', { body: { provider, action: 'remove' } })
 
 const steps: Record<string, () => unknown> = {
-  'sign in': signIn,
+  'sign in': () => signIn(),
   'sign out': () => chatgpt({ action: 'logout' }),
   'end the sign-in at ChatGPT': revokeSignIn,
   'save a key of OpenAI': () => saveKey('openai'),
@@ -150,4 +150,16 @@ test('whatever is connected, ended and removed, every screen says the same, and 
       }
     }
   }
+})
+
+test('whoever has the free plan hears before pictures are asked for that it makes none', async () => {
+  await signIn('free')
+  const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
+  await service.request('/api/ai/preferences', { body: preferences })
+  const [{ body: catalog }, { body: credentials }] = await Promise.all([
+    service.request('/api/ai/providers'),
+    service.request('/api/ai/credentials'),
+  ])
+  const setup = { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
+  expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
 })

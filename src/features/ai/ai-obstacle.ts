@@ -1,8 +1,13 @@
 import { type AiSetup, activeProviders, aiKeyStatus } from '../../clients/ai-setup.ts'
+import { planDraws } from '../../models/ai/chatgpt-status.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 
-/** Signing in again, or another key, is needed; nothing is connected; or the keys can't be read. */
-export type AiObstacle = 'signin' | 'key' | 'missing' | 'unavailable'
+/**
+ * Signing in again, or another key, is needed; nothing is connected; the keys can't be read; or the free plan makes no
+ * pictures.
+ */
+export type AiObstacle = 'signin' | 'key' | 'missing' | 'unavailable' | 'plan'
 
 /** What stands between a brand and its next AI action, as far as anybody knows. */
 export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle | null {
@@ -16,5 +21,6 @@ export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle 
     const { lastTestedAt, validated } = recordOf(tests[provider])
     return Boolean(lastTestedAt) && validated === false
   })
-  return wasRefused ? 'key' : null
+  if (wasRefused) return 'key'
+  return images && image === 'chatgpt' && !planDraws(textForm(setup.catalog?.chatgpt?.plan)) ? 'plan' : null
 }

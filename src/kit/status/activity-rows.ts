@@ -41,6 +41,8 @@ export interface ActivityFeedItem {
 export interface FollowedCreation extends CreationJobFields {
   id?: string
   idea?: string
+  /** Set for one of several variants of an idea, which only their titles tell apart. */
+  hookStyle?: string
   title?: string
   brand?: string
   draftId?: string
@@ -147,7 +149,9 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
     key: `adaptation-job:${job.id}`,
     kind: 'adaptation-job',
     label: 'Erstellung',
-    title: plainText(job.idea || job.title || job.brand || 'Deine Slideshow').slice(0, 110),
+    title: plainText(
+      (job.hookStyle && job.title) || job.idea || job.title || job.brand || 'Deine Slideshow',
+    ).slice(0, 110),
     status,
     creationId: job.id,
     steps: creationSteps({ status: job.status as CreationStatus }, job.missingPhotos ?? null),

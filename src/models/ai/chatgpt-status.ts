@@ -4,6 +4,8 @@ export interface ChatGPTQuickStatus {
   signedIn: boolean
   /** ChatGPT no longer accepts the sign-in that the program has. */
   lost?: boolean
+  /** Of whoever is signed in. */
+  plan?: string | null
 }
 
 /** What `/api/ai/chatgpt` answers. */
