@@ -30,16 +30,22 @@ export async function joiningBenchmark(): Promise<Benchmark[]> {
     await page.waitForTimeout(3000)
     const pauses = []
     for (let save = 0; save < 5; save++) pauses.push(await pauseAfterSave(page, service, `Besuch ${save}`))
-    const undone = await page.evaluate(async () => {
-      const startedAt = performance.now()
-      document.querySelector<HTMLElement>('.editor-head [aria-keyshortcuts^="Control+Z"]')?.click()
-      await new Promise(requestAnimationFrame)
-      return performance.now() - startedAt
+    const undos = await page.evaluate(async () => {
+      const times: number[] = []
+      for (let step = 0; step < 9; step++) {
+        await new Promise((resolve) => setTimeout(resolve, 300))
+        await new Promise(requestAnimationFrame)
+        const startedAt = performance.now()
+        document.querySelector<HTMLElement>('.editor-head [aria-keyshortcuts^="Control+Z"]')?.click()
+        await new Promise(requestAnimationFrame)
+        times.push(performance.now() - startedAt)
+      }
+      return times
     })
     return [
       // The design check, which follows every edit, is the most of it.
       atMost("longest frame after another window's save", 'ms', median(pauses), 300),
-      atMost('the undo after it until it shows', 'ms', undone, 100),
+      atMost('undo after it until it shows', 'ms', median(undos), 50),
     ]
   } finally {
     await browser.close()

@@ -119,7 +119,17 @@ export function createDraftCommands(app: AppController): DraftCommands {
       )
       if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
       if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
-      loadDraft(draft)
+      const state = app.get()
+      const { slideIndex } = state.draft
+      const fields = { ...storedFields(app, draft), slideIndex }
+      // The slideshow stays open, with all that can be undone.
+      receive(app, editor, 'answer', {
+        ...fields,
+        savedSignature: openDraftSignature({ ...state, draft: { ...state.draft, ...fields } }),
+        stored: draft,
+        unanswered: [],
+        translation: { status: 'idle' },
+      })
       commands.placeDrafts([draft])
       if (kept) commands.notify(TEXTS_KEPT, { count: kept })
     } catch (error) {
