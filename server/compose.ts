@@ -170,6 +170,7 @@ export function compose(core: ServiceCore) {
     media: media.store,
     generate: ai.generateSelected,
     youtubeHistory: youtube.history,
+    keepStarterPhotos: (slides) => decks.keepStarterPhotos(slides),
   })
   const references = createReferences({ core, readMedia: media.read, ...ai })
   const stickers = createStickers({

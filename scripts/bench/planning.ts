@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { openDocumentStore } from '../../server/core/document-store.ts'
@@ -8,6 +7,7 @@ import { closeBrowser, openPage } from '../../tests/support/open-page.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { root } from '../import-graph.ts'
 import { atMost, type Benchmark, median } from './compare.ts'
+import { buildTo } from './interface.ts'
 import { fillLibrary } from './library.ts'
 import { inFolder } from './service.ts'
 
@@ -105,9 +105,7 @@ async function measurePlan(service: RunningService): Promise<number> {
 }
 
 export async function planBenchmark(): Promise<Benchmark[]> {
-  const args = ['vite', 'build', '.', '--outDir', folder, '--emptyOutDir', '--logLevel', 'error']
-  const env = { ...process.env, NODE_ENV: 'production' }
-  execFileSync('npx', args, { cwd: root, env, stdio: 'inherit' })
+  buildTo(folder)
   return inFolder(async (data) => {
     const pictures = await fillLibrary(data, { posts: 0, drafts: 0, images: 100 })
     fillPlan(data, pictures)

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
@@ -6,6 +5,7 @@ import { startService } from '../../tests/support/start-service.ts'
 import { findBrowser } from '../find-browser.ts'
 import { root } from '../import-graph.ts'
 import { atMost, type Benchmark, median } from './compare.ts'
+import { buildTo } from './interface.ts'
 
 const folder = join(root, 'dist/bench-video')
 
@@ -17,8 +17,7 @@ const slides = Array.from({ length: 35 }, (_, index) => ({
 
 /** The video studio as it is built, with a slideshow of 35 slides whose captions are spoken word by word. */
 export async function videoBenchmarks(): Promise<Benchmark[]> {
-  const args = ['vite', 'build', '--outDir', folder, '--emptyOutDir', '--logLevel', 'error']
-  execFileSync('npx', args, { cwd: root, env: { ...process.env, NODE_ENV: 'production' }, stdio: 'inherit' })
+  buildTo(folder)
   const service = await startService({ env: { RADAREZ_APP_FOLDER: folder } })
   const browser = await chromium.launch({ executablePath: findBrowser() })
   try {

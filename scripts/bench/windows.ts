@@ -1,12 +1,16 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright'
-import { build } from 'vite'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { findBrowser } from '../find-browser.ts'
+import { root } from '../import-graph.ts'
 import { atMost, type Benchmark } from './compare.ts'
+import { buildTo } from './interface.ts'
 import { benchDraft, fillLibrary } from './library.ts'
 import { inFolder } from './service.ts'
 
+const folder = join(root, 'dist/bench-windows')
 const drafts = 3000
 const saves = 10
 /** Longer than the service gathers changes and a page needs to read them. */
@@ -14,10 +18,10 @@ const settledMs = 1500
 
 /** What travels to a window from a brand with 3,000 slideshows: at its start, and when another window saves. */
 export async function windowBenchmarks(): Promise<Benchmark[]> {
-  await build({ logLevel: 'error' })
+  buildTo(folder)
   return inFolder(async (data) => {
     await fillLibrary(data, { posts: 5000, drafts, images: 0 })
-    const service = await startService({ data })
+    const service = await startService({ data, env: { RADAREZ_APP_FOLDER: folder } })
     const browser = await chromium.launch({ executablePath: findBrowser() })
     try {
       const start = await openWindow(browser, service, '')
@@ -42,6 +46,7 @@ export async function windowBenchmarks(): Promise<Benchmark[]> {
     } finally {
       await browser.close()
       await service.stop()
+      rmSync(folder, { recursive: true, force: true })
     }
   })
 }

@@ -81,6 +81,21 @@ test('a page overwritten anywhere costs no slideshow but those that lay in it', 
   }
 })
 
+test('the only document of its kind is missed, too', () => {
+  const store = open()
+  fill(store)
+  store.put('settings', { id: 'main', notes: 'my settings '.repeat(2000) })
+  store.close()
+  const damaged = readFileSync(file)
+  const at = Math.floor(damaged.indexOf('my settings my settings') / 4096) * 4096
+  damaged.fill(0xa7, at, at + 2 * 4096)
+  writeFileSync(file, damaged)
+  const again = open()
+  const [note] = again.list<{ id: string; missing: object[] }>('library-repair')
+  expect(note?.missing).toContainEqual({ kind: 'settings', id: 'main' })
+  again.close()
+})
+
 interface Accident {
   name: string
   /** What happens to the files between two runs of the service. */

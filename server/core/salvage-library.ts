@@ -26,7 +26,6 @@ export function salvageLibrary(damaged: string, salvaged: string, kept: string):
     const select = library.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
     const replace = library.prepare('INSERT OR REPLACE INTO docs VALUES (?, ?, ?)')
     const found = new Set<number | null>()
-    const kinds = new Set<unknown>()
     for (const { rowid, values } of pages.rows('table')) {
       const [kind, id, value] = values
       if (values.length !== 3 || typeof kind !== 'string' || typeof id !== 'string') continue
@@ -37,7 +36,6 @@ export function salvageLibrary(damaged: string, salvaged: string, kept: string):
       if (known && dateOf(known) > dateOf(document)) continue
       replace.run(kind, id, String(value))
       found.add(rowid)
-      kinds.add(kind)
     }
     library.exec(`
       DELETE FROM docs WHERE kind IN ('draft', 'publication') AND EXISTS (
@@ -50,9 +48,10 @@ export function salvageLibrary(damaged: string, salvaged: string, kept: string):
     const missing = new Map<number, { kind: string; id: string }>()
     for (const { values } of pages.rows('index')) {
       const [kind, id, rowid] = values
-      if (typeof id !== 'string' || typeof rowid !== 'number' || !kinds.has(kind) || found.has(rowid))
-        continue
-      missing.set(rowid, { kind: String(kind), id })
+      // Of some kinds there is but one document.
+      if (typeof kind !== 'string' || !/^[a-z][a-z-]*$/.test(kind)) continue
+      if (typeof id !== 'string' || typeof rowid !== 'number' || found.has(rowid)) continue
+      missing.set(rowid, { kind, id })
     }
     const note = { id: new Date().toISOString(), kept, missing: [...missing.values()] }
     replace.run('library-repair', note.id, JSON.stringify(note))

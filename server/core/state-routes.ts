@@ -225,8 +225,28 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
 function lastRepair(store: CoreStore): JsonRecord | null {
   const [last] = store.cachedList('library-repair').toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
   if (!last) return null
-  const lostDrafts = recordsOf(last.missing).filter(({ kind }) => kind === 'draft').length
-  return { id: last.id, kept: last.kept, lostDrafts }
+  const lost: Record<string, number> = {}
+  for (const { kind } of recordsOf(last.missing)) {
+    const thing = lostThings[String(kind)] ?? 'other'
+    lost[thing] = (lost[thing] ?? 0) + 1
+  }
+  return { id: last.id, kept: last.kept, lost }
+}
+
+/** What people call the records whose loss they would notice. */
+const lostThings: Readonly<Record<string, string>> = {
+  draft: 'drafts',
+  publication: 'publications',
+  'channel-post': 'publications',
+  'schedule-job': 'publications',
+  asset: 'pictures',
+  settings: 'settings',
+  workspace: 'settings',
+  'workspace-ai': 'settings',
+  'ai-connection': 'settings',
+  'publish-preferences': 'settings',
+  'posting-rhythm': 'settings',
+  automation: 'automations',
 }
 
 function recentDrafts(drafts: readonly DraftCard[]): DraftCard[] {

@@ -10,7 +10,7 @@ import { createIdeaPlanner } from './plan-create.ts'
 import { createRemixPlanner, type RemixPlannerOptions, type RemixServices } from './plan-remix.ts'
 import { createFormatRoutes, createSlideFormats, type SlideFormats } from './slide-formats.ts'
 import { type BuildStarterDraft, createStarterDrafts, createStarterRoute } from './starter-drafts.ts'
-import { createStarterMedia } from './starter-media.ts'
+import { createStarterMedia, type KeepStarterPhotos } from './starter-media.ts'
 import { createStoryboardRoutes } from './storyboard-routes.ts'
 import { createStoryboards, type Storyboards } from './storyboards.ts'
 import { createStudioGeneration, type PhotoCollections } from './studio-generation.ts'
@@ -43,6 +43,7 @@ export interface Decks {
   /** Makes texts readable on the photos they stand on. */
   legible(slides: readonly Slide[], options?: { darken?: boolean }): Promise<Slide[]>
   starterDraft: BuildStarterDraft
+  keepStarterPhotos: KeepStarterPhotos
   compose: ComposeDeck
   routes: RouteHandler[]
 }
@@ -88,6 +89,7 @@ export function createDecks({
     storyboards,
     legible,
     starterDraft,
+    keepStarterPhotos: starterMedia.keepPhotos,
     compose,
     routes: [
       createFormatRoutes({ formats, workspaceFor }),
@@ -99,7 +101,10 @@ export function createDecks({
       createStoryboardRoutes({ storyboards, generate, workspaceFor }),
       createStudioRoutes({
         store,
-        writeSlides: createStudioGeneration({ store, generate, collections, nextTest }),
+        writeSlides: createStudioGeneration({
+          ...{ store, generate, collections, nextTest, legible },
+          keepStarterPhotos: starterMedia.keepPhotos,
+        }),
         draftFromTemplate: createTemplateDrafts({ store, compose, collections, now }),
         ...others,
       }),

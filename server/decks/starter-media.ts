@@ -13,7 +13,15 @@ export interface StarterMedia {
   /** The media address of a photo; empty when the photo isn't there. */
   photo(file: string): Promise<string>
   sticker(name: string): Promise<string>
+  keepPhotos: KeepStarterPhotos
 }
+
+/** Copies the photos that slides show straight from the program's own files. */
+export type KeepStarterPhotos = <Slide extends { image?: unknown }>(
+  slides: readonly Slide[],
+) => Promise<Slide[]>
+
+const starterPhotoAddress = new RegExp(`^/${STARTER_IMAGE_DIR}/([\\w-]+\\.jpg)$`)
 
 interface StarterMediaOptions {
   /** Folders with the interface's static files, in the order in which they are asked. */
@@ -52,5 +60,18 @@ export function createStarterMedia({ roots, media }: StarterMediaOptions): Start
     return `/media/${name}`
   }
 
-  return { photo: (file) => copy('photo', file), sticker: (name) => copy('sticker', stickerFile(name)) }
+  const keepPhotos: KeepStarterPhotos = async (slides) => {
+    const kept: (typeof slides)[number][] = []
+    for (const slide of slides) {
+      const [, file] = starterPhotoAddress.exec(String(slide.image)) ?? []
+      kept.push(file ? { ...slide, image: await copy('photo', file) } : slide)
+    }
+    return kept
+  }
+
+  return {
+    keepPhotos,
+    photo: (file) => copy('photo', file),
+    sticker: (name) => copy('sticker', stickerFile(name)),
+  }
 }

@@ -7,6 +7,7 @@ import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/c
 import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
+import { offlineDeck } from '../../src/models/creator/offline-deck.ts'
 import { outlineOf } from '../../src/models/creator/offline-outline.ts'
 import { normalizeHookStyle } from '../../src/models/creator/series.ts'
 import {
@@ -19,8 +20,10 @@ import {
 import { type SourceSnapshot, sourceSnapshot } from '../../src/models/drafts/source-snapshot.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { KeepStarterPhotos } from './starter-media.ts'
 
 /** The brand's own sets of photos. */
 export interface PhotoCollections {
@@ -34,6 +37,9 @@ interface StudioGenerationOptions {
   store: Pick<DocumentStore, 'get'>
   generate: GenerateSelected
   collections: PhotoCollections
+  keepStarterPhotos: KeepStarterPhotos
+  /** Makes texts readable on the photos they stand on. */
+  legible(slides: readonly Slide[]): Promise<Slide[]>
   /** The one change that the brand's results suggest to try. */
   nextTest?: (workspaceId: string) => unknown
 }
@@ -52,6 +58,8 @@ export function createStudioGeneration({
   store,
   generate,
   collections,
+  keepStarterPhotos,
+  legible,
   nextTest = () => null,
 }: StudioGenerationOptions): WriteSlides {
   function findSource(sourceId: unknown, workspaceId: string): SourceSnapshot | null {
@@ -96,9 +104,6 @@ export function createStudioGeneration({
       ...generationSource(source as JsonRecord | null, slideCount, input.sourceIndices, input.currentSlides),
     }
     const takePhotos = isFreeform ? photosFor(creatorOptions, workspace.id) : () => []
-    const prepare = (plan: JsonRecord) =>
-      assignCollectionPhotos(prepareCreatorSlides(plan, request), takePhotos(slideCount))
-
     if (isFreeform) await readyToHyphenate(language)
     if (input.ai !== true) {
       if (source) {
@@ -106,12 +111,16 @@ export function createStudioGeneration({
           'Für eine Vorlage ist die vollständige KI-Analyse nötig; ein Offline-Entwurf würde Original-Slides auslassen.',
         )
       }
-      const slides = outlineOf(request).map((card) => ({ ...card }))
-      return { slides: isFreeform ? prepare({ slides }) : slides, engine: 'offline' }
+      if (!isFreeform) return { slides: outlineOf(request), engine: 'offline' }
+      const deck = assignCollectionPhotos(offlineDeck(request), takePhotos(slideCount))
+      // A slide of no original says so with null, which is all that sets it apart from a stored one.
+      const slides = (await keepStarterPhotos(deck)) as JsonRecord[] as unknown as Slide[]
+      return { slides: await legible(slides), engine: 'offline' }
     }
     if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
     const plan = await generate({ task: 'creator-plan', ...request }, { signal })
-    return { ...plan, slides: prepare(plan), carouselLexicon: carouselLexiconMetadata(request) }
+    const slides = assignCollectionPhotos(prepareCreatorSlides(plan, request), takePhotos(slideCount))
+    return { ...plan, slides, carouselLexicon: carouselLexiconMetadata(request) }
   }
 }
 

@@ -36,7 +36,15 @@ beforeAll(async () => {
           ({ id: normalizeWorkspaceId(id), brand: 'Marke', benefit: 'Nutzen' }) as Workspace,
         contentLanguageFor: (_workspace, requested) => (requested === 'en' ? 'en' : 'de'),
       },
-      writeSlides: createStudioGeneration({ store, generate, collections }),
+      writeSlides: createStudioGeneration({
+        ...{ store, generate, collections },
+        keepStarterPhotos: async (slides) =>
+          slides.map((slide) => ({
+            ...slide,
+            image: String(slide.image).replace('/ui/starter/', '/media/starter-'),
+          })),
+        legible: async (slides) => [...slides],
+      }),
       draftFromTemplate: () => Promise.reject(new Error('unused')),
       savePostImages: async () => {},
       analyzePost: () => analysis.promise,
@@ -80,18 +88,26 @@ test('texts for a captured post know which original they stand for', async () =>
   })
 })
 
-test('without an AI there is an outline with a beginning and an end', async () => {
-  const titles = async (input: object) =>
-    (await write(input)).body.slides.map(({ title }: { title: string }) => title)
-  expect(await titles({ slideCount: 3 })).toEqual([
-    'Dein Einstieg in Kaffee',
-    '01 / Finde dein Warum',
-    'Dein nächster Schritt',
-  ])
-  expect(await titles({ slideCount: 99, language: 'en' })).toHaveLength(5)
-  expect((await titles({ topic: 'How I start without my phone', language: 'en' }))[0]).toBe(
-    'How I start without my phone',
-  )
+test('without an AI an idea becomes a slideshow with photos of its subject', async () => {
+  const { body } = await write({ topic: 'drei Suppen für kalte Tage', slideCount: 5, brand: 'Deine Marke' })
+  const shown = body.slides.map(({ title, image }: Record<string, string>) => [title, image])
+  expect(shown[0]).toEqual(['Drei Suppen für kalte Tage', '/media/starter-plate-06.jpg'])
+  expect(shown.at(-1)?.[0]).toBe('Speicher dir das für später')
+  expect(new Set(shown.map(([, image]: string[]) => image)).size).toBe(5)
+  expect(JSON.stringify(body.slides)).not.toContain('Deine Marke')
+
+  const collection = { photos: { source: 'collection', collectionId: 'ic-own' } }
+  const own = await write({ slideCount: 2, creatorOptions: collection })
+  expect(own.body.slides[0].image).toBe('/media/own.jpg')
+  const note = await write({ slideCount: 2, creatorOptions: { style: 'notes' } })
+  expect(note.body.slides[0].image).toBe('')
+})
+
+test.each([
+  ['5 tips for better sleep', '3 tips for better sleep'],
+  ['10 minutes of yoga', '10 minutes of yoga'],
+])('the cover of "%s" promises what follows', async (topic, title) => {
+  expect((await write({ topic, language: 'en' })).body.slides[0].title).toBe(title)
 })
 
 const refused = [

@@ -84,10 +84,18 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
   }
 }
 
-export function createDraftSaveRoute(saveDraft: SaveDraft): RouteHandler {
+/** A slideshow that was made while the service was away shows photos straight from the program's own files. */
+export type KeepStarterPhotos = (slides: readonly JsonRecord[]) => Promise<JsonRecord[]>
+
+export function createDraftSaveRoute(
+  saveDraft: SaveDraft,
+  keepStarterPhotos: KeepStarterPhotos,
+): RouteHandler {
   return async (request, response, { path }) => {
     if (path !== '/api/drafts' || request.method !== 'POST') return false
-    json(response, 200, saveDraft(await body(request), request))
+    const input = await body(request)
+    const slides = await keepStarterPhotos(readSlides(input.slides))
+    json(response, 200, saveDraft({ ...input, slides }, request))
     return true
   }
 }

@@ -3,7 +3,13 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
-import { createDraftSaveRoute, createSaveDraft, type DraftBrands, type SaveDraft } from './draft-routes.ts'
+import {
+  createDraftSaveRoute,
+  createSaveDraft,
+  type DraftBrands,
+  type KeepStarterPhotos,
+  type SaveDraft,
+} from './draft-routes.ts'
 import { createTranslateDraft } from './draft-translation.ts'
 import { type CreationEstimate, estimateCreation, savePartialDrafts } from './draft-utilities.ts'
 import { createExamplesRoute } from './example-drafts.ts'
@@ -15,6 +21,7 @@ interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
   brands: DraftBrands
   generate: GenerateSelected
   youtubeHistory: () => readonly JsonRecord[] | Promise<readonly JsonRecord[]>
+  keepStarterPhotos: KeepStarterPhotos
 }
 
 export interface Drafts {
@@ -29,7 +36,14 @@ export interface Drafts {
 
 const partialDraftGraceMs = 600_000
 
-export function createDrafts({ core, brands, media, generate, youtubeHistory }: DraftsOptions): Drafts {
+export function createDrafts({
+  core,
+  brands,
+  media,
+  generate,
+  youtubeHistory,
+  keepStarterPhotos,
+}: DraftsOptions): Drafts {
   const { store, now } = core
   const since = Date.now() - partialDraftGraceMs
   const save = createSaveDraft({ store, brands, now })
@@ -42,7 +56,7 @@ export function createDrafts({ core, brands, media, generate, youtubeHistory }: 
       createExamplesRoute(brands),
       createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
       createTranslateRoute({ store, brands, translateDraft: createTranslateDraft(generate), now }),
-      createDraftSaveRoute(save),
+      createDraftSaveRoute(save, keepStarterPhotos),
       createImageUploadRoute({ store, brands, media, now }),
     ],
   }

@@ -26,11 +26,14 @@ export function isSnapshot(state: BrandState | null): boolean {
   return state?.deployment?.mode === 'snapshot'
 }
 
+export type LostThing = 'drafts' | 'publications' | 'pictures' | 'settings' | 'automations' | 'other'
+
 export interface LibraryRepair {
   id: string
   /** The name of the damaged file, beside the library. */
   kept: string
-  lostDrafts: number
+  /** How many of each could not be read any more. */
+  lost: Partial<Record<LostThing, number>>
 }
 
 /** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */

@@ -50,7 +50,7 @@ export default {
   'Die Notiz hat kein Foto. Erstelle sie ohne KI-Bilder.': 'The note has no photo. Create it without AI images.',
   '{count} Varianten (ohne Storyboard)': '{count} variants (without storyboard)',
   'Ohne Storyboard · {count} verschiedene Hooks': 'Without storyboard · {count} different hooks',
-  'Ohne KI erstellen (nur Text, bis 5 Slides)': 'Create without AI (text only, up to 5 slides)',
+  'Ohne KI erstellen (bis 5 Slides)': 'Create without AI (up to 5 slides)',
   'Wieder mit KI erstellen': 'Create with AI again',
   'Texte und Bildideen schreibt die KI im Storyboard.': 'AI writes the text and image ideas in the storyboard.',
   'Angepasst': 'Adjusted',

@@ -18,6 +18,7 @@ const notShown = [
   'server/remix/remix-stub.ts',
   'src/app/dev/',
   'src/models/creator/editorial-lexicon.ts',
+  'src/models/creator/idea-subjects.ts',
   'src/models/design-check/call-to-action.ts',
   'src/models/language/content-language.ts',
   'src/models/navigation/start-intent.ts',

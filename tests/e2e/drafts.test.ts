@@ -102,7 +102,6 @@ test('a slideshow begun while the service is away is still there after a reload,
   await loadedAhead(page)
   await first.kill()
   await about.fill('Bird calls')
-  await page.getByRole('radio', { name: 'Note' }).first().click()
   await page.getByRole('button', { name: /^Adjust/ }).click()
   await page.getByRole('button', { name: /^Create without AI/ }).click()
   await (await chooseText(page, 'Heading')).fill('Five bird calls')
@@ -115,6 +114,8 @@ test('a slideshow begun while the service is away is still there after a reload,
   await isSaved(page)
   await title.fill('Six bird calls')
   await expect.poll(() => savedTitles(second)).toEqual(['Six bird calls'])
+  const { body } = await second.request('/api/state')
+  for (const { image } of body.drafts[0].slides) expect(image).toMatch(/^\/media\/starter-/)
   // The service has it a moment before the page hears so.
   await expect.poll(() => page.evaluate(() => localStorage.getItem('radarez:unsaved-drafts:v1'))).toBe('[]')
   await second.stop()

@@ -25,7 +25,8 @@ import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
-const offlineTexts = loadedAhead(() => import('./offline-texts.ts'))
+/** What the service answers without an AI, for when it is away. */
+const offlineDecks = loadedAhead(() => import('../../models/creator/offline-deck.ts'))
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
@@ -73,8 +74,8 @@ export function createTextCommands(app: AppController): TextCommands {
     const answer = await apiRequest<GeneratedTexts>('studio/generate', input, options).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
-        const { writeOffline } = await offlineTexts().catch(() => Promise.reject(error))
-        return writeOffline({ ...input, topic: state.draft.topic, slideCount })
+        const { offlineDeck } = await offlineDecks().catch(() => Promise.reject(error))
+        return { slides: offlineDeck({ ...input, topic: state.draft.topic, slideCount }) }
       },
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)

@@ -1,18 +1,30 @@
 import { X } from 'lucide'
 import { useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { LibraryRepair } from '../../clients/state-reader.ts'
+import type { LibraryRepair, LostThing } from '../../clients/state-reader.ts'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 
 const SEEN = 'radarez:library-repair-seen'
+
+const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
+  ['publications', 'Veröffentlichungen'],
+  ['pictures', 'Bilder'],
+  ['automations', 'Automationen'],
+  ['settings', 'Einstellungen'],
+  ['other', 'Sonstiges'],
+]
 
 /** Tells once what became of a library that was damaged. */
 export function RepairNotice({ repair }: { repair: LibraryRepair }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
   if (seen === repair.id) return null
-  const { lostDrafts: count, kept: file } = repair
+  const { lost, kept: file } = repair
+  const count = lost.drafts ?? 0
+  const things = LOST_BESIDE_SLIDESHOWS.flatMap(([thing, name]) =>
+    lost[thing] ? `${t(name)} (${lost[thing]})` : [],
+  )
   const close = () => {
     setSeen(repair.id)
     try {
@@ -31,6 +43,7 @@ export function RepairNotice({ repair }: { repair: LibraryRepair }) {
       {count > 0
         ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
         : t('Alle Slideshows sind da.')}{' '}
+      {things.length > 0 && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
       {t('Die beschädigte Datei liegt noch im Datenordner: {file}', { file })}
     </ErrorBanner>
   )

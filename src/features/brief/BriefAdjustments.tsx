@@ -157,7 +157,7 @@ export function BriefAdjustments({
               disabled={ai && (props.studioBusy || onPhone)}
               onClick={ai ? onWithoutAi : createWithAi}
             >
-              {t(ai ? 'Ohne KI erstellen (nur Text, bis 5 Slides)' : 'Wieder mit KI erstellen')}
+              {t(ai ? 'Ohne KI erstellen (bis 5 Slides)' : 'Wieder mit KI erstellen')}
             </button>
           )}
           <button type="button" className="brief-link" onClick={props.onResources}>

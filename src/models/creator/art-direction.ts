@@ -67,7 +67,7 @@ interface DeckInput {
   idea?: unknown
   language?: string
   format?: string
-  /** A person has approved the words: they are never cut. */
+  /** The words are a person's, or known to be short: they are never cut. */
   isApproved?: boolean
 }
 

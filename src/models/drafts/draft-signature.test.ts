@@ -39,3 +39,9 @@ test('a title is compared as far as it is stored', () => {
   const titled = (title: string) => draftSignature({ ...draft, slides: [{ ...slide, title }] })
   expect(titled('a'.repeat(151))).toBe(titled('a'.repeat(150)))
 })
+
+test('a photo of the program is the same before and after the service copies it', () => {
+  const showing = (image: string) => draftSignature({ ...draft, slides: [{ ...slide, image }] })
+  expect(showing('/ui/starter/pets-1.jpg')).toBe(showing('/media/starter-pets-1-e1b3032817b9e2f3.jpg'))
+  expect(showing('/ui/starter/pets-1.jpg')).not.toBe(showing('/ui/starter/pets-2.jpg'))
+})

@@ -61,8 +61,12 @@ function slideHashes(slides: unknown): string {
 }
 
 function slideHash(slide: unknown): string {
-  return isRecord(slide) ? remembered(knownHashes, slide, () => sha256Hex(slideText(slide))) : 'null'
+  return isRecord(slide) ? remembered(knownHashes, slide, () => sha256Hex(asShown(slideText(slide)))) : 'null'
 }
+
+/** The service copies photos that come with the program when it saves them. */
+const asShown = (text: string) =>
+  text.replace(/\/media\/starter-([\w-]+)-[0-9a-f]{16}\.jpg/, '/ui/starter/$1.jpg')
 
 /** What `draftSignature` says of one slide. */
 export function slideText(slide: unknown): string {
@@ -83,7 +87,7 @@ function storedText(slide: JsonRecord): string {
   const form: JsonRecord = {
     title: storedSlideText(slide.title, 'title'),
     body: storedSlideText(slide.body, 'body'),
-    image: /^\/media\/[\w.-]+$/.test(image) ? image : '',
+    image: /^\/(?:media|ui\/starter)\/[\w.-]+$/.test(image) ? image : '',
     imagePrompt: String(slide.imagePrompt ?? '').slice(0, 3000),
   }
   for (const key of ['nativeTypography', 'videoDurationSeconds', 'videoTransition']) {

@@ -13,6 +13,7 @@ import {
   useState,
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { changesConnected, subscribeChanges } from '../../../clients/live-events.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
@@ -171,8 +172,25 @@ const StagePicture = memo(
   function StagePicture({ slide, editor }: { slide: Slide; editor: Editor }): JSX.Element {
     const { t } = useLocale()
     const { slides, slideIndex, theme, brand, studioImage, fail } = editor.props
+    const [attempt, setAttempt] = useState(0)
+    const isMissing = useRef(false)
+    useEffect(
+      () =>
+        subscribeChanges((frame) => {
+          if (frame !== 'hello' || !isMissing.current) return
+          isMissing.current = false
+          setAttempt((last) => last + 1)
+        }),
+      [],
+    )
+    // While the service is away no photo can be had, which the header says already.
+    const miss = (message: string) => {
+      isMissing.current = true
+      if (changesConnected()) fail(message)
+    }
     return (
       <SlideCanvas
+        key={attempt}
         t={t}
         slide={slide}
         index={slideIndex}
@@ -183,7 +201,7 @@ const StagePicture = memo(
         image={slide.image || studioImage}
         hideText={slide.design !== null}
         hideLayers
-        onError={fail}
+        onError={miss}
       />
     )
   },

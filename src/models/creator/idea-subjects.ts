@@ -1,0 +1,432 @@
+import { deepFreeze } from '../core/deep-freeze.ts'
+
+// What a slideshow without an AI says and shows, by what its idea is about. The lines have to stand under any
+// idea of their subject: whoever adds one reads it under a list, a question and a story.
+
+type Line = readonly [title: string, body: string]
+
+export interface SubjectLines {
+  readonly de: readonly [Line, Line, Line, Line]
+  readonly en: readonly [Line, Line, Line, Line]
+}
+
+interface IdeaSubject extends SubjectLines {
+  /** German and English words, or their beginnings, that name the subject. */
+  readonly words: RegExp
+  /** Starter photos of one kind, the cover's first. */
+  readonly photos: readonly string[]
+}
+
+/** The beginning of a word; `~` ends one that is too short to be only a beginning. */
+function about(words: string): RegExp {
+  const list = words.trim().split(/\s+/).join('|').replaceAll('~', '(?![\\p{L}])')
+  return new RegExp(`(?<![\\p{L}])(?:${list})`, 'iu')
+}
+
+const photos = (names: string) => names.split(' ').map((name) => `${name}.jpg`)
+
+/** The first that fits counts, so narrow subjects stand before wide ones. */
+const subjects: readonly IdeaSubject[] = [
+  {
+    words: about(
+      'katze kater~ kätzchen cat~ cats~ kitten kratzbaum hund~ hunde welpe dog~ dogs~ puppy haustier pet~ pets~',
+    ),
+    photos: photos('pets-1 apartment-02 pets-2 apartment-01 apartment-07 apartment-05'),
+    de: [
+      ['Geduld schlägt jeden Trick', 'Dein Tier hat sein eigenes Tempo.'],
+      ['Der richtige Platz entscheidet', 'Nah bei dir und mit guter Aussicht.'],
+      ['Lob den kleinsten Versuch', 'Ein Leckerli sagt mehr als zehn Worte.'],
+      ['Jeden Tag fünf Minuten', 'Kurz spielen wirkt besser als selten lange.'],
+    ],
+    en: [
+      ['Patience beats every trick', 'Your pet has a pace of its own.'],
+      ['The right spot matters', 'Close to you, with a good view.'],
+      ['Praise the smallest try', 'One treat says more than ten words.'],
+      ['Five minutes a day', 'Short and often beats long and rare.'],
+    ],
+  },
+  {
+    words: about(
+      'schlaf einschlaf sleep insomnia bett~ bedtime abendroutine evening abends feierabend nacht~ night~',
+    ),
+    photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-03 apartment-07'),
+    de: [
+      ['Licht aus, Lampe an', 'Eine Stunde vorher wird es gemütlich.'],
+      ['Das Handy schläft im Flur', 'Morgen früh ist alles noch da.'],
+      ['Schreib auf, was kreist', 'Was auf Papier steht, darf warten.'],
+      ['Immer zur selben Zeit', 'Dein Körper mag es langweilig.'],
+    ],
+    en: [
+      ['Big light off, lamp on', 'Make it cozy an hour before bed.'],
+      ['Your phone sleeps in the hall', 'It will all still be there tomorrow.'],
+      ['Write down what keeps circling', 'Once it’s on paper, it can wait.'],
+      ['Same time every night', 'Your body loves boring.'],
+    ],
+  },
+  {
+    words: about(
+      'reise reisen verreis urlaub travel trip~ trips~ vacation holiday koffer packliste suitcase packing flug flight backpack roadtrip städtetrip',
+    ),
+    photos: photos('travel-1 carry-on-week-01 travel-2 places-03 places-01 places-04'),
+    de: [
+      ['Nimm weniger mit', 'Was du zweimal trägst, reicht.'],
+      ['Lass einen Tag frei', 'Die besten Stunden stehen in keinem Plan.'],
+      ['Iss dort, wo es voll ist', 'Und frag, was die anderen bestellen.'],
+      ['Geh früh los', 'Um acht gehört die Stadt dir.'],
+    ],
+    en: [
+      ['Pack less', 'Wear it twice or leave it at home.'],
+      ['Keep one day free', 'The best hours are never on the plan.'],
+      ['Eat where it’s busy', 'And ask what everyone else is having.'],
+      ['Leave early', 'At eight, the city is all yours.'],
+    ],
+  },
+  {
+    words: about(
+      'geld sparen spare~ spart~ budget~ finanz konto investi schulden money sav(?:e|ing)~ savings finance debt spend',
+    ),
+    photos: photos('money-1 savings-06 savings-03 savings-02 savings-07 savings-05'),
+    de: [
+      ['Erst sparen, dann ausgeben', 'Ein Dauerauftrag am Zahltag reicht.'],
+      ['Schlaf eine Nacht darüber', 'Morgen willst du die Hälfte nicht mehr.'],
+      ['Kündige ein Abo', 'Das, an das du dich kaum erinnerst.'],
+      ['Plane den Spaß mit ein', 'Sonst hältst du es nicht durch.'],
+    ],
+    en: [
+      ['Save first, spend later', 'One transfer on payday is enough.'],
+      ['Sleep on it', 'Tomorrow you won’t want half of it.'],
+      ['Cancel one subscription', 'The one you barely remember.'],
+      ['Leave room for fun', 'Or you won’t stick with it.'],
+    ],
+  },
+  {
+    words: about('kaffee café cafe~ coffee espresso tee~ tea~'),
+    photos: photos('italy-04 slowburn-03 collage-07 late-09 freeze-03 journaling-lessons-01'),
+    de: [
+      ['Nimm dir die Zeit', 'Fünf Minuten nur für diese Tasse.'],
+      ['Frisch schmeckt besser', 'Kleine Mengen, dafür öfter.'],
+      ['Probier mal etwas Neues', 'Dein Liebling läuft dir nicht weg.'],
+      ['Zu zweit ist es schöner', 'Schreib jetzt jemandem, den du magst.'],
+    ],
+    en: [
+      ['Take your time', 'Five minutes for just this cup.'],
+      ['Fresh tastes better', 'Buy less, but more often.'],
+      ['Try something new', 'Your usual will still be there.'],
+      ['Better with company', 'Text someone you like right now.'],
+    ],
+  },
+  {
+    words: about(
+      'suppe soup rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ baking bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
+    ),
+    photos: photos('plate-06 plate-01 mealprep-02 full-till-lunch-04 full-till-lunch-03 plate-07'),
+    de: [
+      ['Wenn es schnell gehen muss', 'Eine Handvoll Zutaten genügt.'],
+      ['Wenn der Hunger groß ist', 'Mach gleich die doppelte Menge.'],
+      ['Wenn Freunde kommen', 'Stell alles in die Mitte und lass sie nehmen.'],
+      ['Wenn etwas übrig bleibt', 'Morgen schmeckt es noch besser.'],
+    ],
+    en: [
+      ['When you’re short on time', 'A handful of ingredients will do.'],
+      ['When you’re really hungry', 'Make twice as much right away.'],
+      ['When friends come over', 'Put it in the middle and let them dig in.'],
+      ['When there are leftovers', 'It tastes even better tomorrow.'],
+    ],
+  },
+  {
+    words: about(
+      'lauf(?:en|e|t)?~ läuf joggen jogg run~ runs~ runner running marathon kilometer kilometre 5k~ 10k~',
+    ),
+    photos: photos('workout-start-02 workout-start-01 fitness-1 rules-02 core-02 core-03'),
+    de: [
+      ['Langsamer, als du denkst', 'Wenn du noch reden kannst, passt es.'],
+      ['Gehen ist erlaubt', 'Niemand zählt mit.'],
+      ['Leg die Schuhe an die Tür', 'Der Rest ist nur noch rausgehen.'],
+      ['Feier auch die kurze Runde', 'Sie zählt genauso.'],
+    ],
+    en: [
+      ['Slower than you think', 'If you can still talk, it’s right.'],
+      ['Walking is allowed', 'Nobody is counting.'],
+      ['Put your shoes by the door', 'Then all that’s left is going out.'],
+      ['Celebrate the short runs', 'They count just the same.'],
+    ],
+  },
+  {
+    words: about(
+      'sport fitness gym~ training trainier workout muskel muscle abnehm yoga pilates übung exercise kraft stretch dehnen',
+    ),
+    photos: photos('gymtips-01 gymtips-04 gymtips-02 gymtips-06 gymtips-05 gymtips-03'),
+    de: [
+      ['Zehn Minuten zählen', 'An müden Tagen erst recht.'],
+      ['Sauber vor schwer', 'Gute Technik bringt dich weiter.'],
+      ['Schreib es auf', 'Nach vier Wochen siehst du den Unterschied.'],
+      ['Ruhetage gehören dazu', 'Stark wirst du in der Pause.'],
+    ],
+    en: [
+      ['Ten minutes count', 'Even more on tired days.'],
+      ['Form before weight', 'Good technique takes you further.'],
+      ['Write it down', 'In four weeks you’ll see the difference.'],
+      ['Rest days are part of it', 'You get stronger in between.'],
+    ],
+  },
+  {
+    words: about(
+      'baby kind~ kinder kids~ child eltern parent mama~ papa~ mom~ mum~ dad~ familie family schwanger pregnan',
+    ),
+    photos: photos('newborn-01 newborn-03 newborn-04 newborn-05 newborn-02 newborn-06'),
+    de: [
+      ['Gut genug ist gut', 'Perfekt merkt sich sowieso niemand.'],
+      ['Weniger Programm', 'Langeweile ist auch ein Spiel.'],
+      ['Nimm Hilfe an', 'Auch die, die nicht ganz perfekt ist.'],
+      ['Fünf Minuten nur für euch', 'Ohne Handy, auf dem Boden.'],
+    ],
+    en: [
+      ['Good enough is good', 'Nobody remembers perfect anyway.'],
+      ['Plan a little less', 'Being bored is a game too.'],
+      ['Say yes to help', 'Even if it isn’t perfect.'],
+      ['Five minutes, just you two', 'No phone, down on the floor.'],
+    ],
+  },
+  {
+    words: about(
+      'liebe~ lieben beziehung partner date~ dates~ dating love~ relationship freund friend hochzeit wedding verliebt crush',
+    ),
+    photos: photos('slowburn-06 slowburn-03 slowburn-01 slowburn-02 slowburn-05 slowburn-04'),
+    de: [
+      ['Frag noch einmal nach', 'Und dann hör einfach zu.'],
+      ['Sag es, wenn es schön ist', 'Nicht erst am Geburtstag.'],
+      ['Kleine Dinge merken', 'Der Lieblingstee zählt mehr als ein großes Geschenk.'],
+      ['Zeit ohne Plan', 'Ein Spaziergang reicht völlig.'],
+    ],
+    en: [
+      ['Ask one more question', 'And then just listen.'],
+      ['Say it when it’s good', 'Don’t wait for a birthday.'],
+      ['Remember the little things', 'A favorite tea beats a big gift.'],
+      ['Time without a plan', 'A walk is more than enough.'],
+    ],
+  },
+  {
+    words: about('glaube~ gebet beten bibel gott~ jesus kirche psalm faith prayer pray bible god~ church'),
+    photos: photos('chapel-03 chapel-01 chapel-05 chapel-02 chapel-04 chapel-08'),
+    de: [
+      ['Werde erst einmal still', 'Eine Minute genügt.'],
+      ['Ein Satz ist genug', 'Es müssen keine großen Worte sein.'],
+      ['Nimm einen Vers mit', 'Durch den ganzen Tag.'],
+      ['Danke für eine Sache', 'Auch an schweren Tagen.'],
+    ],
+    en: [
+      ['Be quiet first', 'One minute is enough.'],
+      ['One sentence will do', 'It doesn’t take big words.'],
+      ['Take one verse with you', 'All through the day.'],
+      ['Give thanks for one thing', 'On hard days too.'],
+    ],
+  },
+  {
+    words: about('buch~ bücher lesen~ lese~ book~ books~ reading roman~ novel'),
+    photos: photos('collage-09 collage-05 collage-13 collage-16 collage-20 collage-07'),
+    de: [
+      ['Zehn Seiten am Tag', 'Das sind zwölf Bücher im Jahr.'],
+      ['Leg es aufs Kopfkissen', 'Dann liest du, statt zu scrollen.'],
+      ['Brich ab, was dich langweilt', 'Das nächste wartet schon.'],
+      ['Leih es weiter', 'Und redet danach darüber.'],
+    ],
+    en: [
+      ['Ten pages a day', 'That’s twelve books a year.'],
+      ['Leave it on your pillow', 'You’ll read instead of scrolling.'],
+      ['Quit the boring ones', 'The next one is waiting.'],
+      ['Pass it on', 'And talk about it afterwards.'],
+    ],
+  },
+  {
+    words: about(
+      'gitarre klavier guitar piano musik music malen zeichn paint draw~ drawing foto photo hobby hobbies basteln craft stricken knit garten garden balkon balcony pflanz plant töpfer pottery',
+    ),
+    photos: photos('hobbies-06 hobbies-05 hobbies-03 hobbies-02 hobbies-04 hobbies-01'),
+    de: [
+      ['Fang mit dem an, was da ist', 'Gutes Werkzeug kann später kommen.'],
+      ['Lieber oft als lange', 'Zehn Minuten am Tag machen den Unterschied.'],
+      ['Schief ist auch schön', 'Der erste Versuch darf so aussehen.'],
+      ['Zeig es jemandem', 'Gemeinsam macht es doppelt Spaß.'],
+    ],
+    en: [
+      ['Start with what you have', 'Better tools can come later.'],
+      ['Often beats long', 'Ten minutes a day make the difference.'],
+      ['Wonky is lovely too', 'First tries are allowed to look like it.'],
+      ['Show someone', 'It’s twice the fun together.'],
+    ],
+  },
+  {
+    words: about(
+      'lern study studi prüfung exam~ exams~ klausur schule school uni~ fokus focus konzentr sprache~ language vokabel homework hausaufgabe',
+    ),
+    photos: photos('collage-20 collage-04 collage-15 collage-05 collage-13 collage-18'),
+    de: [
+      ['Nur fünf Minuten', 'Anfangen ist der schwerste Teil.'],
+      ['Erklär es laut', 'Was du erklären kannst, hast du verstanden.'],
+      ['Ein Thema, ein Timer', '25 Minuten, dann Pause.'],
+      ['Hör auf, solange es läuft', 'Dann fängst du morgen gern wieder an.'],
+    ],
+    en: [
+      ['Just five minutes', 'Starting is the hardest part.'],
+      ['Explain it out loud', 'If you can explain it, you get it.'],
+      ['One topic, one timer', '25 minutes, then a break.'],
+      ['Stop while it’s going well', 'Tomorrow you’ll want to start again.'],
+    ],
+  },
+  {
+    words: about('haut~ hautpflege skin beauty make-?up haare~ hair~ pflege kosmetik nägel nails~'),
+    photos: photos('skincheck-01 skincheck-02 apartment-03 collage-06 nook-02 nook-03'),
+    de: [
+      ['Weniger Produkte', 'Drei gute reichen meistens.'],
+      ['Gib ihm vier Wochen', 'Vorher siehst du kaum einen Unterschied.'],
+      ['Sanft ist schneller', 'Reiben und Rubbeln kosten nur Zeit.'],
+      ['Abends zählt es am meisten', 'Auch wenn du müde bist.'],
+    ],
+    en: [
+      ['Fewer products', 'Three good ones are usually enough.'],
+      ['Give it four weeks', 'You won’t see much before that.'],
+      ['Gentle wins', 'Scrubbing only costs you time.'],
+      ['Evenings matter most', 'Even when you’re tired.'],
+    ],
+  },
+  {
+    words: about(
+      'mode~ outfit kleid klamotten schrank garderobe fashion clothes wardrobe style~ wear~ anziehen',
+    ),
+    photos: photos('fashion-1 fashion-2 spending-02 budget-06 budget-05 spending-01'),
+    de: [
+      ['Trag, was du schon hast', 'Nur anders kombiniert.'],
+      ['Drei Farben genügen', 'Dann passt alles zu allem.'],
+      ['Probier es im Sitzen an', 'Bequem sieht immer besser aus.'],
+      ['Ein Teil rein, eins raus', 'So bleibt der Schrank leicht.'],
+    ],
+    en: [
+      ['Wear what you own', 'Just combine it differently.'],
+      ['Three colors are enough', 'Then everything goes together.'],
+      ['Try it on sitting down', 'Comfortable always looks better.'],
+      ['One in, one out', 'It keeps your closet light.'],
+    ],
+  },
+  {
+    words: about(
+      'aufräum ausmist ordnung putzen wohn zuhause möbel tidy declutter clean home~ apartment minimalis haushalt',
+    ),
+    photos: photos('nook-03 nook-01 nook-05 nook-02 nook-06 nook-04'),
+    de: [
+      ['Eine Schublade, nicht alles', 'Nach zehn Minuten bist du fertig.'],
+      ['Alles bekommt einen Platz', 'Dann räumt es sich fast von allein auf.'],
+      ['Musik an', 'Drei Lieder lang, dann ist Schluss.'],
+      ['Lass eine Fläche leer', 'Sie macht den ganzen Raum ruhiger.'],
+    ],
+    en: [
+      ['One drawer, not everything', 'You’ll be done in ten minutes.'],
+      ['Give everything a place', 'Then it almost tidies itself.'],
+      ['Turn the music on', 'Three songs, then stop.'],
+      ['Keep one surface empty', 'It calms the whole room.'],
+    ],
+  },
+  {
+    words: about(
+      'arbeit job~ jobs~ büro office work~ working karriere career chef~ boss~ meeting e-?mail bewerb interview produktiv productiv homeoffice selbstständig freelanc business kunden client to-?do',
+    ),
+    photos: photos('collage-01 collage-18 collage-08 collage-07 collage-15 collage-04'),
+    de: [
+      ['Das Wichtigste zuerst', 'Noch vor dem Posteingang.'],
+      ['Sag einmal Nein', 'Freundlich, kurz, ohne Ausrede.'],
+      ['Eine Pause ohne Bildschirm', 'Danach geht es doppelt so schnell.'],
+      ['Mach pünktlich Schluss', 'Morgen ist auch noch ein Tag.'],
+    ],
+    en: [
+      ['Most important thing first', 'Before you open your inbox.'],
+      ['Say no once', 'Friendly, short, no excuses.'],
+      ['Take a break off screen', 'Everything goes faster afterwards.'],
+      ['Finish on time', 'Tomorrow is another day.'],
+    ],
+  },
+  {
+    words: about(
+      'morgen~ morgens morgenroutine morning aufsteh wake~ handy bildschirm phone screen offline tag~ day~ start(?:e|en)?~ routine gewohnheit habit',
+    ),
+    photos: photos('late-09 late-12 late-11 late-04 late-01 late-08'),
+    de: [
+      ['Das Handy bleibt liegen', 'Die ersten zehn Minuten gehören dir.'],
+      ['Fenster auf', 'Dreimal tief durchatmen.'],
+      ['Ein Glas Wasser', 'Noch vor dem ersten Kaffee.'],
+      ['Ein Satz für heute', 'Was soll am Abend geschafft sein?'],
+    ],
+    en: [
+      ['Leave your phone alone', 'The first ten minutes are yours.'],
+      ['Open the window', 'Three deep breaths.'],
+      ['A glass of water', 'Before the first coffee.'],
+      ['One sentence for today', 'What should be done by tonight?'],
+    ],
+  },
+  {
+    words: about(
+      'stress ruhe~ ruhig pause achtsam angst sorgen gelassen calm quiet anxi mindful meditat burnout overwhelm überforder entspann relax',
+    ),
+    photos: photos('slowdown-05 mindful-2 slowdown-03 slowdown-01 mindful-1 slowdown-02'),
+    de: [
+      ['Atme länger aus als ein', 'Vier Sekunden ein, sechs aus.'],
+      ['Eins nach dem anderen', 'Der Rest darf warten.'],
+      ['Geh kurz nach draußen', 'Einmal um den Block genügt.'],
+      ['Du musst nicht alles schaffen', 'Heute reicht weniger.'],
+    ],
+    en: [
+      ['Breathe out longer than in', 'Four seconds in, six out.'],
+      ['One thing at a time', 'The rest can wait.'],
+      ['Step outside', 'Once around the block is enough.'],
+      ['You don’t have to do it all', 'Less is enough today.'],
+    ],
+  },
+]
+
+/** For ideas on something else. */
+const anything: Omit<IdeaSubject, 'words'> = {
+  photos: photos('late-12 late-06 late-04 late-11 late-08 late-01'),
+  de: [
+    ['Fang klein an', 'Ein erster Schritt reicht für heute.'],
+    ['Mach es dir leicht', 'Was Spaß macht, machst du wieder.'],
+    ['Es muss nicht perfekt sein', 'Nur deins.'],
+    ['Erzähl jemandem davon', 'Zu zweit bleibt man eher dran.'],
+  ],
+  en: [
+    ['Start small', 'One first step is enough for today.'],
+    ['Make it easy', 'You’ll repeat what you enjoy.'],
+    ['It doesn’t have to be perfect', 'It just has to be yours.'],
+    ['Tell someone about it', 'It’s easier to keep going together.'],
+  ],
+}
+
+/** "My café is open on Sundays now" tells news, whatever it is about. */
+const tellsNews = about(
+  'eröffn geöffnet offen~ öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
+)
+
+const news: SubjectLines = {
+  de: [
+    ['Komm vorbei', 'Wir freuen uns auf dich.'],
+    ['Bring jemanden mit', 'Zu zweit ist es noch schöner.'],
+    ['Sag uns, wie es war', 'Jede Rückmeldung hilft uns.'],
+    ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+  ],
+  en: [
+    ['Come by', 'We’d love to see you.'],
+    ['Bring someone along', 'It’s even nicer together.'],
+    ['Tell us how it was', 'Every word helps us.'],
+    ['Spread the word', 'Your friends don’t know yet.'],
+  ],
+}
+
+deepFreeze([subjects, anything, news])
+
+const subjectOf = (idea: string) => subjects.find(({ words }) => words.test(idea)) ?? anything
+
+export function linesForIdea(idea: string): SubjectLines {
+  return tellsNews.test(idea) ? news : subjectOf(idea)
+}
+
+/** Names of starter photos that go with an idea, the best for the cover first. */
+export function photosForIdea(idea: string): readonly string[] {
+  return subjectOf(idea).photos
+}
