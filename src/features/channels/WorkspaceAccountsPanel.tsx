@@ -34,6 +34,8 @@ interface WorkspaceAccountsPanelProps {
   onSelectProfile?: (platform: AccountPlatform, profileId: string) => void
   /** Leads the user to sign in here. */
   guidedPlatform?: AccountPlatform | null
+  /** Another number leads there once more. */
+  guidedTurn?: number
   /** Told about the accounts in use whenever they change. */
   onState?: (state: AccountsState) => void
 }
@@ -50,6 +52,7 @@ export function WorkspaceAccountsPanel({
   selectedProfiles,
   onSelectProfile,
   guidedPlatform = null,
+  guidedTurn = 0,
   onState,
 }: WorkspaceAccountsPanelProps): JSX.Element {
   const { t } = useLocale()
@@ -111,9 +114,10 @@ export function WorkspaceAccountsPanel({
     .filter(({ id }) => isVerifiedAccountStatus(statuses[id]))
     .map(({ id }) => id)
     .join()
+  const known = profiles.map(({ id }) => id).join()
   useEffect(() => {
-    if (open && verified) chooseOnly()
-  }, [open, verified])
+    if (open && verified && known) chooseOnly()
+  }, [open, verified, known])
 
   const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
   for (const platform of PLATFORMS) {
@@ -129,13 +133,14 @@ export function WorkspaceAccountsPanel({
   const tellState = useEffectEvent((key: string) => onState?.(JSON.parse(key)))
   useEffect(() => tellState(stateKey), [stateKey])
 
-  const guided = useRef({ platform: '', opened: '' })
+  const guided = useRef({ platform: '', opened: '', turn: 0 })
   const target =
     guidedPlatform &&
     (profiles.find(({ id }) => id === choice[guidedPlatform]) ??
       profiles.find(({ platform }) => platform === guidedPlatform))
   const isTargetReady = target ? isVerifiedAccountStatus(statuses[target.id]) : false
   const guideOn = useEffectEvent((platform: AccountPlatform, isReady: boolean, targetId?: string) => {
+    if (guided.current.turn !== guidedTurn) guided.current = { platform: '', opened: '', turn: guidedTurn }
     const past = guided.current
     if (!target || !targetId) {
       if (past.platform !== platform) void connect(platform)
@@ -148,9 +153,9 @@ export function WorkspaceAccountsPanel({
   })
   const targetId = target?.id
   useEffect(() => {
-    if (!guidedPlatform) guided.current = { platform: '', opened: '' }
+    if (!guidedPlatform) guided.current = { platform: '', opened: '', turn: guidedTurn }
     else if (open && !busy && !working && !accounts.loading) guideOn(guidedPlatform, isTargetReady, targetId)
-  }, [guidedPlatform, open, busy, working, accounts.loading, targetId, isTargetReady])
+  }, [guidedPlatform, guidedTurn, open, busy, working, accounts.loading, targetId, isTargetReady])
 
   const hasGuide = Boolean(desktop?.openTikTokSignup && desktop.openProtonMail && desktop.getAccountWarmup)
   const shownError = error || accounts.error
