@@ -17,6 +17,7 @@ const texts: Readonly<Record<string, string>> = {
   'Neue Version prüfen': 'Review new version',
   'Prüfung beenden': 'Stop checking',
   'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',
+  'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
   'Dort gelöscht': 'Deleted there',
   'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',

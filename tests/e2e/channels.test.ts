@@ -54,7 +54,7 @@ test('the setup leads through two channels one after the other, and the brand po
   // Its page is closed too early, and the step leads there again.
   await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
   await inApp('vazuvedDesktop.closeBrowser()')
-  await press('.guided-connection', 'Publish')
+  await press('.guided-connection', 'Publishing')
   await signIn('www.tiktok.com', 'loma.tea')
   await signIn('www.instagram.com', 'loma_tea')
 
@@ -90,7 +90,7 @@ test('a second login that was begun and left can be removed, and the brand keeps
   await choose('Add another account')
   await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
   await inApp('vazuvedDesktop.closeBrowser()')
-  await press(`${row} .account-picker`, 'A')
+  await press(`${row} .account-picker`, 'T')
   await eventually(channel).not.toBe(first)
   await choose('Remove account')
   await press('[role=dialog]', 'Remove')

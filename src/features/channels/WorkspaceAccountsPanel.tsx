@@ -19,6 +19,7 @@ import { accountHandleLabel, socialPlatformName } from './account-status.ts'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
 import { useConfirmedWork } from './use-confirmed-work.ts'
+import { WaitingPosts } from './WaitingPosts.tsx'
 
 const PLATFORMS: readonly AccountPlatform[] = ['tiktok', 'instagram']
 
@@ -294,6 +295,10 @@ function RemovalDialog({
       <p>
         {t('Deine Beiträge auf {platform} bleiben erhalten.', { platform: socialPlatformName(platform) })}
       </p>
+      <WaitingPosts
+        workspaceId={workspaceId}
+        isFor={({ accountTargets }) => accountTargets?.[platform]?.profileId === id}
+      />
     </ConfirmDialog>
   )
 }

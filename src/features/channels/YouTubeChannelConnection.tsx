@@ -30,6 +30,7 @@ import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './
 import { setupErrorMessage } from './account-setup.ts'
 import type { RowExtras } from './SocialAccountsList.tsx'
 import { useConfirmedWork } from './use-confirmed-work.ts'
+import { WaitingPosts } from './WaitingPosts.tsx'
 
 const POLL_MS = 1000
 const LONGEST_SIGN_IN_MS = 600_000
@@ -496,6 +497,12 @@ function ChannelRemoval({
     >
       <strong>{title || channelId}</strong>{' '}
       {t('wird aus dieser Marke entfernt. Deine Videos auf YouTube bleiben erhalten.')}
+      <WaitingPosts
+        workspaceId={workspaceId}
+        isFor={({ youtubeEnabled, youtubeChannelId }) =>
+          youtubeEnabled === true && youtubeChannelId === channelId
+        }
+      />
     </ConfirmDialog>
   )
 }
