@@ -161,9 +161,13 @@ export function createAccountController(options: ControllerOptions): AccountCont
 
     async openAccount(target) {
       const profile = await getProfile(target)
+      const isSignedOut = results.recall(profile)?.status === 'login-required'
       const view = show(profile)
       const version = results.versionOf(profile.id)
-      if (!accountOrigin(profile.platform, addressOf(view))) {
+      const address = addressOf(view)
+      // Whoever has left the sign-in finds it again, not the start page that was looked at since.
+      const hasLeft = isSignedOut && !SIGN_IN_OR_CHECK.test(parseWebAddress(address)?.pathname ?? '')
+      if (hasLeft || !accountOrigin(profile.platform, address)) {
         await load(view, ACCOUNT_LOGIN_URLS[profile.platform])
       }
       return settle(profile, await identify(profile, view), version)

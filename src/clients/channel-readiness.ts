@@ -73,7 +73,8 @@ export function projectChannelReadiness(
     selectedCount: Object.values(channels).filter(Boolean).length,
     channelDone: socialProfiles.some(isVerifiedAccountStatus) || youtubeAccounts.some(youtubeAccountReady),
     loginRequired:
-      socialProfiles.some(({ status }) => status === 'login-required') || youtubeAccounts.some(youtubeSignedOut),
+      socialProfiles.some(({ status }) => status === 'login-required') ||
+      youtubeAccounts.some(youtubeSignedOut),
     checking: loading || pending,
   }
 }

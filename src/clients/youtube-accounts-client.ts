@@ -15,7 +15,7 @@ const FAILED = 'YouTube-Konten konnten nicht geladen werden.'
 export interface YouTubeAccount {
   id?: string
   channelId: string
-  title?: string
+  title?: string | null
   selected?: boolean
   connectionState?: 'connected' | 'legacy' | 'pending-oauth' | 'reconnect-required'
   credentialConfigured?: boolean
@@ -37,7 +37,7 @@ export const youtubeSignedOut = ({ connectionState }: YouTubeAccount): boolean =
 
 export interface YouTubeChannelChoice {
   id: string
-  title?: string
+  title?: string | null
   description?: string
   thumbnailUrl?: string
 }
