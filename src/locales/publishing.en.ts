@@ -19,6 +19,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',
+  'Melde das Konto an, dann geht der Beitrag raus.': 'Sign in to the account, and the post goes out.',
   'Dort gelöscht': 'Deleted there',
   'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',

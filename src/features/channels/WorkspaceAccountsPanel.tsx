@@ -101,24 +101,22 @@ export function WorkspaceAccountsPanel({
     })
 
   // A brand's only account is the one it posts with; nobody has to choose it.
+  const unchosen = PLATFORMS.flatMap((platform) => {
+    const own = profiles.filter((profile) => profile.platform === platform)
+    if (own.some(({ id }) => id === choice[platform])) return []
+    const only = own.find(({ id }) => id === defaults[platform]) ?? (own.length === 1 ? own[0] : undefined)
+    return only && isVerifiedAccountStatus(statuses[only.id]) ? [only] : []
+  })
   const chooseOnly = useEffectEvent(() => {
-    for (const platform of PLATFORMS) {
-      const own = profiles.filter((profile) => profile.platform === platform)
-      if (own.some(({ id }) => id === choice[platform])) continue
-      const only = own.find(({ id }) => id === defaults[platform]) ?? (own.length === 1 ? own[0] : undefined)
-      if (!only || !isVerifiedAccountStatus(statuses[only.id])) continue
-      if (onSelectProfile) onSelectProfile(platform, only.id)
-      else void save(platform, only.id).catch((reason) => setError(setupErrorMessage(reason)))
+    for (const { platform, id } of unchosen) {
+      if (onSelectProfile) onSelectProfile(platform, id)
+      else void save(platform, id).catch((reason) => setError(setupErrorMessage(reason)))
     }
   })
-  const verified = profiles
-    .filter(({ id }) => isVerifiedAccountStatus(statuses[id]))
-    .map(({ id }) => id)
-    .join()
-  const known = profiles.map(({ id }) => id).join()
+  const unchosenIds = unchosen.map(({ id }) => id).join()
   useEffect(() => {
-    if (open && verified && known) chooseOnly()
-  }, [open, verified, known])
+    if (open && unchosenIds) chooseOnly()
+  }, [open, unchosenIds])
 
   const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
   for (const platform of PLATFORMS) {
