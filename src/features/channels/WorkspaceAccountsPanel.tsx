@@ -170,7 +170,7 @@ export function WorkspaceAccountsPanel({
         extras={extras}
         onCheck={({ id, platform }) =>
           act(id, t('{v0} konnte nicht geprüft werden.', { v0: socialPlatformName(platform) }), () =>
-            accounts.check(id),
+            accounts.check(id, { fresh: true }),
           )
         }
         onOpen={openPage}
