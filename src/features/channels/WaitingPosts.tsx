@@ -1,3 +1,4 @@
+import './WaitingPosts.css'
 import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readPublicationHistory } from '../../clients/publication-history-client.ts'
@@ -28,7 +29,7 @@ export function WaitingPosts({ workspaceId, isFor }: WaitingPostsProps): JSX.Ele
   if (waiting.length === 0) return null
   const more = waiting.length - MOST_NAMED
   return (
-    <>
+    <div className="waiting-posts">
       <p>{t('Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:')}</p>
       <ul>
         {waiting.slice(0, MOST_NAMED).map(({ id, title }) => (
@@ -36,6 +37,6 @@ export function WaitingPosts({ workspaceId, isFor }: WaitingPostsProps): JSX.Ele
         ))}
         {more > 0 && <li>{t('+{count} weitere', { count: more })}</li>}
       </ul>
-    </>
+    </div>
   )
 }
