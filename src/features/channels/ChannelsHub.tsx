@@ -187,6 +187,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       disabled: working !== null || busy,
       showsPermissions: permissionsOf === platform,
       onConnect: () => void connectResults(platform),
+      onStop: endFlow,
       onDisconnect: () => setLeaving(platform),
       onPermissions: () => setPermissionsOf(permissionsOf === platform ? null : platform),
     })
