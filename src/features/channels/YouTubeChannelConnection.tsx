@@ -1,6 +1,7 @@
 import './YouTubeChannelConnection.css'
 import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -198,6 +199,8 @@ function Connection({
   const finish = async () => {
     setFlow(null)
     onGuidedOutcome?.({ status: 'connected' })
+    // Posts may have waited for this account.
+    requestAutopilotCheck()
     const next = await load(true)
     if (next) onChange?.(selectedOf(next))
   }
