@@ -1,7 +1,7 @@
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 
-interface PostAccount {
+type PostAccount = {
   profileId: string
   workspaceId: string
   /** With its name, an account that was removed and connected again since is found, too. */

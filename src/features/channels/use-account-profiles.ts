@@ -184,7 +184,7 @@ export function useAccountProfiles({
           const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
           if (current) takeOver(snapshot)
         } else {
-          await Promise.all(profileIds.map(check))
+          await Promise.all(profileIds.map((id) => check(id)))
         }
         if (current) setError('')
       } catch (failure) {
