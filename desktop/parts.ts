@@ -25,6 +25,7 @@ export interface AccountController {
   openAccount(target: unknown): Promise<AccountCheck>
   /** Shows a page of the platform. With `keep`, one that is open there already stays. */
   openAccountPage(target: unknown, address: string, options?: { keep?: boolean }): Promise<OpenedAccountPage>
+  /** With `fresh`, on a page that is loaded for it. */
   inspectAccount(target: unknown): Promise<AccountCheck>
   getAccounts(request?: JsonRecord): Promise<{ profiles: AccountCheck[] }>
   getAccountPreflight(request?: JsonRecord): Promise<AccountPreflight>

@@ -211,6 +211,16 @@ test('an account that was removed and connected again is found by who it is, in 
   expect(await accounts.inspectAccount(target)).toMatchObject({ profileId: again.id, status: 'connected' })
 })
 
+test('a sign-in that has ended since its page was loaded is noticed by a fresh look', async () => {
+  const { id: profileId } = await signedIn('loma')
+  expect(await accounts.inspectAccount({ profileId })).toMatchObject({ status: 'connected' })
+  platforms.treatments.set('loma', 'expired')
+  expect(await accounts.inspectAccount({ profileId, fresh: true })).toMatchObject({
+    status: 'login-required',
+  })
+  expect(await accounts.getAccountPreflight({})).toMatchObject({ profiles: [{ status: 'login-required' }] })
+})
+
 test('a publication finds the view of its account, and background checks give way', async () => {
   const { id: profileId } = await signedIn('loma')
   await accounts.preflightAccounts({ canWarm })

@@ -128,7 +128,8 @@ export function createAccountController(options: ControllerOptions): AccountCont
     if (running && running.version === results.versionOf(profile.id)) return running.check
     invalidate(profile)
     const version = results.versionOf(profile.id)
-    const look = { version, check: lookAt(profile, version) }
+    const isFresh = recordOf(target).fresh === true
+    const look = { version, check: isFresh ? lookAnew(profile, version) : lookAt(profile, version) }
     looks.set(profile.id, look)
     try {
       return await look.check
@@ -140,6 +141,25 @@ export function createAccountController(options: ControllerOptions): AccountCont
   async function lookAt(profile: AccountProfile, version: number): Promise<AccountCheck> {
     const view = views.viewOf(profile)
     await fillView(profile, view)
+    return readIdentity(profile, view, version)
+  }
+
+  /** The account's own page may be days old, or hold a post that its user is working on. */
+  async function lookAnew(profile: AccountProfile, version: number): Promise<AccountCheck> {
+    const view = views.createPreflightView(profile)
+    try {
+      await load(view, `${ACCOUNT_ORIGINS[profile.platform]}/`)
+      return await readIdentity(profile, view, version)
+    } finally {
+      views.disposePreflightView(view)
+    }
+  }
+
+  async function readIdentity(
+    profile: AccountProfile,
+    view: WebContentsView,
+    version: number,
+  ): Promise<AccountCheck> {
     const found = await identify(profile, view)
     const latest = await registry.get(profile.id)
     if (!found.handle || latest.expectedHandle) return settle(latest, found, version)
@@ -161,9 +181,13 @@ export function createAccountController(options: ControllerOptions): AccountCont
 
     async openAccount(target) {
       const profile = await getProfile(target)
+      const isSignedOut = results.recall(profile)?.status === 'login-required'
       const view = show(profile)
       const version = results.versionOf(profile.id)
-      if (!accountOrigin(profile.platform, addressOf(view))) {
+      const address = addressOf(view)
+      // Whoever has left the sign-in finds it again, not the start page that was looked at since.
+      const hasLeft = isSignedOut && !SIGN_IN_OR_CHECK.test(parseWebAddress(address)?.pathname ?? '')
+      if (hasLeft || !accountOrigin(profile.platform, address)) {
         await load(view, ACCOUNT_LOGIN_URLS[profile.platform])
       }
       return settle(profile, await identify(profile, view), version)

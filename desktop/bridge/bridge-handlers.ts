@@ -152,7 +152,11 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       await cancelPreflight()
       return accounts().openAccount(recordOf(request))
     },
-    inspectAccountProfile: (request) => accounts().inspectAccount(recordOf(request)),
+    inspectAccountProfile(request) {
+      const wanted = recordOf(request)
+      // A page that is loaded for it would cover the one that its user sees.
+      return accounts().inspectAccount({ ...wanted, fresh: wanted.fresh === true && canWarm(wanted) })
+    },
 
     setAccountGuide: (request) => present(stack()).setAccountGuide(recordOf(request).open === true),
     async openProtonMail(request) {

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import { type ScheduleJob, waitsForSignIn } from '../../src/models/planning/schedule-job.ts'
 import { secretMatches } from '../core/callers.ts'
 import { effectiveTime, type StoredJob } from './job-states.ts'
 import { GRACE_MS, type Scheduler, withoutToken } from './scheduler.ts'
@@ -15,10 +15,6 @@ export interface Claim {
 }
 
 const HEARTBEAT_MS = 60_000
-/** What only the account's owner can put right. */
-const SIGN_IN_CODES = ['reauth', 'account-mismatch']
-/** After that, a post needs a new time. */
-const SIGN_IN_WAIT_MS = 24 * 3_600_000
 
 interface ClaimRequest {
   runnerId: unknown
@@ -41,10 +37,8 @@ export function createScheduleClaims(scheduler: Scheduler) {
 
   function resumeSignedIn(workspaceId: string, signedInAt: unknown): void {
     for (const job of jobs()) {
-      const { code = '', preUpload, at = '' } = job.lastError ?? {}
-      const isWaiting = job.state === 'failed' && preUpload && SIGN_IN_CODES.includes(code)
-      if (job.workspaceId !== workspaceId || !isWaiting || at >= textForm(signedInAt)) continue
-      if (now() - Date.parse(job.slotAt) > SIGN_IN_WAIT_MS) continue
+      if (job.workspaceId !== workspaceId || !waitsForSignIn(job, now())) continue
+      if ((job.lastError?.at ?? '') >= textForm(signedInAt)) continue
       move(job, 'scheduled', { confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
     }
   }

@@ -289,6 +289,16 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
 
   const isSending = () =>
     store.cachedList<StoredPublication>('publication').some(({ status }) => status === 'publishing')
+  /** The end of a send that was under way when the job was due; nobody may have looked here meanwhile. */
+  function endOfSendBefore(job: StoredJob): number {
+    const due = effectiveTime(job)
+    const ends = store.cachedList<StoredPublication>('publication').map(({ startedAt, completedAt }) => {
+      const end = Date.parse(completedAt ?? '')
+      return Date.parse(startedAt ?? '') <= due + GRACE_MS && end > due ? end : 0
+    })
+    return Math.max(0, ...ends)
+  }
+
   /** Its time went by with nobody there to send it. */
   const isLate = (job: StoredJob) =>
     job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS && !isSending()
@@ -306,6 +316,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
       if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {
         return keep({ ...job, waitedAt: time() })
+      }
+      const waitedUntil = lateMs > GRACE_MS ? Math.min(endOfSendBefore(job), begin + QUEUE_MS) : 0
+      if (waitedUntil > effectiveTime(job)) {
+        const waited = keep({ ...job, waitedAt: new Date(waitedUntil).toISOString() })
+        return sweepJob(waited) ?? waited
       }
       if (lateMs <= GRACE_MS) return null
       const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null

@@ -74,6 +74,16 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     recreateDeleted: (publicationId: string, input: JsonRecord) =>
       inTurn(() => recreateDeletedShort(parts, publicationId, input)),
     recover: workflow.recover,
-    routes: [createYoutubeRoutes({ accounts, publisher, history, workspaceFor, store, now })],
+    routes: [
+      createYoutubeRoutes({
+        accounts,
+        publisher,
+        history,
+        workspaceFor,
+        renewToken: signIn?.tokenProvider,
+        store,
+        now,
+      }),
+    ],
   }
 }

@@ -12,8 +12,11 @@ export interface YoutubeAccount {
   title: string | null
   oauthFile: string | null
   credentialId: string | null
-  /** `legacy` comes from an installation that knew a single channel. */
-  connectionState: 'pending-oauth' | 'connected' | 'legacy'
+  /**
+   * `legacy` comes from an installation that knew a single channel. `reconnect-required`: its sign-in was revoked, or
+   * is gone from the keychain.
+   */
+  connectionState: 'pending-oauth' | 'connected' | 'legacy' | 'reconnect-required'
   credentialConfigured: boolean
   /** Brands that may use it. Missing on legacy accounts, which belong to the first brand. */
   workspaceIds?: string[]
@@ -196,6 +199,19 @@ export function createYoutubeAccounts({ data, now = () => new Date().toISOString
             credentialConfigured: true,
           }),
         )
+      })
+    },
+
+    /** Whoever uses a credential says whether Google still takes it. */
+    noteSignIn(credentialId: string, works: boolean): void {
+      const isNews = ({ connectionState, ...account }: YoutubeAccount) =>
+        account.credentialId === credentialId && (connectionState === 'reconnect-required') === works
+      const accounts = (file.read() as Registry).accounts.filter(isNews)
+      if (accounts.length === 0) return
+      file.change((registry) => {
+        for (const { channelId } of accounts) {
+          save(registry, channelId, { connectionState: works ? 'connected' : 'reconnect-required' })
+        }
       })
     },
 

@@ -65,6 +65,8 @@ test('the chosen channel of an account is connected, and its sign-in renewed unt
   await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({
     code: 'YOUTUBE_RECONNECT_REQUIRED',
   })
+  const stateOf = () => room.accounts.list(owner).accounts[0]?.connectionState
+  expect(stateOf(), 'known everywhere').toBe('reconnect-required')
 })
 
 const ends = [

@@ -61,6 +61,7 @@ const shownStatus = {
 
 const authorizationEndpoint = 'https://accounts.google.com/o/oauth2/v2/auth'
 const callbackPath = '/oauth2callback'
+const RECONNECT = 'YOUTUBE_RECONNECT_REQUIRED'
 const maxFlows = 64
 const maxPages = 5
 const failed = 'YouTube OAuth konnte nicht abgeschlossen werden.'
@@ -74,7 +75,7 @@ const hasEnded = ({ status }: Flow) => ['connected', 'cancelled', 'error'].inclu
 
 interface OAuthOptions {
   clientId: string
-  accounts: Pick<YoutubeAccounts, 'connectVerified' | 'select'>
+  accounts: Pick<YoutubeAccounts, 'connectVerified' | 'select' | 'noteSignIn'>
   fetchImpl?: FetchImpl
   keychainFactory?: (entry: { service: string; account: string }) => Keychain
   now?: () => number
@@ -312,31 +313,41 @@ export function createYoutubeOAuth({
       return view(flow)
     },
 
-    /** A fresh access token. Nothing is kept: a revoked sign-in shows at once. */
+    /** A fresh access token. Nothing is kept: a revoked sign-in shows at once, and everywhere. */
     async tokenProvider({ credentialId }: Pick<YoutubeAccount, 'credentialId'>): Promise<string> {
       if (!credentialId) throw new AppError('YouTube OAuth credential is missing.')
-      const stored = await keychain(credentialId).get()
-      // Somebody removed it from the keychain: only a new sign-in helps.
-      if (!stored) {
-        const code = 'YOUTUBE_RECONNECT_REQUIRED'
-        throw new AppError('YouTube OAuth-Verbindung für diesen Kanal fehlt.', { code })
+      try {
+        const token = await freshToken(credentialId)
+        accounts.noteSignIn(credentialId, true)
+        return token
+      } catch (error) {
+        if ((error as AppError).code === RECONNECT) accounts.noteSignIn(credentialId, false)
+        throw error
       }
-      const credential = recordOf(JSON.parse(stored))
-      const grant = { refresh_token: textForm(credential.refresh_token), grant_type: 'refresh_token' }
-      const owner = textForm(credential.client_id) || clientId
-      const { ok, status, json } = await requestToken(tokenEndpoint, grant, owner, limits)
-      const accessToken = textForm(json.access_token)
-      if (ok && accessToken) return accessToken
-      // Whoever is out of order has refused nothing: signing in again wouldn't help.
-      if (status >= 500) {
-        throw new AppError(`YouTube OAuth network error (${status}).`, { code: 'YOUTUBE_NETWORK' })
-      }
-      const isRevoked = json.error === 'invalid_grant' || json.code === 'invalid_grant'
-      throw new AppError('YouTube OAuth refresh failed.', {
-        code: isRevoked ? 'YOUTUBE_RECONNECT_REQUIRED' : 'YOUTUBE_AUTH',
-      })
     },
     scopes: [...YOUTUBE_OAUTH_SCOPES],
+  }
+
+  async function freshToken(credentialId: string): Promise<string> {
+    const stored = await keychain(credentialId).get()
+    // Somebody removed it from the keychain: only a new sign-in helps.
+    if (!stored) {
+      throw new AppError('YouTube OAuth-Verbindung für diesen Kanal fehlt.', { code: RECONNECT })
+    }
+    const credential = recordOf(JSON.parse(stored))
+    const grant = { refresh_token: textForm(credential.refresh_token), grant_type: 'refresh_token' }
+    const owner = textForm(credential.client_id) || clientId
+    const { ok, status, json } = await requestToken(tokenEndpoint, grant, owner, limits)
+    const accessToken = textForm(json.access_token)
+    if (ok && accessToken) return accessToken
+    // Whoever is out of order has refused nothing: signing in again wouldn't help.
+    if (status >= 500) {
+      throw new AppError(`YouTube OAuth network error (${status}).`, { code: 'YOUTUBE_NETWORK' })
+    }
+    const isRevoked = json.error === 'invalid_grant' || json.code === 'invalid_grant'
+    throw new AppError('YouTube OAuth refresh failed.', {
+      code: isRevoked ? RECONNECT : 'YOUTUBE_AUTH',
+    })
   }
 }
 

@@ -12,13 +12,15 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ShortPublisher } from './short-publisher.ts'
 import type { PublicRecord } from './workflow-records.ts'
-import type { YoutubeAccounts } from './youtube-accounts.ts'
+import type { YoutubeAccount, YoutubeAccounts } from './youtube-accounts.ts'
 
 interface YoutubeRoutesOptions {
   accounts: YoutubeAccounts
   publisher: Pick<ShortPublisher, 'verifyAccount'>
   history: () => readonly PublicRecord[]
   workspaceFor: (id: string) => Workspace
+  /** Asks Google for a token, which also notes whether the sign-in still works. Costs none of the daily requests. */
+  renewToken?: (account: YoutubeAccount) => Promise<unknown>
   store: Pick<DocumentStore, 'put'>
   now: () => string
 }
@@ -34,6 +36,7 @@ export function createYoutubeRoutes({
   publisher,
   history,
   workspaceFor,
+  renewToken,
   store,
   now,
 }: YoutubeRoutesOptions): RouteHandler {
@@ -61,6 +64,12 @@ export function createYoutubeRoutes({
     Record<string, (input: JsonRecord, channelId: string, workspace: Workspace) => Reply | Promise<Reply>>
   > = {
     verify: (_input, channelId, { id }) => verify(channelId, id),
+    async look(_input, channelId, { id: workspaceId }) {
+      const account = accounts.resolve(channelId, { workspaceId })
+      // Without an answer, what was known still holds.
+      if (account.credentialId) await renewToken?.(account).catch(() => {})
+      return { value: accounts.list({ workspaceId }) }
+    },
     add: ({ title }, channelId, { id: workspaceId }) => ({
       status: 201,
       value: { account: accounts.add({ channelId, title, workspaceId }) },

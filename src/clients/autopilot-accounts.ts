@@ -42,6 +42,17 @@ export function checkAccountInspection(
   return { ok: true }
 }
 
+/** The profile that was agreed to; an account that was connected anew since has another one. */
+function idOfAgreed(
+  own: readonly AccountProfile[],
+  { profileId, expectedHandle }: { profileId?: string; expectedHandle?: string },
+): string | undefined {
+  const handle = accountHandle(expectedHandle)
+  const isSame = (profile: AccountProfile) =>
+    handle !== '' && accountHandle(profile.expectedHandle) === handle
+  return own.some(({ id }) => id === profileId) ? profileId : (own.find(isSame)?.id ?? profileId)
+}
+
 interface ResolveAccounts {
   channels: readonly string[]
   workspaceId: string
@@ -77,8 +88,9 @@ export async function resolveAutopilotAccounts({
     )
     const consented = consentAccounts?.[channel]
     const chosen = brandAccounts?.[channel]
-    if (consented?.profileId && chosen && consented.profileId !== chosen) throw pause('account-changed')
-    const wanted = consented?.profileId || chosen || (own.length === 1 ? own[0]?.id : undefined)
+    const agreed = consented?.profileId && idOfAgreed(own, consented)
+    if (agreed && chosen && agreed !== chosen) throw pause('account-changed')
+    const wanted = agreed || chosen || (own.length === 1 ? own[0]?.id : undefined)
     const profile = own.find(({ id }) => id === wanted)
     if (!profile) throw pause('account-missing')
     const expectedHandle = accountHandle(profile.expectedHandle)

@@ -11,7 +11,7 @@ const check = (profileId: string, status: AccountCheck['status'], handle = 'loma
   expectedHandle: '@Loma ',
   checkedAt: '2026-12-01T08:00:00Z',
 })
-const youtube = (connectionState: 'connected' | 'pending-oauth' | 'disconnected') => ({
+const youtube = (connectionState: 'connected' | 'pending-oauth' | 'reconnect-required') => ({
   channelId: 'UC1',
   credentialConfigured: true,
   connectionState,

@@ -9,6 +9,7 @@ import {
   readYouTubeAccounts,
   type YouTubeAccount,
   youtubeAccountReady,
+  youtubeSignedOut,
 } from './youtube-accounts-client.ts'
 
 // What is known of a brand's sign-ins. Nothing is checked for it, only looked up.
@@ -41,9 +42,6 @@ export interface ChannelReadiness {
   checking: boolean
 }
 
-const needsLogin = ({ connectionState }: YouTubeAccount) =>
-  connectionState === 'disconnected' || connectionState === 'login-required'
-
 function readinessOf(isReady: boolean, isLoggedOut: boolean): Readiness {
   if (isReady) return CHANNEL_READINESS.CONNECTED
   return isLoggedOut ? CHANNEL_READINESS.LOGGED_OUT : CHANNEL_READINESS.NOT_CHECKED
@@ -66,7 +64,7 @@ export function projectChannelReadiness(
     tiktok: social('tiktok'),
     instagram: social('instagram'),
     youtube: account
-      ? readinessOf(youtubeAccountReady(account), needsLogin(account))
+      ? readinessOf(youtubeAccountReady(account), youtubeSignedOut(account))
       : CHANNEL_READINESS.NOT_CHECKED,
   }
   return {
@@ -75,7 +73,8 @@ export function projectChannelReadiness(
     selectedCount: Object.values(channels).filter(Boolean).length,
     channelDone: socialProfiles.some(isVerifiedAccountStatus) || youtubeAccounts.some(youtubeAccountReady),
     loginRequired:
-      socialProfiles.some(({ status }) => status === 'login-required') || youtubeAccounts.some(needsLogin),
+      socialProfiles.some(({ status }) => status === 'login-required') ||
+      youtubeAccounts.some(youtubeSignedOut),
     checking: loading || pending,
   }
 }

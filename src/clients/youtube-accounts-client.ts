@@ -15,9 +15,9 @@ const FAILED = 'YouTube-Konten konnten nicht geladen werden.'
 export interface YouTubeAccount {
   id?: string
   channelId: string
-  title?: string
+  title?: string | null
   selected?: boolean
-  connectionState?: 'connected' | 'legacy' | 'pending-oauth' | 'disconnected' | 'login-required'
+  connectionState?: 'connected' | 'legacy' | 'pending-oauth' | 'reconnect-required'
   credentialConfigured?: boolean
 }
 
@@ -31,9 +31,13 @@ export const youtubeAccountReady = (account: YouTubeAccount): boolean =>
   account.credentialConfigured === true &&
   (account.connectionState === 'connected' || account.connectionState === 'legacy')
 
+/** Google takes its sign-in no longer. */
+export const youtubeSignedOut = ({ connectionState }: YouTubeAccount): boolean =>
+  connectionState === 'reconnect-required'
+
 export interface YouTubeChannelChoice {
   id: string
-  title?: string
+  title?: string | null
   description?: string
   thumbnailUrl?: string
 }
@@ -169,7 +173,8 @@ async function readShared({
 }
 
 export type YouTubeChange =
-  | { action: 'select' | 'unlink'; channelId: string }
+  /** `look` asks Google whether the sign-in still works. */
+  | { action: 'select' | 'unlink' | 'look'; channelId: string }
   /** Without a channel, the chosen one. */
   | { action: 'verify'; channelId?: string }
 

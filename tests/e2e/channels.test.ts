@@ -51,6 +51,10 @@ test('the setup leads through two channels one after the other, and the brand po
   await program.opened()
   await press('.setup-steps', '3')
   await press('.guided-connection', 'Start')
+  // Its page is closed too early, and the step leads there again.
+  await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
+  await inApp('vazuvedDesktop.closeBrowser()')
+  await press('.guided-connection', 'Publishing')
   await signIn('www.tiktok.com', 'loma.tea')
   await signIn('www.instagram.com', 'loma_tea')
 
@@ -66,15 +70,39 @@ test('the setup leads through two channels one after the other, and the brand po
   })
 })
 
-test('a login that ran out and another account in its place each say what helps', async () => {
+test('a second login that was begun and left can be removed, and the brand keeps its account', async () => {
   await press('.setup-wizard', 'Finish setup')
   await inApp(`location.hash = 'settings?section=accounts'`)
+  await inApp(`document.querySelector('.modal [aria-label=Close]')?.click()`)
+  const row = '.settings-panel [data-platform=tiktok]'
+  const choose = async (item: string) => {
+    await eventually(() => inApp(`document.querySelector('${row} [aria-haspopup=menu]')?.disabled`)).toBe(
+      false,
+    )
+    await inApp(`document.querySelector('${row} [aria-haspopup=menu]').click()`)
+    await press('.ds3-menu', item)
+  }
+  const channel = () =>
+    inApp(
+      `fetch('/api/workspaces').then((reply) => reply.json()).then(({ workspaces }) => workspaces[0].channels.tiktok)`,
+    )
+  const first = await channel()
+  await choose('Add another account')
+  await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
+  await inApp('vazuvedDesktop.closeBrowser()')
+  await press(`${row} .account-picker`, 'T')
+  await eventually(channel).not.toBe(first)
+  await choose('Remove account')
+  await press('[role=dialog]', 'Remove')
+  await eventually(channel).toBe(first)
+})
+
+test('a login that ran out and another account in its place each say what helps', async () => {
   platforms.treatments.set('loma.tea', 'expired')
   const check = async () => {
     await inApp(`document.querySelector('[data-platform=tiktok] [aria-haspopup=menu]').click()`)
     await press('.ds3-menu', 'Check connection')
   }
-  await inApp(`document.querySelector('.modal [aria-label=Close]')?.click()`)
   await eventually(() => textOf('.settings-panel [data-platform=tiktok]')).toContain('@loma.tea')
   await check()
   await eventually(() => textOf('[data-platform=tiktok]')).toContain('Sign in')

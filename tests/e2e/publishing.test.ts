@@ -40,24 +40,27 @@ async function ask<Answer>(path: string, body?: object): Promise<Answer> {
 
 const accountTargets: Record<string, AccountTarget> = {}
 
+async function connect(platform: 'tiktok' | 'instagram'): Promise<void> {
+  const { id: profileId } = await call('addAccountProfile', { workspaceId: 'main', platform })
+  await call('openAccountProfile', { profileId, workspaceId: 'main' })
+  await program.atDesk(
+    ({ pageAt }, origin) =>
+      pageAt((address) => address.startsWith(origin))?.loadURL(`${origin}/?handle=my.shop`),
+    `https://www.${platform}.com`,
+  )
+  await call('adoptAccountProfile', { profileId, workspaceId: 'main', handle: 'my.shop' })
+  await call('closeBrowser')
+  accountTargets[platform] = { profileId, expectedHandle: 'my.shop' }
+}
+
 beforeAll(async () => {
   platforms = await startAccountPages((host, path, handle) =>
     (host === 'www.tiktok.com' ? tiktok : instagram).page(path, handle),
   )
   program = await startProgram({ switches: platforms.switches })
   await program.opened()
-  for (const platform of ['tiktok', 'instagram'] as const) {
-    const { id: profileId } = await call('addAccountProfile', { workspaceId: 'main', platform })
-    await call('openAccountProfile', { profileId, workspaceId: 'main' })
-    await program.atDesk(
-      ({ pageAt }, origin) =>
-        pageAt((address) => address.startsWith(origin))?.loadURL(`${origin}/?handle=my.shop`),
-      `https://www.${platform}.com`,
-    )
-    await call('adoptAccountProfile', { profileId, workspaceId: 'main', handle: 'my.shop' })
-    await call('closeBrowser')
-    accountTargets[platform] = { profileId, expectedHandle: 'my.shop' }
-  }
+  await connect('tiktok')
+  await connect('instagram')
 }, 120_000)
 afterAll(async () => {
   await program.end()
@@ -101,6 +104,9 @@ async function stored({ id }: Publication): Promise<Publication | undefined> {
 
 test('a reviewed slideshow reaches both accounts while its user goes on working, and each post has its address', async () => {
   const publication = await review(10, ['tiktok', 'instagram'])
+  // It finds its account by who it is.
+  await call('removeAccountProfile', { profileId: accountTargets.tiktok?.profileId ?? '' })
+  await connect('tiktok')
   expect(await publish(publication)).toMatchObject({ status: 'publishing' })
   expect(await call('getState')).toMatchObject({ browserVisible: false })
   await eventually(async () => (await stored(publication))?.status).toBe('published')

@@ -96,6 +96,24 @@ test('a channel is connected in the settings, with Google in another browser', a
     selectedChannelId: 'UCloma123456',
     accounts: [{ connectionState: 'connected' }],
   })
+
+  const choose = async (item: string) => {
+    await row.getByRole('button', { name: 'More actions for YouTube' }).click()
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  await choose('Add another channel')
+  await row.getByRole('button', { name: 'Second channel' }).click()
+  await expect.poll(brandChannel).toBe('UCother12345')
+  await choose('Remove channel')
+  await page.getByRole('dialog').getByRole('button', { name: 'Remove' }).click()
+  await expect.poll(brandChannel).toBe('UCloma123456')
+
+  youtube.revoke()
+  await page.reload()
+  await row.getByText('Sign in again').waitFor()
+  await row.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await row.getByRole('button', { name: 'Loma Mornings' }).click()
+  await row.getByText('Connected', { exact: true }).waitFor()
 })
 
 /** A track of the library and a recording, in the open video studio. */

@@ -56,7 +56,7 @@ export async function startApiPlatforms() {
   const blobs = new Map<string, Buffer>()
   const assets = new Map<string, { bytes?: Buffer; asked: number }>()
   const pinterest = { access: 'pin-1', refresh: 'renew-1', scope: PINTEREST_SCOPES, count: 1 }
-  const state = { did: BLUESKY_DID, pinterest, pinterestId: '77', member: 'member-1' }
+  const state = { did: BLUESKY_DID, isBlueskyActive: true, pinterest, pinterestId: '77', member: 'member-1' }
 
   const need = (condition: unknown, status: number, body: object) => {
     if (!condition) throw new Refusal(status, body)
@@ -90,7 +90,10 @@ export async function startApiPlatforms() {
         const { identifier, password } = json(call)
         const isRight = identifier === 'anna.bsky.social' && password === APP_PASSWORD
         need(isRight, 401, { error: 'AuthenticationRequired', message: 'Invalid identifier or password' })
-        return { body: { did: state.did, handle: identifier, accessJwt: 'jwt', refreshJwt: 'refresh' } }
+        const status = state.isBlueskyActive ? { active: true } : { active: false, status: 'deactivated' }
+        return {
+          body: { did: state.did, handle: identifier, accessJwt: 'jwt', refreshJwt: 'refresh', ...status },
+        }
       },
     ],
     [
@@ -109,6 +112,7 @@ export async function startApiPlatforms() {
       (call) => {
         blueskySession(call)
         const body = json(call)
+        need(state.isBlueskyActive, 401, { error: 'AccountDeactivated', message: 'Account is deactivated' })
         const { text, embed, $type, createdAt } = body.record
         const images: { image: { ref: { $link: string } }; alt: unknown }[] = embed.images
         const isValid =
@@ -117,7 +121,10 @@ export async function startApiPlatforms() {
           !Number.isNaN(Date.parse(createdAt)) &&
           Buffer.byteLength(text) <= 3000 &&
           images.length <= 4 &&
-          images.every(({ image, alt }) => typeof alt === 'string' && blobs.has(image.ref.$link))
+          images.every(({ image, alt }) => {
+            const size = blobs.get(image.ref.$link)?.length
+            return typeof alt === 'string' && size !== undefined && size <= 2_000_000
+          })
         need(isValid, 400, { error: 'InvalidRequest', message: 'Invalid record' })
         need(!findPost(body.rkey), 500, { error: 'InternalServerError' })
         posts.push({ channel: 'bluesky', body })
@@ -128,6 +135,7 @@ export async function startApiPlatforms() {
       /^GET bsky\.social\/xrpc\/com\.atproto\.repo\.getRecord$/,
       ({ query }) => {
         const key = query.get('rkey')
+        need(state.isBlueskyActive, 400, { error: 'InvalidRequest', message: 'Could not locate record' })
         need(findPost(key), 400, { error: 'RecordNotFound' })
         return { body: { uri: `at://${state.did}/app.bsky.feed.post/${key}`, cid: 'bafy' } }
       },

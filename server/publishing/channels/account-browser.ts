@@ -155,6 +155,14 @@ export function accountBrowserOperations(platform: ChannelId): Forwarding {
 
 // The desktop program's own sentences, which both channels share.
 
+export const accountRemoved: ErrorEntry = {
+  code: 'account-missing',
+  kind: 'reconnect',
+  match: /Kontoprofil nicht gefunden/i,
+  message:
+    'Das Konto dieses Beitrags ist nicht mehr verbunden. Verbinde es wieder und setze den Beitrag dann fort.',
+}
+
 export const cancelledByPerson: ErrorEntry = {
   code: 'cancelled',
   kind: 'retry-safe',

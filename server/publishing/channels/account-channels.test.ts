@@ -61,6 +61,7 @@ const issues = [
   ],
   ['tiktok', { status: 'uncertain', error: leftDuringMusic }, 'not-confirmed', 'unknown'],
   ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
+  ['instagram', { status: 'blocked', error: 'Kontoprofil nicht gefunden.' }, 'account-missing', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
   ['instagram', { status: 'uncertain', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'unknown'],
   ['youtube', { status: 'failed', authFailure: true, retry: true }, 'auth', 'reconnect'],

@@ -53,6 +53,7 @@ interface BlueskyRequest {
   now?: () => Date
 }
 
+const ACCOUNT_BLOCKED = 'Dieses Bluesky-Konto ist gesperrt oder deaktiviert. Prüfe das Konto bei Bluesky.'
 const BLUESKY_ERRORS: readonly ErrorEntry[] = [
   dryRunEntry,
   {
@@ -72,8 +73,8 @@ const BLUESKY_ERRORS: readonly ErrorEntry[] = [
   {
     code: 'account-blocked',
     kind: 'reconnect',
-    match: /AccountTakedown|AccountDeactivated|suspended|takendown|deactivated/i,
-    message: 'Dieses Bluesky-Konto ist gesperrt oder deaktiviert. Prüfe das Konto bei Bluesky.',
+    match: /account-blocked|AccountTakedown|AccountDeactivated|suspended|takendown|deactivated/i,
+    message: ACCOUNT_BLOCKED,
   },
   {
     code: 'login',
@@ -132,12 +133,15 @@ const xrpc = (service: string, method: string, query?: URLSearchParams) =>
 const postUrlFor = (did: string, recordKey: string) =>
   `${capabilities.postUrl.origin}/profile/${did}/post/${recordKey}`
 
-function createSession(client: ApiClient, service: string, identifier: string, password: string) {
-  return client.request('createSession', {
+/** A deactivated account signs in and takes uploads; only the post itself would be refused. */
+async function createSession(client: ApiClient, service: string, identifier: string, password: string) {
+  const session = await client.request('createSession', {
     method: 'POST',
     url: xrpc(service, 'com.atproto.server.createSession'),
     body: { identifier, password },
   })
+  if (session.json.active === false) throw new NotSentError(ACCOUNT_BLOCKED, { code: 'account-blocked' })
+  return session
 }
 
 async function connect({ credentials = {}, fetchImpl, dryRun }: BlueskyRequest) {

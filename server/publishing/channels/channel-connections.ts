@@ -241,7 +241,7 @@ export function createApiChannelConnections({
     const channel = apiChannel(channelId)
     const { label } = CHANNEL_CAPABILITIES[channel]
     const connection = find(workspaceId, channel)
-    if (connection?.status !== 'connected' || !connection.credentialId) {
+    if (!connection?.credentialId) {
       throw new AppError(`${label} ist nicht verbunden. Verbinde den Kanal in Einstellungen › Kanäle.`, {
         code: 'not-connected',
       })
@@ -264,6 +264,14 @@ export function createApiChannelConnections({
       },
       ...(channel === 'pinterest' ? { board: textForm(connection.boardId) } : {}),
     }
+  }
+
+  /** Whoever posts says whether the platform still takes the sign-in, so that every page knows. */
+  function noteSignIn(workspaceId: string, channel: ApiChannelId, works: boolean): void {
+    const connection = find(workspaceId, channel)
+    const status = works ? 'connected' : 'reauth'
+    if (!connection?.credentialId || connection.status === status) return
+    store.put(CONNECTION_KIND, { ...connection, status })
   }
 
   const hasEnded = ({ expires_at: end }: JsonRecord) =>
@@ -369,6 +377,7 @@ export function createApiChannelConnections({
     flowStatus: flows.status,
     cancel: flows.cancel,
     access,
+    noteSignIn,
     boards,
     setBoard,
     disconnect,

@@ -239,12 +239,28 @@ test('only a post that the platform does not know counts as deleted', async () =
   const answers = [
     { trouble: { status: 400, body: { error: 'RecordNotFound' } }, state: 'missing' },
     { trouble: { status: 404 }, state: 'missing' },
-    // A deactivated account.
-    { trouble: { status: 400, body: { error: 'InvalidRequest' } }, state: 'unknown' },
     { trouble: 'cut-before' as const, state: 'unknown' },
   ]
   for (const { trouble, state } of answers) {
     platforms.disturb('getRecord', trouble)
     expect(await posts.check(id, 'main')).toEqual({ id, state })
   }
+})
+
+test('a deactivated Bluesky account gets no upload, and its posts are not gone', async () => {
+  const posts = service()
+  const { id } = await posts.start(aPost())
+  platforms.state.isBlueskyActive = false
+  expect(await posts.check(id, 'main')).toEqual({ id, state: 'unknown' })
+  platforms.calls.length = 0
+  const refused = await posts.start(aPost({ images: others }))
+  expect(refused).toMatchObject({ status: 'blocked', error: { code: 'account-blocked', kind: 'reconnect' } })
+  expect(platforms.calls).toHaveLength(1)
+  await expect(connect('kiln')).rejects.toThrow('gesperrt oder deaktiviert')
+})
+
+test('a LinkedIn that has ended our version asks for an update, not for other slides', async () => {
+  platforms.disturb('/rest/documents', { status: 426, body: { code: 'NONEXISTENT_VERSION' } })
+  const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
+  expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
 })

@@ -65,7 +65,7 @@ type PostInput = JsonRecord & { workspaceId: string }
 
 interface ChannelPostsOptions {
   store: Pick<DocumentStore, 'get' | 'list' | 'put'>
-  connections: Pick<ChannelConnections, 'access'>
+  connections: Pick<ChannelConnections, 'access' | 'noteSignIn'>
   dataRoot: string
   fetchImpl?: FetchImpl
   now?: () => Date
@@ -274,6 +274,8 @@ export function createApiChannelPosts({
     )
     const { receipt: proof, error, problems, followUp } = result
     const isProven = result.outcome === 'accepted' && proof?.confirmation === 'explicit-success'
+    const mustReconnect = error?.kind === 'reconnect'
+    if (mustReconnect || isProven) connections.noteSignIn(post.workspaceId, post.channel, !mustReconnect)
     const status = channelStatusFor(result)
     return store.put<ChannelPost>(POST_KIND, {
       ...post,

@@ -1,6 +1,7 @@
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
 import {
   accountBrowserOperations,
+  accountRemoved,
   cancelledByPerson,
   dryRun,
   identityFor,
@@ -20,6 +21,7 @@ const postUrl = postUrlValidator(capabilities)
 const errors: readonly ErrorEntry[] = [
   cancelledByPerson,
   dryRun,
+  accountRemoved,
   {
     code: 'not-confirmed',
     kind: 'unknown',

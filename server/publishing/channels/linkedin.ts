@@ -77,6 +77,13 @@ const LINKEDIN_ERRORS: readonly ErrorEntry[] = [
       'LinkedIn hat das Posten nicht erlaubt. Prüfe, ob deine App „Share on LinkedIn“ hat, und verbinde LinkedIn neu.',
   },
   {
+    code: 'version',
+    kind: 'retry-safe',
+    match: /linkedin-http-426|NONEXISTENT_VERSION/i,
+    message:
+      'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.',
+  },
+  {
     code: 'document-failed',
     kind: 'fix-content',
     match: /PROCESSING_FAILED/i,

@@ -64,7 +64,7 @@ async function checkAccounts(
   for (const [channel, target] of Object.entries(accountTargets ?? {})) {
     if (!target) continue
     const { expectedHandle } = target
-    const check = await inspect({ ...target, platform: channel, workspaceId }).catch(() => null)
+    const check = await inspect({ ...target, platform: channel, workspaceId, fresh: true }).catch(() => null)
     if (!check) return { code: 'network', message: `${channel}: account check failed` }
     if (NEEDS_SIGN_IN.includes(check.status)) return { code: 'reauth', message: channel }
     const handle = accountHandle(check.handle)

@@ -1,6 +1,6 @@
 import './ApiChannelConnectSheet.css'
 import { Check, Copy, X } from 'lucide'
-import { type FormEvent, type JSX, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, type JSX, useCallback, useEffect, useId, useRef, useState } from 'react'
 import {
   type ApiChannel,
   type ApiChannelConnection,
@@ -67,14 +67,12 @@ export function ApiChannelConnectSheet({
       setPhase(info.status === 'connected' ? 'done' : 'form')
     }
   }
-  useEffect(
-    () => () => {
-      const id = flowId.current
-      flowId.current = ''
-      if (id) cancelApiChannelFlow(id).catch(() => {})
-    },
-    [],
-  )
+  const endFlow = useCallback(() => {
+    const id = flowId.current
+    flowId.current = ''
+    if (id) cancelApiChannelFlow(id).catch(() => {})
+  }, [])
+  useEffect(() => endFlow, [endFlow])
 
   const signIn = async () => {
     const begun = await beginApiChannelOAuth({
@@ -84,6 +82,7 @@ export function ApiChannelConnectSheet({
     })
     setSecret('')
     setPhase('waiting')
+    setBusy(false)
     flowId.current = begun.id
     window.open(begun.authorizationUrl, '_blank', 'noopener,noreferrer')
     const isWaiting = () => flowId.current === begun.id
@@ -102,7 +101,7 @@ export function ApiChannelConnectSheet({
   }
   const submit = async (event: FormEvent) => {
     event.preventDefault()
-    if (busy || !isComplete) return
+    if (busy || phase === 'waiting' || !isComplete) return
     setBusy(true)
     setError('')
     setMissing([])
@@ -143,7 +142,13 @@ export function ApiChannelConnectSheet({
             {t('Fertig')}
           </Button>
         ) : (
-          <Button look="primary" type="submit" form={form} busy={busy} disabled={!isComplete}>
+          <Button
+            look="primary"
+            type="submit"
+            form={form}
+            busy={busy || phase === 'waiting'}
+            disabled={!isComplete}
+          >
             {t(phase === 'waiting' ? 'Warte auf die Anmeldung …' : 'Verbinden')}
           </Button>
         )
@@ -204,6 +209,15 @@ export function ApiChannelConnectSheet({
           <p className="channel-sheet-wait" role="status">
             <Spinner />
             {t('Melde dich im Browser an und erlaube den Zugriff. Danach geht es hier automatisch weiter.')}
+            <Button
+              size="compact"
+              onClick={() => {
+                endFlow()
+                setPhase('form')
+              }}
+            >
+              {t('Abbrechen')}
+            </Button>
           </p>
         )}
         {(missing.length > 0 || (isDone && needed.length > 0)) && (
@@ -274,7 +288,9 @@ function ApiChannelScopes({
 function BoardChoice({ info, onChosen }: { info: ApiChannelConnection; onChosen: () => void }): JSX.Element {
   const { t } = useLocale()
   const [boards, setBoards] = useState<readonly PinterestBoard[]>()
-  const [chosen, setChosen] = useState(info.boardId ?? '')
+  /** Until somebody picks one here, the stored one, which may arrive a moment after the connection. */
+  const [picked, setPicked] = useState<string | null>(null)
+  const chosen = picked ?? info.boardId ?? ''
   const [error, setError] = useState('')
   useEffect(() => {
     let current = true
@@ -289,13 +305,13 @@ function BoardChoice({ info, onChosen }: { info: ApiChannelConnection; onChosen:
   const choose = async (id: string) => {
     const board = boards?.find((known) => known.id === id)
     if (!board) return
-    setChosen(id)
+    setPicked(id)
     setError('')
     try {
       await choosePinterestBoard(board)
       onChosen()
     } catch (reason) {
-      setChosen(info.boardId ?? '')
+      setPicked(null)
       setError(messageOf(reason))
     }
   }

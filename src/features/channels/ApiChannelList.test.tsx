@@ -6,28 +6,34 @@ import { ApiChannelList } from './ApiChannelList.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('an own app that lacks a permission is named, and connects once it is allowed', async () => {
+test('an own app that lacks a permission is named, and connects once it is allowed, also after a stop', async () => {
   let pinterest: ApiChannelConnection = {
     status: 'not-connected',
     redirectUri: 'http://127.0.0.1:47321/pinterest-callback',
     scopesNeeded: ['boards:read', 'pins:write'],
   }
-  const outcomes = [
+  const outcomes: { id: string; status: string; error?: string; missingScopes?: string[] }[] = [
     { id: 'f', status: 'error', error: 'scopes', missingScopes: ['pins:write'] },
     { id: 'f', status: 'connected' },
   ]
+  let isPageClosed = true
   const sent: unknown[] = []
   const answer = (path: string, body: unknown) => {
     if (path.endsWith('/connect')) {
       sent.push(body)
       return { id: 'f', authorizationUrl: 'https://consent.example' }
     }
+    if (path.includes('/cancel')) return { id: 'f', status: 'cancelled' }
     if (path.includes('/flow')) {
+      if (isPageClosed) return { id: 'f', status: 'awaiting-callback' }
       const outcome = outcomes.shift()
-      if (outcome?.status === 'connected') pinterest = { ...pinterest, status: 'connected', handle: 'loma' }
+      if (outcome?.status === 'connected') {
+        // The board that it had before.
+        pinterest = { ...pinterest, status: 'connected', handle: 'loma', boardId: '5', boardName: 'Herbst' }
+      }
       return outcome
     }
-    return path.endsWith('/boards') ? { boards: [] } : { channels: { pinterest } }
+    return path.endsWith('/boards') ? { boards: [{ id: '5', name: 'Herbst' }] } : { channels: { pinterest } }
   }
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) =>
     Response.json(answer(address, body ? JSON.parse(String(body)) : undefined)),
@@ -43,6 +49,11 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await secret.fill('a-secret')
   await connect.click()
   expect(opened).toHaveBeenCalledWith('https://consent.example', '_blank', 'noopener,noreferrer')
+  // Its page was closed without an answer.
+  await page.getByRole('dialog').getByRole('button', { name: 'Abbrechen' }).click()
+  isPageClosed = false
+  await secret.fill('a-secret')
+  await connect.click()
   await expect.element(page.getByText(/^Es fehlen Berechtigungen/)).toBeVisible()
   await expect
     .element(page.getByRole('listitem').filter({ hasText: 'pins:write' }).getByText('Fehlt'))
@@ -52,6 +63,6 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await secret.fill('a-secret')
   await connect.click()
   await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
-  await expect.element(page.getByText(/Noch kein Board gewählt/)).toBeVisible()
-  expect(sent).toEqual(Array(2).fill({ channel: 'pinterest', clientId: '1498207', clientSecret: 'a-secret' }))
+  await expect.element(page.getByLabelText('Board für neue Pins')).toHaveValue('5')
+  expect(sent).toEqual(Array(3).fill({ channel: 'pinterest', clientId: '1498207', clientSecret: 'a-secret' }))
 })

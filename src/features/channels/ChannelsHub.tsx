@@ -46,6 +46,10 @@ interface ChannelsHubProps {
 
 type Connections = Partial<Record<MetricPlatform, MetricConnection>>
 
+/** Google's sign-in goes on in its row, which may lie below the edge. */
+const showYouTube = (rows: HTMLElement | null) =>
+  rows?.querySelector('[data-platform=youtube]')?.scrollIntoView({ block: 'nearest' })
+
 /** Where a brand's channels are connected: for publishing, and for reading their results. */
 export function ChannelsHub({ active = true, busy = false, compact = false }: ChannelsHubProps): JSX.Element {
   const { t } = useLocale()
@@ -57,6 +61,8 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   const [youtube, setYouTube] = useState<YouTubeAccounts | null>(null)
   const [queue, dispatch] = useReducer(reduceGuidedConnectionQueue, undefined, createGuidedConnectionQueue)
   const [reopened, setReopened] = useState(false)
+  /** Rises when the user asks for the current step's sign-in again. */
+  const [guidedTurn, setGuidedTurn] = useState(0)
   const [refreshing, setRefreshing] = useState(false)
   /** The channel whose results are being connected. */
   const [working, setWorking] = useState<MetricPlatform | null>(null)
@@ -160,10 +166,13 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
 
   const rows = useRef<HTMLElement>(null)
   useEffect(() => {
-    // Google's sign-in goes on in its row, which may lie below the edge.
-    if (current !== 'youtube') return
-    rows.current?.querySelector('[data-platform=youtube]')?.scrollIntoView({ block: 'nearest' })
+    if (current === 'youtube') showYouTube(rows.current)
   }, [current])
+  const takeStep = (platform: MetricPlatform) => {
+    if (platform === 'youtube') showYouTube(rows.current)
+    else if (needsPublishing) setGuidedTurn(guidedTurn + 1)
+    else void connectResults(platform)
+  }
 
   const allReady = GUIDED_CHANNEL_ORDER.every(isPublishingReady)
   // A phone signs in to nothing.
@@ -178,6 +187,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       disabled: working !== null || busy,
       showsPermissions: permissionsOf === platform,
       onConnect: () => void connectResults(platform),
+      onStop: endFlow,
       onDisconnect: () => setLeaving(platform),
       onPermissions: () => setPermissionsOf(permissionsOf === platform ? null : platform),
     })
@@ -215,7 +225,9 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           compact={compact}
           needsPublishing={needsPublishing}
           disabled={working !== null || busy}
+          working={working !== null && working === current}
           onStart={() => dispatch({ type: 'start' })}
+          onStep={takeStep}
           onCancel={() => {
             endFlow()
             dispatch({ type: 'cancel' })
@@ -232,6 +244,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           busy={busy}
           extras={compact ? undefined : extrasOf}
           guidedPlatform={needsPublishing ? current : null}
+          guidedTurn={guidedTurn}
           onState={setAccounts}
         />
         <YouTubeChannelConnection

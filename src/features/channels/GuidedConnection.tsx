@@ -28,7 +28,11 @@ interface GuidedConnectionProps {
   /** The current channel still waits for its own sign-in; its results come after that. */
   needsPublishing: boolean
   disabled: boolean
+  /** Its sign-in for results is under way. */
+  working: boolean
   onStart: () => void
+  /** Takes the current step up again, also after its page was closed. */
+  onStep: (platform: MetricPlatform) => void
   onCancel: () => void
   onSkip: (platform: MetricPlatform) => void
   onClose: () => void
@@ -40,7 +44,9 @@ export function GuidedConnection({
   compact,
   needsPublishing,
   disabled,
+  working,
   onStart,
+  onStep,
   onCancel,
   onSkip,
   onClose,
@@ -109,9 +115,20 @@ export function GuidedConnection({
             {t('Überspringen')}
           </Button>
         )}
-        {step && guidedStepRetryable(step) && (
-          <Button look="primary" disabled={disabled} onClick={onStart}>
-            {t('Erneut versuchen')}
+        {step && (
+          <Button
+            look="primary"
+            busy={working}
+            disabled={disabled}
+            onClick={() => (guidedStepRetryable(step) ? onStart() : onStep(step.platform))}
+          >
+            {t(
+              needsPublishing
+                ? 'Veröffentlichen'
+                : guidedStepRetryable(step)
+                  ? 'Erneut versuchen'
+                  : 'Verbinden',
+            )}
           </Button>
         )}
         {mainButton()}

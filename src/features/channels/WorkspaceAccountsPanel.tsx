@@ -19,6 +19,7 @@ import { accountHandleLabel, socialPlatformName } from './account-status.ts'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
 import { useConfirmedWork } from './use-confirmed-work.ts'
+import { WaitingPosts } from './WaitingPosts.tsx'
 
 const PLATFORMS: readonly AccountPlatform[] = ['tiktok', 'instagram']
 
@@ -34,6 +35,8 @@ interface WorkspaceAccountsPanelProps {
   onSelectProfile?: (platform: AccountPlatform, profileId: string) => void
   /** Leads the user to sign in here. */
   guidedPlatform?: AccountPlatform | null
+  /** Another number leads there once more. */
+  guidedTurn?: number
   /** Told about the accounts in use whenever they change. */
   onState?: (state: AccountsState) => void
 }
@@ -50,6 +53,7 @@ export function WorkspaceAccountsPanel({
   selectedProfiles,
   onSelectProfile,
   guidedPlatform = null,
+  guidedTurn = 0,
   onState,
 }: WorkspaceAccountsPanelProps): JSX.Element {
   const { t } = useLocale()
@@ -97,23 +101,22 @@ export function WorkspaceAccountsPanel({
     })
 
   // A brand's only account is the one it posts with; nobody has to choose it.
+  const unchosen = PLATFORMS.flatMap((platform) => {
+    const own = profiles.filter((profile) => profile.platform === platform)
+    if (own.some(({ id }) => id === choice[platform])) return []
+    const only = own.find(({ id }) => id === defaults[platform]) ?? (own.length === 1 ? own[0] : undefined)
+    return only && isVerifiedAccountStatus(statuses[only.id]) ? [only] : []
+  })
   const chooseOnly = useEffectEvent(() => {
-    for (const platform of PLATFORMS) {
-      const own = profiles.filter((profile) => profile.platform === platform)
-      if (own.some(({ id }) => id === choice[platform])) continue
-      const only = own.find(({ id }) => id === defaults[platform]) ?? (own.length === 1 ? own[0] : undefined)
-      if (!only || !isVerifiedAccountStatus(statuses[only.id])) continue
-      if (onSelectProfile) onSelectProfile(platform, only.id)
-      else void save(platform, only.id).catch((reason) => setError(setupErrorMessage(reason)))
+    for (const { platform, id } of unchosen) {
+      if (onSelectProfile) onSelectProfile(platform, id)
+      else void save(platform, id).catch((reason) => setError(setupErrorMessage(reason)))
     }
   })
-  const verified = profiles
-    .filter(({ id }) => isVerifiedAccountStatus(statuses[id]))
-    .map(({ id }) => id)
-    .join()
+  const unchosenIds = unchosen.map(({ id }) => id).join()
   useEffect(() => {
-    if (open && verified) chooseOnly()
-  }, [open, verified])
+    if (open && unchosenIds) chooseOnly()
+  }, [open, unchosenIds])
 
   const state: { -readonly [Platform in AccountPlatform]?: { name: string; isReady: boolean } } = {}
   for (const platform of PLATFORMS) {
@@ -129,13 +132,14 @@ export function WorkspaceAccountsPanel({
   const tellState = useEffectEvent((key: string) => onState?.(JSON.parse(key)))
   useEffect(() => tellState(stateKey), [stateKey])
 
-  const guided = useRef({ platform: '', opened: '' })
+  const guided = useRef({ platform: '', opened: '', turn: 0 })
   const target =
     guidedPlatform &&
     (profiles.find(({ id }) => id === choice[guidedPlatform]) ??
       profiles.find(({ platform }) => platform === guidedPlatform))
   const isTargetReady = target ? isVerifiedAccountStatus(statuses[target.id]) : false
   const guideOn = useEffectEvent((platform: AccountPlatform, isReady: boolean, targetId?: string) => {
+    if (guided.current.turn !== guidedTurn) guided.current = { platform: '', opened: '', turn: guidedTurn }
     const past = guided.current
     if (!target || !targetId) {
       if (past.platform !== platform) void connect(platform)
@@ -148,9 +152,9 @@ export function WorkspaceAccountsPanel({
   })
   const targetId = target?.id
   useEffect(() => {
-    if (!guidedPlatform) guided.current = { platform: '', opened: '' }
+    if (!guidedPlatform) guided.current = { platform: '', opened: '', turn: guidedTurn }
     else if (open && !busy && !working && !accounts.loading) guideOn(guidedPlatform, isTargetReady, targetId)
-  }, [guidedPlatform, open, busy, working, accounts.loading, targetId, isTargetReady])
+  }, [guidedPlatform, guidedTurn, open, busy, working, accounts.loading, targetId, isTargetReady])
 
   const hasGuide = Boolean(desktop?.openTikTokSignup && desktop.openProtonMail && desktop.getAccountWarmup)
   const shownError = error || accounts.error
@@ -166,7 +170,7 @@ export function WorkspaceAccountsPanel({
         extras={extras}
         onCheck={({ id, platform }) =>
           act(id, t('{v0} konnte nicht geprüft werden.', { v0: socialPlatformName(platform) }), () =>
-            accounts.check(id),
+            accounts.check(id, { fresh: true }),
           )
         }
         onOpen={openPage}
@@ -289,6 +293,10 @@ function RemovalDialog({
       <p>
         {t('Deine Beiträge auf {platform} bleiben erhalten.', { platform: socialPlatformName(platform) })}
       </p>
+      <WaitingPosts
+        workspaceId={workspaceId}
+        isFor={({ accountTargets }) => accountTargets?.[platform]?.profileId === id}
+      />
     </ConfirmDialog>
   )
 }

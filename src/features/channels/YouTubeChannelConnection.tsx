@@ -1,6 +1,7 @@
 import './YouTubeChannelConnection.css'
 import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -16,6 +17,7 @@ import {
   type YouTubeAccounts,
   type YouTubeSignIn,
   youtubeAccountReady,
+  youtubeSignedOut,
 } from '../../clients/youtube-accounts-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -29,6 +31,7 @@ import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './
 import { setupErrorMessage } from './account-setup.ts'
 import type { RowExtras } from './SocialAccountsList.tsx'
 import { useConfirmedWork } from './use-confirmed-work.ts'
+import { WaitingPosts } from './WaitingPosts.tsx'
 
 const POLL_MS = 1000
 const LONGEST_SIGN_IN_MS = 600_000
@@ -59,6 +62,16 @@ export function YouTubeChannelConnection(props: YouTubeChannelConnectionProps): 
 
 const isRunning = (flow: YouTubeSignIn | null): flow is YouTubeSignIn & { id: string } =>
   Boolean(flow?.id) && (flow?.status === 'authorizing' || flow?.status === 'choosing-channel')
+
+const LOOK_AGAIN_MS = 300_000
+const lastLooks = new Map<string, number>()
+
+/** Once in five minutes for each channel, however often its row is shown. */
+function takeTurn(key: string): boolean {
+  if (Date.now() - (lastLooks.get(key) ?? 0) < LOOK_AGAIN_MS) return false
+  lastLooks.set(key, Date.now())
+  return true
+}
 
 const selectedOf = ({ selectedChannelId, accounts }: YouTubeAccounts) =>
   selectedChannelId || accounts.find(({ selected }) => selected)?.channelId || ''
@@ -110,6 +123,13 @@ function Connection({
       setLoading(false)
     }
   }
+  /** Like an account that is looked at when its page opens: a revoked sign-in must not read as connected. */
+  const lookAtSignIn = async (next: YouTubeAccounts | undefined) => {
+    const channelId = next && (selectedChannelId || selectedOf(next) || next.accounts[0]?.channelId)
+    if (!channelId || !takeTurn(`${workspaceId} ${channelId}`)) return
+    const answer = await updateYouTubeAccounts({ action: 'look', channelId }, workspaceId).catch(() => null)
+    if (answer) setKnown({ accounts: next.accounts, ...answer })
+  }
   const act = async (what: string, failure: string, action: () => Promise<void>) => {
     if (working) return
     setWorking(what)
@@ -123,7 +143,7 @@ function Connection({
   }
 
   const opened = useEffectEvent(() => {
-    void load()
+    void load().then(lookAtSignIn)
     // The service tells nobody but the desktop program.
     if (!desktopBridge()?.getYouTubeOAuthStatus) return
     readYouTubeOAuth(workspaceId).then(
@@ -179,6 +199,8 @@ function Connection({
   const finish = async () => {
     setFlow(null)
     onGuidedOutcome?.({ status: 'connected' })
+    // Posts may have waited for this account.
+    requestAutopilotCheck()
     const next = await load(true)
     if (next) onChange?.(selectedOf(next))
   }
@@ -248,7 +270,22 @@ function Connection({
     if (!guidedStart || (open && !busy && !hasReady && !loading)) guide()
   }, [guidedStart, open, busy, hasReady, loading])
 
+  const select = (channelId: string) =>
+    act(channelId, 'YouTube-Kanal konnte nicht ausgewählt werden.', async () => {
+      const reply = await updateYouTubeAccounts({ action: 'select', channelId }, workspaceId)
+      take({ accounts, ...reply, selectedChannelId: channelId })
+    })
+  // A brand's only channel is the one it posts to; nobody has to choose it.
+  const [first, ...others] = accounts
+  const only = first && others.length === 0 && youtubeAccountReady(first) ? first.channelId : ''
+  const isUnchosen = open && !busy && only !== '' && !accounts.some(({ channelId }) => channelId === selected)
+  const chooseOnly = useEffectEvent(() => void select(only))
+  useEffect(() => {
+    if (isUnchosen) chooseOnly()
+  }, [isUnchosen])
+
   const isReady = account && youtubeAccountReady(account)
+  const isSignedOut = account && youtubeSignedOut(account)
   const connect = (label: string) =>
     !runsOnPhone() && (
       <AccountConnectButton
@@ -291,10 +328,16 @@ function Connection({
         account &&
         (isReady
           ? makeStatus('succeeded', { label: 'Verbunden' })
-          : makeStatus('waiting', { label: 'Prüfung ausstehend' }))
+          : isSignedOut
+            ? makeStatus('needs-you', { label: 'Erneut anmelden' })
+            : makeStatus('waiting', { label: 'Prüfung ausstehend' }))
       }
       stats={extras.stats}
-      action={account ? !isReady && connect('Mit Google verbinden') : connect('Verbinden')}
+      action={
+        account
+          ? !isReady && connect(isSignedOut ? 'Anmelden' : 'Mit Google verbinden')
+          : connect('Verbinden')
+      }
       menu={
         <AccountMenu
           label={t('Weitere Aktionen für {platform}', { platform: 'YouTube' })}
@@ -319,12 +362,7 @@ function Connection({
             label: option.title || option.channelId,
             hint: t(youtubeAccountHint(option)),
           }))}
-          onChange={(channelId) =>
-            void act(channelId, 'YouTube-Kanal konnte nicht ausgewählt werden.', async () => {
-              const reply = await updateYouTubeAccounts({ action: 'select', channelId }, workspaceId)
-              take({ accounts, ...reply, selectedChannelId: channelId })
-            })
-          }
+          onChange={(channelId) => void select(channelId)}
         />
       }
     >
@@ -462,6 +500,12 @@ function ChannelRemoval({
     >
       <strong>{title || channelId}</strong>{' '}
       {t('wird aus dieser Marke entfernt. Deine Videos auf YouTube bleiben erhalten.')}
+      <WaitingPosts
+        workspaceId={workspaceId}
+        isFor={({ youtubeEnabled, youtubeChannelId }) =>
+          youtubeEnabled === true && youtubeChannelId === channelId
+        }
+      />
     </ConfirmDialog>
   )
 }

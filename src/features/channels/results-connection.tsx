@@ -28,6 +28,8 @@ interface ResultsExtrasOptions {
   onConnect: () => void
   onDisconnect: () => void
   onPermissions: () => void
+  /** Ends the sign-in that is under way. */
+  onStop: () => void
 }
 
 /** What a channel's row says about today's posts and where its results come from. */
@@ -42,6 +44,7 @@ export function resultsExtras({
   onConnect,
   onDisconnect,
   onPermissions,
+  onStop,
 }: ResultsExtrasOptions): RowExtras {
   const { metrics, configured, sandbox } = connection
   const { used = 0, cap = POSTS_A_DAY[platform] } = connection.today?.[0] ?? {}
@@ -55,9 +58,17 @@ export function resultsExtras({
     if (fromStudio) return t('Aus TikTok Studio · täglich')
     if (metrics) return metrics.displayName || metrics.handle || t('Verbunden')
     if (!configured || !isOwnSignIn) return t('Nicht verbunden')
+    // Its page may have been closed without an answer.
+    if (working === platform) {
+      return (
+        <>
+          {t('Wird verbunden …')} <LinkButton onClick={onStop}>{t('Abbrechen')}</LinkButton>
+        </>
+      )
+    }
     return (
       <LinkButton disabled={disabled} onClick={onConnect}>
-        {t(working === platform ? 'Wird verbunden …' : 'Verbinden')}
+        {t('Verbinden')}
       </LinkButton>
     )
   }

@@ -35,8 +35,8 @@ export interface AccountProfiles {
   error: string
   /** Reads the profiles anew. */
   reload: () => Promise<void>
-  /** Looks at one account now, whatever is known of it. */
-  check: (profileId: string) => Promise<void>
+  /** Looks at one account now, whatever is known of it; `fresh` where its page may be old. */
+  check: (profileId: string, options?: { fresh?: boolean }) => Promise<void>
   /** Shows the account's own page; it is looked at again when the user comes back. */
   openPage: (profileId: string) => Promise<void>
   /** Takes over a result that came another way. */
@@ -100,8 +100,8 @@ export function useAccountProfiles({
   }, [workspaceId])
 
   const check = useCallback(
-    async (profileId: string) => {
-      const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId })
+    async (profileId: string, options?: { fresh?: boolean }) => {
+      const found = await desktopBridge()?.inspectAccountProfile?.({ profileId, workspaceId, ...options })
       // An account that signs in for the first time gives its profile its name.
       const isNamed = known.current.profiles.some(
         ({ id, expectedHandle }) => id === profileId && expectedHandle,
@@ -184,7 +184,7 @@ export function useAccountProfiles({
           const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
           if (current) takeOver(snapshot)
         } else {
-          await Promise.all(profileIds.map(check))
+          await Promise.all(profileIds.map((id) => check(id)))
         }
         if (current) setError('')
       } catch (failure) {

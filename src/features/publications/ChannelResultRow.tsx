@@ -53,7 +53,8 @@ export function ChannelResultRow({
 
   const steps: Step[] = []
   if (offered.includes('reconnect')) {
-    const run = isSocial && checkAccount ? checkAccount : () => openSetup('channels')
+    const isThere = isSocial && row.state.issue?.code !== 'account-missing'
+    const run = isThere && checkAccount ? checkAccount : () => openSetup('channels')
     steps.push({ label: t('Neu verbinden'), look: 'primary', run })
   } else if (checkAccount && offered.includes('look')) {
     const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'

@@ -56,8 +56,10 @@ export default function PublicationResultDialog({
   async function checkAccount(channel: string, profileId: string): Promise<void> {
     const desktop = desktopBridge()
     try {
-      if (profileId && desktop?.openAccountProfile) await openAccountPage({ profileId, workspaceId })
-      else await desktop?.openAccount?.(channel)
+      if (profileId && desktop?.openAccountProfile) {
+        const target = shown?.accountTargets?.[channel]
+        await openAccountPage({ ...target, platform: channel, profileId, workspaceId })
+      } else await desktop?.openAccount?.(channel)
     } catch {
       setMessage('Das Konto konnte nicht geöffnet werden.')
     }

@@ -13,7 +13,8 @@ import {
 import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.ts'
 import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
-import { accountProjection } from './compose-state.ts'
+import { accountProjection } from './account-projection.ts'
+import { captionLayout } from './compose-state.ts'
 import { FilmMusic } from './FilmMusic.tsx'
 import { PublishChannelPreview } from './PublishChannelPreview.tsx'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
@@ -89,7 +90,7 @@ export function ComposeView({
   }
 
   function openCaption(tab: 'instagram' | 'tiktok'): void {
-    if (tab === 'instagram' && channels.includes('tiktok')) {
+    if (tab === 'instagram' && captionLayout({ channels, youtubeEnabled: video.youtube }).instagramOverride) {
       setOverrideRequest((last) => last + 1)
       setTimeout(() => bringIntoView(fields.instagram.current))
     } else bringIntoView(fields.main.current)

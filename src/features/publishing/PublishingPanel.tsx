@@ -234,7 +234,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       .catch(() => {})
   }
   const checkAccount = (channel: string, profileId: string) => {
-    openAccountPage({ profileId, workspaceId }).catch((error: unknown) =>
+    const target = shown?.accountTargets?.[channel]
+    openAccountPage({ ...target, platform: channel, profileId, workspaceId }).catch((error: unknown) =>
       setError(setupErrorMessage(error, t('{v0} konnte nicht geöffnet werden.', { v0: channel }))),
     )
   }

@@ -10,14 +10,9 @@ import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
+import { type AccountFacts, accountProjection } from './account-projection.ts'
 import { validatePublishChannels } from './channel-validation.ts'
-import {
-  type AccountFacts,
-  accountProjection,
-  type CopyField,
-  gateMessage,
-  publishedCaptions,
-} from './compose-state.ts'
+import { type CopyField, gateMessage, publishedCaptions } from './compose-state.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {

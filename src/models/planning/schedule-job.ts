@@ -73,3 +73,20 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   uncertain: 'Ergebnis auf der Plattform prüfen',
   'app-offline': 'App war nicht bereit',
 })
+
+const SIGN_IN_CODES = ['reauth', 'account-mismatch']
+/** After that, a post needs a new time. */
+const SIGN_IN_WAIT_MS = 24 * 3_600_000
+
+/** Whether a post goes out as soon as its owner has signed in to its account. */
+export function waitsForSignIn(
+  { state, slotAt, lastError }: Pick<ScheduleJob, 'state' | 'slotAt' | 'lastError'>,
+  now: number,
+): boolean {
+  return (
+    state === 'failed' &&
+    lastError?.preUpload === true &&
+    SIGN_IN_CODES.includes(lastError.code) &&
+    now - Date.parse(slotAt) <= SIGN_IN_WAIT_MS
+  )
+}

@@ -51,6 +51,7 @@ export interface ListedPublication extends PublicationRecord {
   captions?: Readonly<Partial<Record<string, string>>>
   accountTargets?: Readonly<Partial<Record<string, ListedAccount>>> | null
   instagramMediaType?: InstagramMediaType
+  youtubeChannelId?: string
   platformPreviews?: Readonly<Partial<Record<string, ListedPreview>>>
   error?: string | null
   startedAt?: string | null

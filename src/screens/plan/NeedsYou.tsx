@@ -1,12 +1,17 @@
 import { CalendarClock, Hand } from 'lucide'
 import type { JSX, ReactNode } from 'react'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
-import { SCHEDULE_ERROR_LABELS } from '../../models/planning/schedule-job.ts'
+import {
+  SCHEDULE_ERROR_LABELS,
+  type ScheduleJob,
+  waitsForSignIn,
+} from '../../models/planning/schedule-job.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -101,6 +106,7 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
   const post = postOf(job, plan.publications)
   const steps = post ? postSteps(post) : []
   const draftId = post?.draftId
+  const isSignedOut = waitsForSignIn(job, Date.now())
   return (
     <Row
       picture={<PlanThumb src={post?.images?.[0]} />}
@@ -109,9 +115,14 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${dateAndTime(slotAt)} · ${t(reasonOf(kind, lastError?.code))}`}
+      line={`${dateAndTime(slotAt)} · ${t(isSignedOut ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code))}`}
       channels={channels}
     >
+      {isSignedOut && !runsOnPhone() && (
+        <Button onClick={() => void openAccount(job, post?.accountTargets?.[lastError?.message ?? ''])}>
+          {t('Anmelden')}
+        </Button>
+      )}
       {kind === 'missed' && steps.includes('send') && (
         <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
           {t('Jetzt senden')}
@@ -136,6 +147,19 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
       )}
     </Row>
   )
+}
+
+const SIGN_IN_FIRST = 'Melde das Konto an, dann geht der Beitrag raus.'
+
+/** The page on which its owner signs in; where the account was removed, all accounts. */
+async function openAccount({ workspaceId, lastError }: ScheduleJob, target?: object): Promise<void> {
+  const request = { ...target, platform: lastError?.message, workspaceId }
+  const opened =
+    target &&
+    (await desktopBridge()
+      ?.openAccountProfile?.(request)
+      .catch(() => null))
+  if (!opened) location.hash = 'settings?section=accounts'
 }
 
 const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()

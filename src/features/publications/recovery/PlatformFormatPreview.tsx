@@ -28,7 +28,7 @@ export function PlatformFormatPreview({ job }: { job: ListedPublication }): JSX.
   const shown = tabs.includes(chosen) ? chosen : tabs[0]
   if (!shown) return null
   const { width = 1080, height = 1920, images = [] } = previews[shown] ?? {}
-  const instagram = height === 1920 ? t('Reel · 9:16') : `${t('Karussell')} · 4:5`
+  const instagram = previews.instagram?.height === 1920 ? t('Reel · 9:16') : `${t('Karussell')} · 4:5`
   const name = platformName(shown)
   return (
     <section className="format-preview" aria-label={t('Plattformformate')}>

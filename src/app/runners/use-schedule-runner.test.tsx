@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { renderHook } from 'vitest-browser-react'
+import type { AccountPreflight } from '../../models/bridge/account-types.ts'
+import { useScheduleRunner } from './schedule-runner.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('as soon as an account is signed in, wherever that happened, posts that waited for it are asked for', async () => {
+  let tell = (_news: AccountPreflight) => {}
+  vi.stubGlobal('vazuvedDesktop', {
+    publishPublication: async () => ({}),
+    isPublicationActive: async () => false,
+    onAccountPreflight(listener: typeof tell) {
+      tell = listener
+      return () => {}
+    },
+  })
+  const claims: { signedInAt?: string }[] = []
+  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit = {}) => {
+    claims.push(JSON.parse(String(body)))
+    return Response.json({ job: null, reason: 'none' })
+  })
+  await renderHook(() => useScheduleRunner({ enabled: true, workspaceId: 'main', onChange: () => {} }))
+  const news = (status: string) =>
+    ({ profiles: [{ profileId: 't1', platform: 'tiktok', status }] }) as unknown as AccountPreflight
+  tell(news('login-required'))
+  expect(claims).toEqual([])
+  tell(news('connected'))
+  await expect.poll(() => claims.length).toBe(1)
+  expect(Date.parse(claims[0]?.signedInAt ?? '')).toBeLessThanOrEqual(Date.now())
+  // What everybody knows already asks for nothing.
+  tell(news('connected'))
+  expect(claims).toHaveLength(1)
+})

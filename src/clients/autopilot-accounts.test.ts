@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { AccountProfile } from '../models/bridge/account-types.ts'
+import { resolveAutopilotAccounts } from './autopilot-accounts.ts'
+import type { PageBridge } from './desktop-bridge.ts'
+
+const profile = (id: string, expectedHandle: string) =>
+  ({ id, expectedHandle, platform: 'tiktok', workspaceId: 'main' }) as AccountProfile
+
+const cases = [
+  { now: 'is still there', profiles: [profile('t1', 'loma')], gives: 't1' },
+  { now: 'was connected anew', profiles: [profile('t2', 'kiln'), profile('t3', 'loma')], gives: 't3' },
+  { now: 'made way for another', profiles: [profile('t2', 'kiln')], gives: 'account-missing' },
+  { now: 'is not the chosen one', profiles: [profile('t1', 'loma')], chosen: 't2', gives: 'account-changed' },
+]
+test.for(cases)('an account that was agreed to and $now: $gives', async ({ profiles, chosen, gives }) => {
+  const desktop = {
+    listAccountProfiles: async () => ({ profiles }),
+    inspectAccountProfile: async ({ profileId }: { profileId: string }) => ({
+      status: 'connected',
+      handle: profiles.find(({ id }) => id === profileId)?.expectedHandle,
+    }),
+  } as unknown as PageBridge
+  const answer = await resolveAutopilotAccounts({
+    channels: ['tiktok'],
+    workspaceId: 'main',
+    desktop,
+    brandAccounts: { tiktok: chosen },
+    consentAccounts: { tiktok: { profileId: 't1', expectedHandle: 'loma' } },
+  }).then(
+    (targets) => targets?.tiktok?.profileId,
+    ({ code }) => code,
+  )
+  expect(answer).toBe(gives)
+})

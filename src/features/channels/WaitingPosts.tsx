@@ -1,0 +1,42 @@
+import './WaitingPosts.css'
+import { type JSX, useEffect, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { type PostState, postState } from '../../models/publishing/post-steps.ts'
+import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
+
+const WAITING: readonly PostState[] = ['planned', 'missed', 'blocked']
+const MOST_NAMED = 5
+
+interface WaitingPostsProps {
+  workspaceId: string
+  /** Whether a post goes to the account that is about to be removed. */
+  isFor: (post: ListedPublication) => boolean
+}
+
+/** Which posts can't go out without an account; nothing when there are none. */
+export function WaitingPosts({ workspaceId, isFor }: WaitingPostsProps): JSX.Element | null {
+  const { t } = useLocale()
+  const [posts, setPosts] = useState<readonly ListedPublication[]>([])
+  useEffect(() => {
+    readPublicationHistory({ workspaceId }).then(setPosts, () => {})
+  }, [workspaceId])
+  const waiting = posts.filter(
+    (post) =>
+      isFor(post) && channelsWithShort(post).some(([channel]) => WAITING.includes(postState(post, channel))),
+  )
+  if (waiting.length === 0) return null
+  const more = waiting.length - MOST_NAMED
+  return (
+    <div className="waiting-posts">
+      <p>{t('Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:')}</p>
+      <ul>
+        {waiting.slice(0, MOST_NAMED).map(({ id, title }) => (
+          <li key={id}>{title || t('Gespeicherter Beitrag')}</li>
+        ))}
+        {more > 0 && <li>{t('+{count} weitere', { count: more })}</li>}
+      </ul>
+    </div>
+  )
+}
