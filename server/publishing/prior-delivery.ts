@@ -1,6 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { sameChannelAccount, validatePostUrl } from './account-binding.ts'
@@ -8,16 +9,6 @@ import type { Delivery, PublicationStore } from './publication-store.ts'
 
 // The last defence against a second post of the same slides to the same account. It asks everything that was ever
 // sent, whatever the queue lets through.
-
-/** States in which a post is, or may be, on the platform. */
-const deliveredStates: readonly unknown[] = [
-  'published',
-  'submitting',
-  'publishing',
-  'pending-review',
-  'uncertain',
-  'reported',
-]
 
 type Slides = Pick<Delivery, 'draftId' | 'imageHashes' | 'instagramHashes' | 'drawnHash'>
 type Candidate = Slides & Pick<Delivery, 'accountTargets' | 'targets'>
@@ -50,7 +41,7 @@ export function findDelivery(
       sameSlides(delivery, candidate) &&
       channels.some(
         (channel) =>
-          deliveredStates.includes(delivery.channels?.[channel]?.status) &&
+          mayBeOut(delivery.channels?.[channel]) &&
           sameChannelAccount(delivery, candidate, channel) &&
           !isAllowed(delivery, channel),
       ),
@@ -165,15 +156,30 @@ export function assertOwnPost(
   }
 }
 
+const isRepublish = ({ republishOf, republishRequestId }: StoredPublication) =>
+  Boolean(republishOf && republishRequestId)
+
+/** Whether these channels have, or may have, the slides of a post that wasn't sent there yet. */
+export function isPostedElsewhere(
+  publications: PublicationStore,
+  publication: StoredPublication,
+  channels: readonly SlideshowChannelId[],
+): boolean {
+  const deliveries = publications.deliveries()
+  if (isRepublish(publication)) return isOvertaken(deliveries, publication, channels)
+  const others = deliveries.filter(({ id }) => id !== publication.id)
+  const isDeletedOrigin = (delivery: Delivery, channel: SlideshowChannelId) =>
+    isAncestor(deliveries, publication, delivery, channel)
+  return findDelivery(others, publication, channels, isDeletedOrigin) !== undefined
+}
+
 /** Runs before a claim, for the channels that it will send. */
 export function assertNoPriorDelivery(
   publications: PublicationStore,
   publication: StoredPublication,
   channels: readonly SlideshowChannelId[],
 ): void {
-  const deliveries = publications.deliveries()
-  const isRepublish = Boolean(publication.republishOf && publication.republishRequestId)
-  if (isRepublish) {
+  if (isRepublish(publication)) {
     const isRunning = publications
       .all()
       .some((other) => other.id !== publication.id && isSending(other, publication, channels))
@@ -183,13 +189,7 @@ export function assertNoPriorDelivery(
       )
     }
   }
-  const others = deliveries.filter(({ id }) => id !== publication.id)
-  const isDeletedOrigin = (delivery: Delivery, channel: SlideshowChannelId) =>
-    isAncestor(deliveries, publication, delivery, channel)
-  const isRepeated = isRepublish
-    ? isOvertaken(deliveries, publication, channels)
-    : findDelivery(others, publication, channels, isDeletedOrigin)
-  if (isRepeated) {
+  if (isPostedElsewhere(publications, publication, channels)) {
     throw new AppError('Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.')
   }
 }

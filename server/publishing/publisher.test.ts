@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
+import { postSteps } from '../../src/models/publishing/post-steps.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
   accounts,
   aDraft,
@@ -175,6 +177,11 @@ test('a preview that was prepared before the post went out cannot be claimed aft
     confirm: 'ALREADY_POSTED_MANUALLY',
   })
   expect(() => room.claim(second)).toThrow('Diese Slides wurden bereits gesendet oder gemeldet.')
+  // Neither is it offered, nor can it be given a time at which it would stay.
+  const listed = { ...second, slideshow: room.publisher.slideshowOf(second as unknown as StoredPublication) }
+  expect(postSteps(listed)).toEqual(['renew', 'again', 'trash'])
+  const wish = { reviewToken: second.reviewToken, scheduledAt: '2999-01-01T00:00:00Z' }
+  expect(() => room.publisher.schedule(second.id, wish)).toThrow('Kein doppelter Versand')
 })
 
 test('a channel with a result is not opened again by its own run', async () => {

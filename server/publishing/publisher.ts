@@ -3,6 +3,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -15,6 +16,7 @@ import { createDesktopProgress } from './desktop-progress.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
+import { isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
@@ -57,8 +59,11 @@ export function createPublisher({
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 
-  const slideshowOf = (publication: StoredPublication) =>
-    publications.slideshowOf(publication, claimedChannels(publication))
+  function slideshowOf(publication: StoredPublication): ListedPublication['slideshow'] {
+    const channels = claimedChannels(publication)
+    const reason = publications.slideshowOf(publication, channels)
+    return reason ?? (isPostedElsewhere(publications, publication, channels) ? 'posted' : undefined)
+  }
 
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {

@@ -1,9 +1,11 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
+import { accountHandle } from '../models/publishing/account-handle.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import { channelSteps, type PostState, postState } from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
+import { mayBeOut } from '../models/publishing/publication-evidence.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
 import { type PublishNative as Publish, startPublication } from './start-publication.ts'
 
@@ -168,6 +170,23 @@ export function mayBeLiveUnseen(
 ): boolean {
   if (!publication) return false
   return statesOn(publication, channel, posts).some((state) => maybeLive.includes(state))
+}
+
+/** The channels of these accounts that have, or may have, slides that look so: they get them a second time never. */
+export function channelsWithSlides(
+  draft: { draftId: string | null; drawnHash: string; accountTargets: AccountTargets | null },
+  posts: readonly ListedPublication[],
+): string[] {
+  const { draftId, drawnHash, accountTargets } = draft
+  const handleIn = (targets: ListedPublication['accountTargets'], channel: string) =>
+    accountHandle(targets?.[channel]?.expectedHandle)
+  const isThere = (post: ListedPublication, channel: string) =>
+    post.draftId === draftId &&
+    post.drawnHash === drawnHash &&
+    !post.deletionReport &&
+    mayBeOut(post.channels?.[channel]) &&
+    handleIn(post.accountTargets, channel) === handleIn(accountTargets, channel)
+  return Object.keys(accountTargets ?? {}).filter((channel) => posts.some((post) => isThere(post, channel)))
 }
 
 /** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */

@@ -5,7 +5,13 @@ import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { COMPUTER_ONLY, isTimed, type PostStep, postSteps } from '../../models/publishing/post-steps.ts'
+import {
+  COMPUTER_ONLY,
+  isTimed,
+  type PostStep,
+  postSteps,
+  renewal,
+} from '../../models/publishing/post-steps.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 
 /** German. */
@@ -14,7 +20,6 @@ const labels: Readonly<Partial<Record<PostStep, string>>> = {
   plan: 'Nächster freier Termin',
   cancel: 'Termin aufheben',
   stop: 'Abbrechen',
-  renew: 'Neue Version prüfen',
   restore: 'Wiederherstellen',
   trash: 'In den Papierkorb',
   continue: 'Fortsetzen',
@@ -25,6 +30,7 @@ const opening: readonly PostStep[] = ['continue', 'look', 'reconnect']
 
 function labelOf(step: PostStep, post: ListedPublication): string {
   if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
+  if (step === 'renew') return renewal(post).label
   return step === 'plan' && isTimed(post) ? 'Neu planen' : (labels[step] ?? '')
 }
 

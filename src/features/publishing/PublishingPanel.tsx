@@ -122,7 +122,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     open,
     composing: shown === null,
     busy,
-    history: { ready: history.ready, failed: historyFailed },
+    history: { ready: history.ready, failed: historyFailed, publications },
     queueMessage: blocker ? publicationQueueMessage(blocker) : '',
     retryReady,
     onError: setError,

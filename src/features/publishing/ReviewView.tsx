@@ -11,7 +11,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postState, postSteps } from '../../models/publishing/post-steps.ts'
+import { postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
   isCanonicalPlatformPostUrl,
@@ -273,7 +273,7 @@ function Actions({
         <Button onClick={onClose}>{t('Schließen')}</Button>
         {postSteps(shown).includes('renew') && (
           <Button look="primary" disabled={busy} onClick={onStartAnew}>
-            {t('Neue Version prüfen')}
+            {t(renewal(shown).label)}
           </Button>
         )}
       </>

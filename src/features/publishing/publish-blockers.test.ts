@@ -20,6 +20,7 @@ const nothingMissing: PublishBlockersInput = {
   copyGenerating: false,
   copyPending: false,
   accounts: [],
+  withSlides: [],
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
   videoTimingError: '',
@@ -35,6 +36,7 @@ const noTexts = { title: '', captions: { tiktok: '', instagram: '' } }
 const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: string[] }[] = [
   { what: 'nothing', changes: {}, rows: [] },
   { what: 'a short title', changes: { title: 'Five quiet' }, rows: ['title'] },
+  { what: 'a channel that has these slides', changes: { withSlides: ['tiktok'] }, rows: ['posted-tiktok'] },
   { what: 'all texts', changes: noTexts, rows: ['copy'] },
   {
     what: 'texts that Instagram alone needs not',

@@ -163,6 +163,8 @@ export interface PublishBlockersInput extends CopyFields {
   copyPending: boolean
   accounts: readonly { channel: string; state: AccountBlockerState; problem?: string; profileId?: string }[]
   youtubeAccount: { channelId: string; connected: boolean }
+  /** Channels that have these very slides, or may have them. */
+  withSlides: readonly string[]
   videoRequired: boolean
   videoTimingError: string
   /** Why there is none; the video is made without. */
@@ -198,6 +200,13 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     })
   else if (slideCount > PUBLICATION_MAX_SLIDES)
     add('slides-max', 'Höchstens 35 Slides pro Beitrag', { fix: { kind: 'edit' } })
+  for (const channel of input.withSlides) {
+    if (!channels.includes(channel)) continue
+    add(`posted-${channel}`, '{platform} hat diese Slides schon', {
+      values: { platform: platformName(channel) },
+      fix: { kind: 'deselect', channel },
+    })
+  }
   if (input.brand !== undefined && !input.brand.trim())
     add('brand', 'Marke fehlt – in den Einstellungen ergänzen')
 

@@ -1,13 +1,15 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
-import type { AccountTargets } from '../../clients/publication-recovery.ts'
+import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
@@ -46,7 +48,7 @@ interface ComposeOptions {
   /** The form is on screen, not the state of an earlier attempt. */
   composing: boolean
   busy: boolean
-  history: { ready: boolean; failed: boolean }
+  history: { ready: boolean; failed: boolean; publications: readonly ListedPublication[] }
   queueMessage: string
   retryReady: boolean
   onError: (error: string) => void
@@ -185,6 +187,13 @@ export function useCompose(options: ComposeOptions): Compose {
     ? (inUse.length > 0 || youtube) && inUse.every(({ check }) => isVerifiedAccountStatus(check))
     : given.accountsConfirmed
 
+  const { theme, image, language } = panel
+  const drawnHash = useMemo(
+    () => (open ? drawnContentHash({ slides, theme, brand, image, language }) : ''),
+    [open, slides, theme, brand, image, language],
+  )
+  const withSlides = channelsWithSlides({ draftId, drawnHash, accountTargets }, history.publications)
+
   const rightsGiven = given.confirmed || preferences.remembered
   const contentGiven = given.content || preferences.remembered
   const captions = publishedCaptions(copy.values)
@@ -251,6 +260,7 @@ export function useCompose(options: ComposeOptions): Compose {
           })
         : [],
       youtubeAccount: video.channel,
+      withSlides,
       videoRequired: video.isRequired && !video.isChecking,
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,

@@ -62,8 +62,11 @@ export interface ListedPublication extends PublicationRecord {
   drawnHash?: string
   replacedBy?: string | null
   cancelledAt?: string | null
-  /** What became of its slideshow since the review: only what stands in the way of sending it. */
-  slideshow?: 'edited' | 'away'
+  /**
+   * What became of its slideshow since the review: only what stands in the way of sending it. `posted`: one of its
+   * channels has the same slides from another post.
+   */
+  slideshow?: 'edited' | 'away' | 'posted'
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
   retryablePreUpload?: boolean

@@ -14,7 +14,7 @@ export type PostStep =
   | 'continue'
   /** Gives it a time, or another one. */
   | 'plan'
-  /** Opens the slideshow's present version, which this post doesn't show. */
+  /** Opens the slideshow, of which something else is to go out: its present version, or to other channels. */
   | 'renew'
   /** Takes back its time, or ends the search for it on the platform. */
   | 'cancel'
@@ -45,6 +45,8 @@ export type PostState =
   | 'missed'
   /** Its slideshow has been edited since the review. */
   | 'changed'
+  /** One of its channels has the same slides already. */
+  | 'posted'
   /** Its slideshow lies in the trash, or is gone. */
   | 'abandoned'
   /** A newer version went out in its place. */
@@ -57,6 +59,7 @@ export type PostState =
 const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   trashed: ['restore'],
   changed: ['renew', 'cancel', 'again', 'trash'],
+  posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
   blocked: ['continue', 'plan', 'reconnect', 'look', 'again', 'trash'],
@@ -93,6 +96,7 @@ const changed: Reason = {
 const REASONS: Readonly<Partial<Record<PostState, Reason>>> = {
   changed,
   abandoned: changed,
+  posted: { message: 'Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.' },
   replaced: {
     message:
       'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
@@ -175,18 +179,25 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited') return 'changed'
+  if (post.slideshow === 'posted') return 'posted'
   if (post.slideshow === 'away') return 'abandoned'
   if (post.planned) return ['missed', 'failed'].includes(post.planned.state) ? 'missed' : 'planned'
   if (post.status === 'scheduled') return 'planned'
   return isTimed(post) ? 'missed' : 'waiting'
 }
 
-/** It shows an earlier version of its slideshow, and stays unsent. */
+/** It stays unsent: it shows an earlier version of its slideshow, or would double what is out. */
 export function isOutdated(post: ListedPost): boolean {
   return Object.keys(post.channels ?? {}).some((channel) =>
-    ['changed', 'replaced'].includes(postState(post, channel)),
+    ['changed', 'posted', 'replaced'].includes(postState(post, channel)),
   )
 }
+
+/** What "renew" is called, and why it is needed. German. */
+export const renewal = ({ slideshow }: ListedPost): { label: string; reason: string } =>
+  slideshow === 'posted'
+    ? { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
+    : { label: 'Neue Version prüfen', reason: 'Dieser Beitrag zeigt noch die frühere Version.' }
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed']
 

@@ -19,6 +19,19 @@ export function isCanonicalPlatformPostUrl(url: unknown, channel: string): boole
         /^\/@[A-Za-z0-9_.]+\/(?:photo|video)\/\d+\/?$/.test(address.pathname)
 }
 
+const outStates: readonly unknown[] = [
+  'published',
+  'submitting',
+  'publishing',
+  'pending-review',
+  'uncertain',
+  'reported',
+]
+
+/** Whether a channel has its post, or may have it. */
+export const mayBeOut = (state: ChannelRecord | null | undefined): boolean =>
+  outStates.includes(state?.status)
+
 const strongProof = ['explicit-success', 'verified-post']
 
 export function hasStrongPublicationProof(state: ChannelRecord | null | undefined): boolean {

@@ -124,6 +124,10 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
     case 'changed':
     case 'abandoned':
       return isTimed(post) ? historyState('review', 'Entwurf geändert', 'stopped', 'Details ansehen') : null
+    case 'posted':
+      return isTimed(post)
+        ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')
+        : null
     case 'planned':
       return historyState('progress', 'Geplant', 'waiting', 'Details ansehen')
     default:

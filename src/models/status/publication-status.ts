@@ -1,6 +1,6 @@
 import { platformName } from '../publishing/channel-capabilities.ts'
 import { publicationChannelDeletionState } from '../publishing/deletion-state.ts'
-import { isTimed, type PostState, postState } from '../publishing/post-steps.ts'
+import { isTimed, type PostState, postState, renewal } from '../publishing/post-steps.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
@@ -190,11 +190,14 @@ function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | nu
         next: 'Neu planen',
       })
     case 'changed':
+    case 'posted': {
+      const { label, reason } = renewal(post)
       return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
-        label: 'Entwurf geändert',
-        detail: 'Dieser Beitrag zeigt noch die frühere Version.',
-        next: 'Neue Version prüfen',
+        label: state === 'posted' ? 'Slides schon gepostet' : 'Entwurf geändert',
+        detail: reason,
+        next: label,
       })
+    }
     case 'abandoned':
       return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
         label: 'Entwurf gelöscht',

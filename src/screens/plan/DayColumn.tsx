@@ -301,7 +301,13 @@ const JobCard = memo(function JobCard({
         <PlanStateChip
           state={isEdited ? 'needs-you' : planState}
           automatic={isAutomatic && !isEdited}
-          label={isEdited ? 'Entwurf geändert' : isAutomatic && 'Geplant · automatisch'}
+          label={
+            isEdited
+              ? publication?.slideshow === 'posted'
+                ? 'Slides schon gepostet'
+                : 'Entwurf geändert'
+              : isAutomatic && 'Geplant · automatisch'
+          }
         />
       )}
       {state === 'scheduled' && isNear && (

@@ -12,7 +12,7 @@ import {
   type ScheduleJob,
   waitsForSignIn,
 } from '../../models/planning/schedule-job.ts'
-import { postSteps } from '../../models/publishing/post-steps.ts'
+import { type ListedPost, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { dateAndTime } from './plan-dates.ts'
@@ -115,7 +115,7 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${dateAndTime(slotAt)} · ${t(isSignedOut ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code))}`}
+      line={`${dateAndTime(slotAt)} · ${t(isSignedOut ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code, post))}`}
       channels={channels}
     >
       {isSignedOut && !runsOnPhone() && (
@@ -130,7 +130,7 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
       )}
       {steps.includes('renew') && draftId && (
         <Button onClick={() => onReviewApproval({ draftId, slotAt: isAhead(slotAt) ? slotAt : null })}>
-          {t('Neue Version prüfen')}
+          {t(renewal(post ?? {}).label)}
         </Button>
       )}
       {steps.includes('plan') && kind !== 'check' && (
@@ -165,8 +165,8 @@ async function openAccount({ workspaceId, lastError }: ScheduleJob, target?: obj
 const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()
 
 /** German. */
-function reasonOf(kind: JobRowProps['item']['kind'], code = ''): string {
-  if (kind === 'changed') return 'Dieser Beitrag zeigt noch die frühere Version.'
+function reasonOf(kind: JobRowProps['item']['kind'], code = '', post: ListedPost = {}): string {
+  if (kind === 'changed' || post.slideshow === 'posted') return renewal(post).reason
   if (kind === 'missed' && code !== 'publisher-busy') {
     return 'Die App war geschlossen. Nichts wurde gesendet.'
   }

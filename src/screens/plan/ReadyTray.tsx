@@ -5,7 +5,7 @@ import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postSteps } from '../../models/publishing/post-steps.ts'
+import { postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { beginDrag, type CarriedPost } from './post-drag.ts'
@@ -121,9 +121,9 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
               {t('Nächster freier Termin')}
             </LinkButton>
           ) : (
-            // It was edited since, and would go out as it was before.
+            // It would go out as it was before, or a second time.
             <LinkButton onClick={() => draftId && onRenew({ draftId, slotAt: null })}>
-              {t('Neue Version prüfen')}
+              {t(renewal(publication).label)}
             </LinkButton>
           )}
           {isRunning && <Spinner size={12} />}

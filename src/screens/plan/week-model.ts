@@ -102,7 +102,7 @@ export function readyToPlan(
       Boolean(publication.reviewToken) &&
       !planned.has(publication.id) &&
       Object.keys(publication.channels ?? {}).some((channel) =>
-        ['waiting', 'changed'].includes(postState(publication, channel)),
+        ['waiting', 'changed', 'posted'].includes(postState(publication, channel)),
       ),
   )
 }

@@ -187,46 +187,50 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           <Skeleton />
         </div>
       )}
-      {firstRows(shownSections, drawnRows).map(
-        ({ id, label, groups, rows }) =>
-          rows.length > 0 && (
-            <section key={id} className="sent-section" data-group={id}>
-              <h2>
-                {id === 'review' && <Icon icon={statusIcons['needs-you']} size={18} />}
-                {t(label)} <span>{groups.length}</span>
-              </h2>
-              <ul>
-                {rows.map((group) => {
-                  const draft = draftOf(group.latest)
-                  return (
-                    <PublicationGroupRow
-                      key={group.key}
-                      group={group}
-                      title={titleOf(group.latest) || t('Gespeicherter Beitrag')}
-                      draft={draft}
-                      results={resultsOf(group)}
-                      trash={trash}
-                      inTrash={view === 'trash'}
-                      onResult={onResult}
-                      onDraft={draft && ((opening) => void onDraft(draft, opening))}
-                    />
-                  )
-                })}
-              </ul>
-            </section>
-          ),
-      )}
-      {drawnRows < total && <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />}
-      {showsOthers && (
-        <OtherChannelPosts
-          posts={others.posts}
-          titleOf={(id) => {
-            const draft = draftsById.get(id)
-            return draft ? draftDisplayTitle({ ...draft }) : ''
-          }}
-          onChanged={() => void others.read()}
-        />
-      )}
+      <div className="sent-groups">
+        {firstRows(shownSections, drawnRows).map(
+          ({ id, label, groups, rows }) =>
+            rows.length > 0 && (
+              <section key={id} className="sent-section" data-group={id}>
+                <h2>
+                  {id === 'review' && <Icon icon={statusIcons['needs-you']} size={18} />}
+                  {t(label)} <span>{groups.length}</span>
+                </h2>
+                <ul>
+                  {rows.map((group) => {
+                    const draft = draftOf(group.latest)
+                    return (
+                      <PublicationGroupRow
+                        key={group.key}
+                        group={group}
+                        title={titleOf(group.latest) || t('Gespeicherter Beitrag')}
+                        draft={draft}
+                        results={resultsOf(group)}
+                        trash={trash}
+                        inTrash={view === 'trash'}
+                        onResult={onResult}
+                        onDraft={draft && ((opening) => void onDraft(draft, opening))}
+                      />
+                    )
+                  })}
+                </ul>
+              </section>
+            ),
+        )}
+        {drawnRows < total && (
+          <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />
+        )}
+        {showsOthers && (
+          <OtherChannelPosts
+            posts={others.posts}
+            titleOf={(id) => {
+              const draft = draftsById.get(id)
+              return draft ? draftDisplayTitle({ ...draft }) : ''
+            }}
+            onChanged={() => void others.read()}
+          />
+        )}
+      </div>
       {shown.length === 0 && history.ready && !showsOthers && (
         <EmptyState
           title={
