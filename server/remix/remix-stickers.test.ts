@@ -91,6 +91,15 @@ test('a sticker leaves the new text free, unless it lay behind the old one', () 
   expect(normalizeLayers(decorated!.layers)).toHaveLength(2)
 })
 
+test('a text that fills its slide is read over the sticker', () => {
+  const plan = planFor([decoration({ w: 0.4, h: 0.4 })])
+  const items = Object.fromEntries(plan.items.map(({ key }) => [key, done()]))
+  const full = { titleY: 0.02, titleHeight: 0.48, bodyY: 0.5, bodyHeight: 0.48 }
+  const long = { ...slide(), title: 'Lies mich zuerst', design: full }
+  const [decorated] = applyRemixStickers([long], { plan, results: { items } })
+  expect(decorated!.layers).toMatchObject([{ behindText: true }])
+})
+
 test('a slide whose stickers all failed keeps its accent, and a full one takes no more', () => {
   const plan = planFor([decoration(), decoration({ description: 'blue dot', x: 0.5 })])
   const [first, second] = plan.items.map(({ key }) => key)

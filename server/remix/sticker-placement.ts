@@ -60,12 +60,15 @@ function stickerLayers(
     if (result?.status !== 'done' || !/^\/media\/[\w.-]+$/.test(result.assetURL)) continue
     const aspect = result.width > 0 && result.height > 0 ? clamp(result.width / result.height, 0.1, 10) : 1
     const box = boxOfAspect(placement, aspect)
-    const isBehind = placement.placement === 'behind'
+    const wasBehind = placement.placement === 'behind'
+    const place = wasBehind ? box : besideText(box, aspect, texts, stickers)
+    // Long texts may leave no room beside them; they are read before any decoration.
+    const isBehind = wasBehind || coverage(place, texts) > tolerated
     stickers.push({
       id: `remix-sticker-${index + 1}-${stickers.length + 1}`,
       type: 'image',
       src: result.assetURL,
-      ...(isBehind ? box : besideText(box, aspect, texts, stickers)),
+      ...place,
       visible: true,
       opacity: 1,
       rotation: clamp(placement.rotation || 0, -180, 180),

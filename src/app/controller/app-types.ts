@@ -3,6 +3,7 @@ import type { Autosaver } from '../../clients/draft-autosave.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandPart, BrandState } from '../../clients/state-reader.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type {
   DraftOpening,
   MakeMoreOrigin,
@@ -144,7 +145,7 @@ export interface OpenDraft {
   /** Chosen for this creation only. */
   runLanguage: string | null
   pendingTranslation: PendingTranslation | null
-  translation: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
+  translation: TranslationState
   /** Texts are being written. */
   studioBusy: boolean
   exporting: boolean

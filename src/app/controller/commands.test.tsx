@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
 import { saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -417,6 +418,7 @@ test('another try names the slideshow and nothing else, and a refusal is said', 
 const arrivals = [
   { name: 'opens where it was started', opens: '', shows: ['Made'] },
   { name: 'leaves a draft alone that was opened since', opens: 'other', shows: ['Other'] },
+  { name: 'leaves a storyboard alone that is being planned', opens: 'storyboard', shows: [] },
 ]
 for (const { name, opens, shows } of arrivals) {
   test(`a finished creation ${name}`, async () => {
@@ -427,7 +429,8 @@ for (const { name, opens, shows } of arrivals) {
     service['public-adapt?jobId=c1'] = answer
     await app.commands.createPost('Bird calls')
     await app.commands.startCreation({ variants: 2 })
-    if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
+    if (opens === 'storyboard') app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
+    else if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
     status = 'completed'
     await expect
       .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })

@@ -18,7 +18,8 @@ export function followCreation(app: AppController): () => void {
     const { job, result, submitting } = creationJob.getState()
     const isRunning = isOpenCreation(job)
     const { creation, draft } = app.get()
-    if (isRunning && !wasRunning && creation.editor === draft.editor && !isBriefStarted(draft)) {
+    const isElsewhere = creation.storyboard !== null || isBriefStarted(draft)
+    if (isRunning && !wasRunning && creation.editor === draft.editor && !isElsewhere) {
       app.update({ creation: { ...creation, studioView: 'progress' } })
     }
     if (creation.creating && job && terminal(job.status) && !submitting) {
@@ -54,7 +55,8 @@ function finishCreation(app: AppController, draft: Draft): void {
     commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.', {}, FINISH_TOAST)
     return
   }
-  const isFree = open.editor === creation.editor && !isBriefStarted(open)
+  const isPlanning = creation.studioView === 'storyboard' && creation.storyboard !== null
+  const isFree = open.editor === creation.editor && !isBriefStarted(open) && !isPlanning
   const isWatched = page === 'studio' && creation.studioView === 'progress'
   if (isFree) {
     commands.loadDraft(draft)

@@ -3,6 +3,7 @@ import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { keepSame } from '../../models/core/deep-values.ts'
 import { isRecord } from '../../models/core/json.ts'
@@ -134,7 +135,9 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (kept) commands.notify(TEXTS_KEPT, { count: kept })
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
-      changeDraft(app, editor, { translation: { status: 'failed', error: message } })
+      changeDraft(app, editor, {
+        translation: { status: 'failed', error: message, recovery: recoveryOf(error) },
+      })
     }
   }
 

@@ -3,12 +3,17 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import type { Recovery } from '../../models/ai/recovery.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
+import { RecoveryButton } from '../ai/RecoveryButton.tsx'
+
+export type TranslationState =
+  { status: 'idle' | 'running' } | { status: 'failed'; error: string; recovery: Recovery | null }
 
 interface TranslationNoticeProps {
   from?: string
   to: string
-  state: { status: 'idle' | 'running' } | { status: 'failed'; error: string }
+  state: TranslationState
   disabled?: boolean
   onTranslate: () => void
 }
@@ -41,7 +46,11 @@ export function TranslationNotice({
         </Button>
       }
     >
-      {state.status === 'failed' && <p>{t(state.error)}</p>}
+      {state.status === 'failed' && (
+        <p>
+          {t(state.error)} <RecoveryButton recovery={state.recovery} size="compact" />
+        </p>
+      )}
       <small>
         {t(
           isPaidByPlan

@@ -2,12 +2,13 @@ import { Copy, Sparkles } from 'lucide'
 import { type JSX, useState } from 'react'
 import { agentSurface } from '../../../clients/agent-surfaces.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { copyText } from '../../../kit/copy-text.ts'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
-import { messageOf } from '../../../models/core/app-error.ts'
+import { failureFields } from '../../../models/ai/recovery.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 
@@ -28,7 +29,7 @@ export function NewImage(): JSX.Element {
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
   const [making, setMaking] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const briefFor = (choice: ImageStyleChoice) =>
     imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
   const idea = slide.imagePrompt || briefFor(style)
@@ -40,13 +41,13 @@ export function NewImage(): JSX.Element {
   }
   const make = async () => {
     setMaking(true)
-    setProblem('')
+    setProblem(null)
     try {
       // As the assistant does it: the picture finds its slide, wherever that goes meanwhile.
       const order = { slide: props.slideIndex + 1, prompt: idea }
       await agentSurface('editor')?.apply('editor.replaceImage', order)
     } catch (error) {
-      setProblem(messageOf(error))
+      setProblem(failureFields(error))
     }
     setMaking(false)
   }
@@ -69,7 +70,12 @@ export function NewImage(): JSX.Element {
       <Button look="primary" icon={Sparkles} disabled={making || props.cloud} onClick={() => void make()}>
         {t(making ? 'Wird erstellt' : 'Bild erstellen')}
       </Button>
-      {problem && <ErrorBanner title={t(problem)} />}
+      {problem && (
+        <ErrorBanner
+          title={t(problem.errorDetail)}
+          action={<RecoveryButton recovery={problem.recovery} size="compact" />}
+        />
+      )}
       <details>
         <summary>{t('Details zur Bildidee')}</summary>
         <p className="inspector-note">
