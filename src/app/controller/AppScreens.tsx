@@ -56,6 +56,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
+  const hasSlides = useAppState(app, ({ draft }) => draft.loading || draft.slides.length > 0)
   const facts = useBrandFacts(app)
   const view = useStudioView(app)
   /** These bring a header of their own. */
@@ -86,7 +87,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
           />
         )}
         {repair && <RepairNotice repair={repair} />}
-        <Suspense fallback={<PageLoading />}>
+        <Suspense fallback={<PageLoading form={isEditor ? (hasSlides ? 'slide' : 'idea') : 'cards'} />}>
           <CurrentPage app={app} />
         </Suspense>
         {hasDialog && (
