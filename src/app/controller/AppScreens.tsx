@@ -29,7 +29,6 @@ import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
-import { RepairNotice } from '../shell/RepairNotice.tsx'
 import { Onboarding } from '../tour/Onboarding.tsx'
 import { SetupHost } from '../tour/SetupHost.tsx'
 import { useAppState } from './app-store.ts'
@@ -38,6 +37,7 @@ import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
 import { useBrandPart } from './use-brand-part.ts'
 
+const { Screen: RepairNotice } = lazyScreen(() => import('../shell/RepairNotice.tsx'))
 const { Screen: AppDialogs } = lazyScreen(() => import('../dialogs/AppDialogs.tsx'))
 
 interface AppScreensProps {
@@ -86,7 +86,11 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             }
           />
         )}
-        {repair && <RepairNotice repair={repair} />}
+        {repair && (
+          <Suspense>
+            <RepairNotice repair={repair} />
+          </Suspense>
+        )}
         <Suspense fallback={<PageLoading form={isEditor ? (hasSlides ? 'slide' : 'idea') : 'cards'} />}>
           <CurrentPage app={app} />
         </Suspense>
