@@ -23,7 +23,8 @@ const LEFT_ALONE = [
 const OWN_SPINNER = '.spin, .spinner, [data-own-spinner]'
 const BACKGROUND_REQUEST = /\/(events|stream|changes|poll|health)(\/|\?|$)/
 
-type SpinnerPlace = 'icon' | 'center' | 'corner'
+/** `over`: the picture of the card that the button opens. */
+type SpinnerPlace = 'icon' | 'center' | 'corner' | 'over'
 
 interface BusyButton {
   /** Requests of this button that still run. */
@@ -33,6 +34,7 @@ interface BusyButton {
   timer?: ReturnType<typeof setTimeout>
   spinner?: HTMLElement
   icon?: Element
+  picture?: Element
   place: SpinnerPlace
   /** The busy mark is ours, not the screen's. */
   marked: boolean
@@ -133,9 +135,11 @@ function showSpinner(button: HTMLElement, record: BusyButton): void {
   const { width, height } = button.getBoundingClientRect()
   record.icon = ownIcon(button)
   const small = height <= 64 && width <= 420
-  record.place = small ? (record.icon ? 'icon' : 'center') : 'corner'
+  const { busyOver } = button.dataset
+  record.picture = (busyOver && button.closest('article')?.querySelector(busyOver)) || undefined
+  record.place = record.picture ? 'over' : small ? (record.icon ? 'icon' : 'center') : 'corner'
   record.spinner = document.createElement('span')
-  record.spinner.className = record.place === 'corner' ? 'auto-busy-spinner is-corner' : 'auto-busy-spinner'
+  record.spinner.className = `auto-busy-spinner is-${record.place}`
   record.spinner.dataset.keepsTime = ''
   record.spinner.style.color = getComputedStyle(button).color
   busyLayer().append(record.spinner)
@@ -166,9 +170,9 @@ function busyLayer(): HTMLElement {
   return layer
 }
 
-function placeSpinner(button: HTMLElement, { spinner, icon, place }: BusyButton): void {
+function placeSpinner(button: HTMLElement, { spinner, icon, picture, place }: BusyButton): void {
   if (!spinner) return
-  const box = button.getBoundingClientRect()
+  const box = (picture ?? button).getBoundingClientRect()
   const visible = box.width > 0 && box.height > 0 && box.bottom > 0 && box.top < window.innerHeight
   spinner.hidden = !visible
   if (!visible) return
@@ -177,6 +181,7 @@ function placeSpinner(button: HTMLElement, { spinner, icon, place }: BusyButton)
     icon: clamp(target.width, 12, 20),
     center: clamp(box.height * 0.42, 13, 18),
     corner: 16,
+    over: 24,
   }[place]
   const x = place === 'corner' ? box.right - 18 : target.left + target.width / 2
   const y = place === 'corner' ? box.top + 18 : target.top + target.height / 2

@@ -53,6 +53,7 @@ export function DeckCard({
               title={title}
               aria-label={openLabel}
               aria-pressed={selected}
+              data-busy-over=".deck-card-picture"
               onClick={onOpen}
             >
               {title}

@@ -3,6 +3,7 @@ export default {
   '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': 'Slideshows that could no longer be read: {count}. All others are here.',
   'Alle Slideshows sind da.': 'All slideshows are here.',
   'Es fehlen: {things}.': 'Missing: {things}.',
+  'Sonstiges': 'Other',
   'Die beschädigte Datei liegt noch im Datenordner: {file}': 'The damaged file is still in the data folder: {file}',
   'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.': 'Data exported. An import brings back accounts and posts, but no slideshows and pictures.',
   'Aus einem Datenexport kommen nur Konten und Beiträge zurück, keine Slideshows und Bilder.': 'From a data export, only accounts and posts come back, no slideshows and pictures.',

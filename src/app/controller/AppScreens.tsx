@@ -29,7 +29,6 @@ import { PageLoading } from '../pages/PageLoading.tsx'
 import { StartScreen } from '../StartScreen.tsx'
 import { AppShell } from '../shell/AppShell.tsx'
 import type { BrandNavigation } from '../shell/BrandSwitcher.tsx'
-import { RepairNotice } from '../shell/RepairNotice.tsx'
 import { Onboarding } from '../tour/Onboarding.tsx'
 import { SetupHost } from '../tour/SetupHost.tsx'
 import { useAppState } from './app-store.ts'
@@ -38,6 +37,7 @@ import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
 import { useBrandPart } from './use-brand-part.ts'
 
+const { Screen: RepairNotice } = lazyScreen(() => import('../shell/RepairNotice.tsx'))
 const { Screen: AppDialogs } = lazyScreen(() => import('../dialogs/AppDialogs.tsx'))
 
 interface AppScreensProps {
@@ -56,6 +56,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const error = useAppState(app, (state) => state.error)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
+  const hasSlides = useAppState(app, ({ draft }) => draft.loading || draft.slides.length > 0)
   const facts = useBrandFacts(app)
   const view = useStudioView(app)
   /** These bring a header of their own. */
@@ -85,8 +86,12 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             }
           />
         )}
-        {repair && <RepairNotice repair={repair} />}
-        <Suspense fallback={<PageLoading />}>
+        {repair && (
+          <Suspense>
+            <RepairNotice repair={repair} />
+          </Suspense>
+        )}
+        <Suspense fallback={<PageLoading form={isEditor ? (hasSlides ? 'slide' : 'idea') : 'cards'} />}>
           <CurrentPage app={app} />
         </Suspense>
         {hasDialog && (

@@ -103,7 +103,7 @@ function OpenEditor({ app }: { app: AppController }) {
 
   const { commands, autosaver } = app
   const enabled = draft.slides.length > 0 && draft.step !== 'brief' && !cloud
-  if (draft.loading) return <PageLoading />
+  if (draft.loading) return <PageLoading form="slide" />
   return (
     <StudioEditor
       key={editor.key}

@@ -16,7 +16,7 @@ const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
 ]
 
 /** Tells once what became of a library that was damaged. */
-export function RepairNotice({ repair }: { repair: LibraryRepair }) {
+export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
   if (seen === repair.id) return null

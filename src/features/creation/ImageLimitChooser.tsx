@@ -10,6 +10,7 @@ import { imageLimitPrompt } from '../../kit/help-tips.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
@@ -30,6 +31,14 @@ const CLOCK_MS = 20_000
 const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
 
 type Option = 'template' | 'pinterest' | 'own'
+
+interface FilledFrom {
+  source: 'template' | 'collection' | 'own'
+  collectionId?: string
+  urls?: string[]
+  /** Which of the chosen photos could not be had. */
+  left?: string
+}
 
 interface ImageLimitChooserProps {
   limit: (PublicImageLimit & { reason?: string }) | null | undefined
@@ -81,14 +90,17 @@ function Choices({
   const missing = limit.missing?.length ?? 0
   const withPhotos = collections?.filter(({ items }) => items.length > 0)
 
-  async function run(option: Option, work: () => Promise<object>): Promise<void> {
+  async function run(option: Option, work: () => Promise<FilledFrom>): Promise<void> {
     setRunning(option)
     setProblem('')
     try {
       const failure = 'Die Fotos konnten nicht eingesetzt werden.'
-      const body = { draftId, jobId, ...(await work()) }
+      const { left, ...photos } = await work()
+      const body = { draftId, jobId, ...photos }
       const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { failure })
       onFilled(draft)
+      // The slideshow may open in place of this page.
+      if (left) showToast({ tone: 'warn', message: left })
     } catch (error) {
       setProblem(t(messageOf(error)))
     } finally {
@@ -103,7 +115,7 @@ function Choices({
         refusal: 'Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.',
       })
       if (photos.urls.length === 0) throw new Error(uploadProblem(photos, t))
-      return { source: 'own', urls: photos.urls }
+      return { source: 'own', urls: photos.urls, left: uploadProblem(photos, t) }
     })
   const later = () => {
     if ((hasFailed || isFree) && onRetry) onRetry()
@@ -208,10 +220,15 @@ function Choices({
           collections={collections ?? []}
           defaultName={t('Bild-Limit')}
           onClose={() => setPicking(false)}
-          onImported={({ collection }) => {
+          onImported={({ collection, failed }) => {
             setPicking(false)
             void reload()
-            void run('pinterest', async () => ({ source: 'collection', collectionId: collection.id }))
+            void run('pinterest', async () => ({
+              source: 'collection',
+              collectionId: collection.id,
+              left:
+                failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : '',
+            }))
           }}
         />
       )}

@@ -125,10 +125,14 @@ export function ComposeView({
   const fix = (wish: PublishFix) => (fixes[wish.kind] as ((wish: PublishFix) => void) | undefined)?.(wish)
 
   const native = desktopBridge() !== undefined
+  const accounts: Record<string, string | undefined> = { youtube: video.channelTitle }
+  for (const { channel, profiles, profileId } of compose.accounts) {
+    const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
+    accounts[channel] = handle && `@${handle}`
+  }
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
     const projection = native ? accountProjection(account) : undefined
-    const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
     return {
       channel,
       name: platformName(channel),
@@ -136,7 +140,7 @@ export function ComposeView({
       account: projection,
       profiles,
       profileId: profileId ?? '',
-      handle: accountLine(projection, handle),
+      handle: accountLine(projection, accounts[channel]),
       detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : undefined,
     }
   })
@@ -157,7 +161,7 @@ export function ComposeView({
   function accountLine(account: AccountProjection | undefined, handle: string | undefined): string {
     if (!native) return t('Konto wird vor dem Senden geprüft')
     if (account?.line) return t(account.line)
-    return handle ? `@${handle}` : t('Konto auswählen')
+    return handle || t('Konto auswählen')
   }
 
   return (
@@ -254,6 +258,7 @@ export function ComposeView({
         instagramMediaType={video.instagramMediaType}
         captions={captions}
         title={copy.values.title}
+        accounts={accounts}
       />
     </div>
   )

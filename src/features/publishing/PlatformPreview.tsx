@@ -27,6 +27,8 @@ export interface PreviewContent {
   /** As published, with their hashtags. */
   captions: { readonly tiktok: string; readonly instagram: string }
   title: string
+  /** Names of the chosen accounts, by channel. */
+  accounts: Readonly<Record<string, string | undefined>>
 }
 
 const percent = (part: number, whole: number) => `${(part / whole) * 100}%`
@@ -74,7 +76,7 @@ export function PlatformPreview({ channel, ...content }: PreviewContent & { chan
               ))}
             </span>
             <p className="platform-caption">
-              {content.brand && <b>@{content.brand.replace(/\s+/g, '').toLowerCase().slice(0, 24)}</b>}
+              {content.accounts[channel] && <b>{content.accounts[channel]}</b>}
               {target.platform === 'youtube' && content.title && <span>{content.title}</span>}
               <span>{caption.visible ? text : t('Beschreibung und Hashtags')}</span>
             </p>

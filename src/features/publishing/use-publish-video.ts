@@ -45,6 +45,8 @@ export interface PublishVideo {
   channel: { channelId: string; connected: boolean }
   account: AccountProjection
   accountName: string
+  /** Of the chosen YouTube channel, when it is known. */
+  channelTitle: string | undefined
   /** Missing where there is none to be had. */
   music: { trackId: string; excerptStart: number } | null
   isMusicReady: boolean
@@ -125,6 +127,7 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
     timingError,
     channel: { channelId: account?.channelId ?? '', connected },
     account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
+    channelTitle: account?.title || undefined,
     accountName: account?.title || (account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen'),
     music,
     isMusicReady: film !== null || musicState.isReady,
