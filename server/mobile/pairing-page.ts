@@ -49,9 +49,9 @@ export function pairingPage(locale: Locale): string {
 <script>
   const texts = ${scriptTexts}
   const status = document.getElementById('status')
-  const token = location.hash.slice(1)
-  history.replaceState(null, '', location.pathname)
   async function pair() {
+    const token = location.hash.slice(1)
+    history.replaceState(null, '', location.pathname)
     if (!token) return texts.noToken
     const headers = { 'Content-Type': 'application/json' }
     const reply = await fetch('/mobile/pair', { method: 'POST', headers, body: JSON.stringify({ token }) })
@@ -60,7 +60,10 @@ export function pairingPage(locale: Locale): string {
     try { localStorage['radarez:locale'] ||= '${locale}' } catch {}
     location.replace('/#workspace')
   }
-  pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })
+  const tryIt = () => pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })
+  tryIt()
+  // A new address in the same tab loads nothing anew.
+  addEventListener('hashchange', () => { if (location.hash) tryIt() })
 </script>
 </body>
 </html>

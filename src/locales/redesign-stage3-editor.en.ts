@@ -2,6 +2,7 @@ export default {
   // Editor layout
   'Für Shorts, Reels und X': 'For Shorts, Reels and X',
   'Veröffentlichen …': 'Publish…',
+  'Posten …': 'Publish…',
   'Breite der Slide-Leiste ändern': 'Resize the slide strip',
   'Breite der Eigenschaften ändern': 'Resize the properties panel',
   'Dieser Bereich konnte nicht angezeigt werden.': 'This section could not be shown.',

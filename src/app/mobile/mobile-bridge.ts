@@ -1,5 +1,7 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
+import { followWork } from '../../clients/follow-work.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -11,6 +13,7 @@ const RESULT_DEADLINE_MS = 600_000
 const POLL_MS = 1000
 const RETRY_MS = 2000
 const MOST_FAILED_POLLS = 5
+const PAIRING_CHECK_MS = 30_000
 
 const NOT_TAKEN = 'Der Mac konnte den Auftrag nicht annehmen.'
 const NOT_DONE = 'Der Mac konnte den Auftrag nicht ausführen.'
@@ -49,6 +52,23 @@ function installPhoneBridge(): void {
   })
   window.vazuvedDesktop = Object.freeze({ ...methods, __mobileAccessShim: true }) as PageBridge
   document.documentElement.dataset.mobileAccess = 'paired'
+  watchPairing()
+}
+
+/** A page that stays open outlives its pairing, and would only seem to be without news. */
+function watchPairing(): void {
+  const toast = { id: 'pairing', tone: 'warn', duration: Number.POSITIVE_INFINITY } as const
+  followWork({
+    read: () => mobileRequest('mobile-session'),
+    everyMs: PAIRING_CHECK_MS,
+    take() {
+      closeToast(toast.id)
+      return 'again'
+    },
+    lost(error) {
+      if (error instanceof AppError && error.status === 401) showToast({ ...toast, message: error.message })
+    },
+  })
 }
 
 /** Leaves a command with the service and waits until the computer has carried it out. */

@@ -19,6 +19,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
@@ -37,6 +38,7 @@ function documentTitle({ draftTitle, topic, slides }: ReturnType<typeof useEdito
 /** Title, undo, and the ways out of the editor. */
 export function EditorHeader(): JSX.Element {
   const { t, locale } = useLocale()
+  const isPhone = usePhoneLayout()
   const editor = useEditor()
   const { props, state, history, commands } = editor
   const title = documentTitle(props)
@@ -153,7 +155,7 @@ export function EditorHeader(): JSX.Element {
         title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
         onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}
       >
-        {t('Veröffentlichen …')}
+        {t(isPhone ? 'Posten …' : 'Veröffentlichen …')}
       </Button>
     </header>
   )
