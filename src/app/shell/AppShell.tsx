@@ -9,9 +9,7 @@ import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { PAGE_TITLES } from '../navigation/page-titles.ts'
-import { BrandSheet } from './BrandSheet.tsx'
 import { BrandCardContent, type BrandNavigation, BrandSwitcher } from './BrandSwitcher.tsx'
-import { BrowserToolbar } from './BrowserToolbar.tsx'
 import { PhoneTabBar, PhoneTopBar } from './PhoneBars.tsx'
 import { Rail } from './Rail.tsx'
 import { TopBar } from './TopBar.tsx'
@@ -19,6 +17,8 @@ import { useRailLayout } from './use-rail-layout.ts'
 import { useResearchBrowser } from './use-research-browser.ts'
 import { useShellCommands } from './use-shell-commands.ts'
 
+const { Screen: BrandSheet } = lazyScreen(() => import('./BrandSheet.tsx'))
+const { Screen: BrowserToolbar } = lazyScreen(() => import('./BrowserToolbar.tsx'))
 const { Screen: SearchPalette } = lazyScreen(() => import('./SearchPalette.tsx'))
 
 /** The brand and page in front, and whether the studio shows its brief or slides. Outlives the frame, which each brand has of its own. */
@@ -90,7 +90,11 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
       <button type="button" className="skip-link" onClick={() => main.current?.focus()}>
         {t('Zum Inhalt springen')}
       </button>
-      {browser?.state.browserVisible && <BrowserToolbar browser={browser} />}
+      {browser?.state.browserVisible && (
+        <Suspense>
+          <BrowserToolbar browser={browser} />
+        </Suspense>
+      )}
       <Rail
         layout={layout}
         current={editor ? '' : current}
@@ -154,13 +158,15 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
         </Suspense>
       )}
       {sheetOpen && (
-        <BrandSheet
-          brand={brand}
-          brands={brands}
-          onClose={() => setSheet(false)}
-          onNavigate={navigate}
-          onSettings={openSettings}
-        />
+        <Suspense>
+          <BrandSheet
+            brand={brand}
+            brands={brands}
+            onClose={() => setSheet(false)}
+            onNavigate={navigate}
+            onSettings={openSettings}
+          />
+        </Suspense>
       )}
     </div>
   )

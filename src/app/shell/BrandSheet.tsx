@@ -27,7 +27,7 @@ interface BrandSheetProps {
 }
 
 /** On phones: the brands, and the pages that the tab bar has no room for. */
-export function BrandSheet({ brand, brands, onClose, onNavigate, onSettings }: BrandSheetProps) {
+export default function BrandSheet({ brand, brands, onClose, onNavigate, onSettings }: BrandSheetProps) {
   const { t } = useLocale()
   const closeThen = (action: () => unknown) => () => {
     onClose()

@@ -11,7 +11,7 @@ import type { ResearchBrowser } from './use-research-browser.ts'
 const SIGN_IN_PAGE = /^https:\/\/((www|[a-z]{2})\.)?pinterest\.com\/(login|signup)(\/|$)/
 
 /** Stands above the research browser while that covers the page. */
-export function BrowserToolbar({ browser }: { browser: ResearchBrowser }) {
+export default function BrowserToolbar({ browser }: { browser: ResearchBrowser }) {
   const { t } = useLocale()
   const [host, setHost] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => {
