@@ -15,8 +15,8 @@ const COPIED = 0.6
 
 const address = String.raw`https?:\S+|www\.\S+|\S+@\S+|[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)*\.\p{L}{2,}(?:\/\S*)?`
 const account = String.raw`@[\p{L}\p{N}_.]+|#[\p{L}\p{N}_]+`
-/** As in "SAVE20". */
-const code = String.raw`\b(?=[A-Z\d]*\d)(?=[A-Z\d]*[A-Z]{2})[A-Z\d]{4,}\b`
+/** As in "SAVE20" and "code SARAH". */
+const code = String.raw`\b(?=[A-Z\d]*\d)(?=[A-Z\d]*[A-Z]{2})[A-Z\d]{4,}\b|(?<=[Cc](?:ode|ODE)\W{1,3})[A-Z][A-Z\d]{2,}\b`
 const phone = String.raw`\+?\d[\d ()/-]{6,}\d`
 const LEADS = `${address}|${account}|${code}|${phone}`
 const leadsSomewhere = new RegExp(LEADS, 'u')

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { recordOf } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { normalizePost } from '../../../src/models/research/captured-records.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
@@ -8,12 +7,12 @@ import { createSocialCopyJobs } from './social-copy-jobs.ts'
 test('post texts may carry the hashtags of captured posts on their subject', async () => {
   const store = openDocumentStore({ file: ':memory:' })
   const observedAt = '2026-05-01T08:00:00.000Z'
-  const capture = (id: string, status: string, hashtags: string[], caption = '') =>
+  const capture = (id: string, status: string, hashtags: string[], caption = '', creator = 'cook') =>
     store.put('post', {
       workspaceId: 'main',
       ...normalizePost(
         {
-          url: `https://www.tiktok.com/@cook/photo/${id}`,
+          url: `https://www.tiktok.com/@${creator}/photo/${id}`,
           type: 'photo',
           caption,
           views: 90_000,
@@ -26,12 +25,12 @@ test('post texts may carry the hashtags of captured posts on their subject', asy
   capture('7300000000000000001', 'match', ['suppenliebe'], 'Kürbis #herbstküche')
   capture('7300000000000000002', 'mismatch', ['autotuning'])
 
-  let allowed: unknown
+  let evidence: unknown
   const { makeSocialCopy } = createSocialCopyJobs({
     store,
     data: '',
     generate: async ({ hashtagEvidence }) => {
-      allowed = recordOf(hashtagEvidence).allowlist
+      evidence = hashtagEvidence
       return {}
     },
     draftLanguage: () => 'de',
@@ -39,6 +38,11 @@ test('post texts may carry the hashtags of captured posts on their subject', asy
   })
   const draft = { id: 'd', title: 'Suppen', slides: [{ title: 'Kürbis', body: '' }] }
   await makeSocialCopy(draft as unknown as Draft)
-  expect(allowed).toEqual(['#herbstküche', '#suppenliebe'])
+  expect(evidence).toMatchObject({ allowlist: ['#herbstküche', '#suppenliebe'] })
+
+  // What goes out unseen carries no account and no code of a stranger.
+  capture('7300000000000000003', 'match', ['suppenliebe', 'cook', 'COOK50'], '', 'grandma')
+  await makeSocialCopy({ ...draft, automation: { id: 'a' } } as unknown as Draft)
+  expect(evidence).toEqual({ allowlist: ['#suppenliebe'] })
   store.close()
 })

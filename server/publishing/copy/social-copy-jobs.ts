@@ -15,7 +15,7 @@ import { plainText } from '../../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { resolveNativeMediaProvenance } from '../native-provenance.ts'
-import { collectHashtagEvidence } from './hashtag-evidence.ts'
+import { collectHashtagEvidence, type HashtagEvidence } from './hashtag-evidence.ts'
 import { SOCIAL_COPY_TASK } from './social-copy-task.ts'
 
 const HIGH_VIEWS = 50_000
@@ -43,6 +43,16 @@ type CopyJob = {
 
 const brandOf = (draft: Draft) => draft.workspaceId || LEGACY_WORKSPACE_ID
 const lowered = (value: unknown) => textForm(value).trim().toLocaleLowerCase('de')
+
+/**
+ * Nobody reads an automatic post before it goes out. A hashtag that only one stranger uses may be an account or a
+ * code, and so may the addresses of posts.
+ */
+function commonHashtags({ candidates }: HashtagEvidence): Pick<HashtagEvidence, 'allowlist'> {
+  const creatorOf = (url: string) => /\/@([^/]+)/.exec(url)?.[1]?.toLowerCase()
+  const isCommon = ({ sourceUrls }: { sourceUrls: string[] }) => new Set(sourceUrls.map(creatorOf)).size > 1
+  return { allowlist: candidates.filter(isCommon).map(({ tag }) => tag) }
+}
 
 /** Has captions written for drafts. The same text is never paid for twice at a time. */
 export function createSocialCopyJobs({ store, data, generate, draftLanguage, now }: SocialCopyOptions) {
@@ -83,12 +93,13 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
       .slice(0, MOST_POSTS)
       // A capture keeps the tags that it read beside the caption with its evidence.
       .map(({ each }) => ({ ...each, hashtags: each.hashtags ?? recordOf(each.raw).hashtags }))
-    const hashtagEvidence = collectHashtagEvidence(
+    const evidence = collectHashtagEvidence(
       observed,
       { ...sourceMetadata, url: source.url ?? post?.url ?? null },
       draft,
       { maxCandidates: 30, highViewThreshold: HIGH_VIEWS },
     )
+    const hashtagEvidence = draft.automation ? commonHashtags(evidence) : evidence
     const { engine, model, ...copy } = await generate({
       task: SOCIAL_COPY_TASK,
       workspaceId,
