@@ -115,6 +115,19 @@ test('a new version that is planned takes the place of the one that was edited',
   expect(() => plan(first)).toThrow('durch einen neueren')
 })
 
+test('a planned post waits for its owner while others take its slides to its channels, and is done after the last', async () => {
+  const planned = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  const stored = () => room.store.get<StoredPublication>('publication', planned.id) as StoredPublication
+  post(room.claim(await prepare({ channels: ['tiktok'] })), 'tiktok')
+  expect(room.publisher.slideshowOf(stored())).toBe('posted')
+  expect(stored().status).toBe('scheduled')
+  const last = await prepare({ channels: ['instagram'] })
+  post(room.claim(last), 'instagram')
+  expect(stored()).toMatchObject({ replacedBy: last.id, scheduledAt: null })
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],

@@ -65,6 +65,10 @@ export function createPublisher({
     return reason ?? (isPostedElsewhere(publications, publication, channels) ? 'posted' : undefined)
   }
 
+  /** Nothing is left to send: other posts have taken the same slides to each of its channels. */
+  const isDone = (publication: StoredPublication): boolean =>
+    claimedChannels(publication).every((channel) => isPostedElsewhere(publications, publication, [channel]))
+
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
@@ -76,7 +80,7 @@ export function createPublisher({
           // One that is planned keeps its time as long as it shows what its owner sees.
           (post.status === 'published' && preview.status === 'ready'
             ? true
-            : slideshowOf(preview) === 'edited') &&
+            : slideshowOf(preview) === 'edited' || isDone(preview)) &&
           (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
             (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
           ),

@@ -240,6 +240,13 @@ test('a draft is prepared by one window at a time, and its end is final', async 
   await server.processPass()
   const queue = async (runner: string) =>
     ((await ask('GET', `/autopilot?runner=${runner}`)).body as { items: JsonRecord[] }).items
+  const [run] = runsOf()
+  const at = new Date(clock).toISOString()
+  const givenUp = { status: 'paused', final: true, at }
+  store.put('automation-run', { ...run, autopilot: { ...givenUp, code: 'rejected' } })
+  expect(await queue('a')).toEqual([])
+  // An earlier version didn't wait for the texts.
+  store.put('automation-run', { ...run, autopilot: { ...givenUp, code: 'copy-missing' } })
   const [item] = await queue('a')
   const report = (input: JsonRecord) =>
     ask('POST', `/runs/${encodeURIComponent(String(item?.runId))}/autopilot`, input)

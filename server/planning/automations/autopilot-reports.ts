@@ -46,10 +46,17 @@ interface QueueRequest {
 /** Whoever consents anew has put right what held it up. */
 const isReleased = (outcome: AutopilotRecord, { autopilot }: Automation) =>
   outcome.status === 'paused' && (autopilot?.consentAt ?? '') > outcome.at
-const isClosed = (outcome: AutopilotRecord | undefined, automation: Automation) =>
-  outcome?.status === 'scheduled' ||
-  outcome?.status === 'handled' ||
-  (outcome?.final === true && !isReleased(outcome, automation))
+/** Earlier versions gave a draft up when its texts were yet to be written. */
+const isPremature = ({ code, at }: AutopilotRecord, { slotAt }: AutomationRun) =>
+  code === 'copy-missing' && Date.parse(slotAt) - Date.parse(at) > LEASE_MS
+const isClosed = (run: AutomationRun, automation: Automation) => {
+  const { autopilot: outcome } = run
+  return (
+    outcome?.status === 'scheduled' ||
+    outcome?.status === 'handled' ||
+    (outcome?.final === true && !isReleased(outcome, automation) && !isPremature(outcome, run))
+  )
+}
 const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
 
 /** The drafts that the interface may plan by itself, and what it says became of them. */
@@ -70,18 +77,17 @@ export function createAutopilotReports({
     now() - Date.parse(outcome.at) < LEASE_MS
 
   function isOffered(
-    { trigger, autopilot }: AutomationRun,
+    run: AutomationRun,
     automation: Automation,
     { runnerId, askedAt }: QueueRequest,
   ): boolean {
+    const { trigger, autopilot } = run
     const waits =
       autopilot?.status === 'paused' &&
       Date.parse(autopilot.retryAt ?? '') > now() &&
       autopilot.at >= askedAt &&
       !isReleased(autopilot, automation)
-    return (
-      trigger !== 'manual' && !isClosed(autopilot, automation) && !waits && !isLeased(autopilot, runnerId)
-    )
+    return trigger !== 'manual' && !isClosed(run, automation) && !waits && !isLeased(autopilot, runnerId)
   }
 
   function queue(request: QueueRequest): JsonRecord[] {
@@ -134,7 +140,7 @@ export function createAutopilotReports({
     const status = STATUSES.find((each) => each === input.status)
     if (!status) throw new AppError('Unbekannter Autopilot-Status.')
     const { autopilot: stored } = run
-    if (isClosed(stored, automation)) {
+    if (isClosed(run, automation)) {
       if (stored?.status === status && status !== 'paused') return run
       throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })
     }

@@ -6,6 +6,7 @@ import { cancelJob, createScheduleJob, freeSlotFor, rescheduleJob } from '../../
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { PostStep } from '../../models/publishing/post-steps.ts'
 import { startedPublication } from './publication-events.ts'
@@ -18,6 +19,10 @@ const pathOf = ({ id }: ListedPublication, action: string) =>
 
 async function send(post: ListedPublication): Promise<void> {
   const workspaceId = brandOf(post)
+  if (Object.keys(post.channels ?? {}).length === 0) {
+    const wish = { fingerprint: post.fingerprint, confirm: CONFIRMATIONS.startYoutube }
+    return void (await apiRequest(pathOf(post, 'youtube-start'), wish, { workspaceId }))
+  }
   const publish = desktopBridge()?.publishPublication
   if (!publish) throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
   await startPublication(publish, sendRequest(post, workspaceId))

@@ -28,6 +28,7 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
   ['planned', { status: 'scheduled', ...planned('scheduled') }, 'planned', ['plan', 'cancel', 'again']],
   ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
   ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],
+  ['with slides that a channel has already', { slideshow: 'posted' }, 'posted', ['renew', 'again', 'trash']],
   [
     'edited since, and planned',
     { slideshow: 'edited', ...planned('scheduled') },
@@ -79,4 +80,6 @@ test('a Short that was stopped with the others goes out by itself', () => {
     youtube: { status: 'waiting-social' },
   })
   expect(channelSteps(post, 'youtube')).toContain('send')
+  // The post's own button would send the others.
+  expect(postSteps(post)).not.toContain('send')
 })

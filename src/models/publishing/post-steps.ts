@@ -238,7 +238,12 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
   if (channels.length === 0) return post.trashedAt ? ['restore'] : ['trash']
   if (post.status === 'publishing') return ['stop']
   channels.sort((a, b) => pressing.indexOf(a.state) - pressing.indexOf(b.state))
-  const steps = new Set(channels.flatMap(({ channel }) => channelSteps(post, channel)))
+  // A Short that is left behind has its own button, since the others aren't sent with it.
+  const isPartOf = (step: PostStep, channel: string) =>
+    step !== 'send' || channel !== 'youtube' || channels.length === 1
+  const steps = new Set(
+    channels.flatMap(({ channel }) => channelSteps(post, channel).filter((step) => isPartOf(step, channel))),
+  )
   if (channels.some(({ state }) => underWay.includes(state))) {
     return [...steps].filter((step) => step === 'look' || step === 'cancel')
   }
