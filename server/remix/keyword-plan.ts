@@ -18,13 +18,27 @@ const namesLook = anyOf(
   'bild bilder foto fotos farbe farben färb- einfärb- color- colour- image- photo- picture- look licht light- schwarz- weiß- black white rot red blau blue grün green gelb yellow warm- kalt- kühl- cold cool dunkel- dark- hell- bright- sepia vintage kino- cinematic',
 )
 
+const namesAllPhotos = anyOf('bilder fotos photos images pictures')
+
+const isAboutSlides = (part: string) => (namesSlide.test(part) && adds.test(part)) || namesNumber.test(part)
+
+/** Takes a wish for all photos out of a sentence that goes on about single slides. */
+function withoutPhotoWishes(part: string): string[] {
+  if (!isAboutSlides(part)) return [part]
+  const clauses = part.split(/\s+(?:und|and)\s+/i)
+  const isForPhotos = (clause: string) =>
+    !isAboutSlides(clause) && clause.includes(' ') && namesAllPhotos.test(clause)
+  const rest = clauses.filter((clause) => !isForPhotos(clause))
+  return [...clauses.filter(isForPhotos), rest.join(' und ')]
+}
+
 /** Keeps wishes for photos and for texts apart, and wishes about single slides out of both. */
 export function planFromKeywords(text: string, slideCount: number): EditPlan {
   const parts = text
     .split(/(?<=[.!?;])\s+|\s+(?:und|and)\s+(?=(?:\S+\s+)?(?:noch\s+)?(?:eine|einen|ein|a|an)\s)/i)
     .map((part) => part.trim())
+    .flatMap(withoutPhotoWishes)
     .filter(Boolean)
-  const isAboutSlides = (part: string) => (namesSlide.test(part) && adds.test(part)) || namesNumber.test(part)
   const general = parts.filter((part) => !isAboutSlides(part))
   const joined = (isPart: (part: string) => boolean) => clipText(general.filter(isPart).join(' '), 400)
   const wantsLogo = parts.some((part) => namesSlide.test(part) && adds.test(part) && namesLogo.test(part))

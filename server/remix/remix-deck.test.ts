@@ -122,6 +122,15 @@ const keywords: { text: string; plan: object }[] = [
     text: 'Make all photos darker and add a slide with our logo',
     plan: { imageDirection: 'Make all photos darker', insert: [{ purpose: 'logo-payoff' }] },
   },
+  {
+    text: 'Färbe alle Bilder rot und füge am Ende eine Folie mit unserem Logo hinzu',
+    plan: {
+      imageDirection: 'Färbe alle Bilder rot',
+      textDirection: '',
+      insert: [{ purpose: 'logo-payoff' }],
+    },
+  },
+  { text: 'Remove slide 3 and make the photos warmer', plan: { imageDirection: 'make the photos warmer' } },
   { text: 'Folie 4 kürzer', plan: { imageDirection: '', textDirection: '', insert: [] } },
   { text: 'mach alles grün und eine lockere Sprache', plan: { imageDirection: 'mach alles grün' } },
   { text: 'Sprich die Leser direkt an', plan: { textDirection: 'Sprich die Leser direkt an' } },

@@ -90,6 +90,7 @@ export default {
   'Text und {made} von {total} Bildern sind gespeichert. {n} Bild(er) konnten nicht erstellt werden: neu erzeugen oder Fotos wählen.': "Text and {made} of {total} images are saved. {n} image(s) couldn't be created: make them again or choose photos.",
   'Bild-Limit erreicht: Text und {v0} von {v1} Bildern sind gespeichert. Wähle Fotos für {v2} Slide(s).': 'Image limit reached: text and {v0} of {v1} images are saved. Choose photos for {v2} slide(s).',
   'Vorlagenfotos verwendet · Bild-Limit erreicht': 'Template photos used · image limit reached',
+  'Vorlagenfotos verwendet · Bilder konnten nicht erstellt werden': 'Template photos used · images couldn’t be created',
   'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.': 'In the editor, swap the image for a template photo, one from Pinterest or your own — the text stays.',
   // Help centre page
   'Kurze Anleitungen für die wichtigsten Abläufe – mit genau den Namen, die du in der App siehst.': 'Short guides to the most important tasks — with exactly the names you see in the app.',

@@ -235,7 +235,10 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       draftId: draft.id,
       hook: slides[0]?.title || run.topic || '',
       photos: missing.flatMap((index) => slides[index]?.image || []),
-      notice: { code: 'image-limit', kind: job.imageLimit?.kind === 'rate' ? 'rate' : 'plan' },
+      notice:
+        job.imageLimit?.reason === 'failed'
+          ? { code: 'images-failed' }
+          : { code: 'image-limit', kind: job.imageLimit?.kind === 'rate' ? 'rate' : 'plan' },
     }
   }
 

@@ -205,6 +205,10 @@ const endings = [
     job: { status: 'needsReview', draftId: 'd', imageLimit: { kind: 'rate' } },
     run: { state: 'ready', notice: { code: 'image-limit', kind: 'rate' } },
   },
+  {
+    job: { status: 'needsReview', draftId: 'd', imageLimit: { reason: 'failed' } },
+    run: { state: 'ready', notice: { code: 'images-failed' } },
+  },
 ]
 test.for(endings)('a creation that ends as $job.status never holds up the others', async ({ job, run }) => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })

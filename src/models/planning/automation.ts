@@ -123,7 +123,8 @@ export type AutopilotRecord = {
 }
 
 /** A remark on a finished draft: something went another way than asked for. */
-export type RunNotice = { code: 'collection-empty' } | { code: 'image-limit'; kind: 'rate' | 'plan' }
+export type RunNotice =
+  { code: 'collection-empty' | 'images-failed' } | { code: 'image-limit'; kind: 'rate' | 'plan' }
 
 /** One draft of an automation on its way. */
 export type AutomationRun = {

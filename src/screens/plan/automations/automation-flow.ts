@@ -56,6 +56,7 @@ export const failureText = (code = 'error'): string => FAILURE_TEXT[code] ?? 'Ni
 export const NOTICE_TEXT: Readonly<Record<string, string>> = {
   'collection-empty': 'Sammlung war leer, Startfotos verwendet',
   'image-limit': 'Vorlagenfotos verwendet · Bild-Limit erreicht',
+  'images-failed': 'Vorlagenfotos verwendet · Bilder konnten nicht erstellt werden',
 }
 
 /** "a, b und c". */
