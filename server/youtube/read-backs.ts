@@ -19,12 +19,12 @@ const dayMs = 24 * 60 * minuteMs
 const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
   (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
 
-/** Its channel was disconnected, and not for a moment: nobody will ever learn what became of the video. */
-function isOutOfReach({ uploadedAt, createdAt }: Readonly<WorkRecord>, error: unknown, now: string): boolean {
-  const code = error instanceof AppError ? error.code : undefined
-  const isDisconnected = error instanceof AppError && code !== 'YOUTUBE_NETWORK'
-  return isDisconnected && Date.parse(now) - Date.parse(uploadedAt ?? createdAt) > dayMs
-}
+/** YouTube takes minutes. After a day, nobody will ever learn from it what became of the video. */
+const isOverdue = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
+  Date.parse(now) - Date.parse(uploadedAt ?? createdAt) > dayMs
+
+/** Its channel was disconnected. Without a network, it may still answer. */
+const isOutOfReach = (error: unknown) => error instanceof AppError && error.code !== 'YOUTUBE_NETWORK'
 
 /** The address of a Short that is there, even where only its owner sees it. */
 export function addressOf({
@@ -61,13 +61,17 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
   async function sweep(): Promise<void> {
     for (const record of records.all().filter(isPending)) {
       const { publicationId, providerVideoId } = record
-      const result = await publisher.reconcile({ publicationId, providerVideoId }).catch(
-        (error: unknown): Partial<PublishResult> => ({
-          status: isOutOfReach(record, error, now()) ? 'upload-ambiguous' : undefined,
-          error: messageOf(error),
-        }),
-      )
-      const { status = record.status, provider = record.provider ?? null, error = null } = result
+      let isUndecided = false
+      const result = await publisher
+        .reconcile({ publicationId, providerVideoId })
+        .catch((error: unknown): Partial<PublishResult> => {
+          isUndecided = isOutOfReach(error)
+          return { error: messageOf(error) }
+        })
+      isUndecided ||= result.status === 'processing'
+      const { provider = record.provider ?? null, error = null } = result
+      const status =
+        isUndecided && isOverdue(record, now()) ? 'upload-ambiguous' : (result.status ?? record.status)
       // What was seen once stays, whatever the line does.
       const address = addressOf({ ...record, status, provider: provider ?? undefined })
       records.update(publicationId, {

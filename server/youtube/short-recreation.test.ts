@@ -93,10 +93,10 @@ test('changed slides and an open Short elsewhere stop it before anything is stor
   await room.workflow.enqueue(other.id)
   room.workflow.records.update(other.id, { status: 'upload-ambiguous' })
   await expect(recreateDeletedShort(parts(), source.id, confirmed())).rejects.toThrow('ungeklärt')
-
-  room.workflow.records.update(other.id, { status: 'published' })
+  // What stays unclear stands in nobody's way for good.
+  const nextWeek = { ...parts(), now: () => new Date(Date.now() + 7 * 86_400_000).toISOString() }
   const folder = join(room.data, 'publications')
   await writeFile(join(folder, source.id, 'slide-2.png'), 'drei')
-  await expect(recreateDeletedShort(parts(), source.id, confirmed())).rejects.toThrow('stimmen nicht mehr')
+  await expect(recreateDeletedShort(nextWeek, source.id, confirmed())).rejects.toThrow('stimmen nicht mehr')
   expect(await readdir(folder)).toEqual([source.id])
 })

@@ -18,16 +18,18 @@ export interface RecreationParts
   licensedMusic: (selection: { trackId: string; excerptStart?: unknown }) => Promise<LicensedMusic>
 }
 
-/** While one of these is open, nobody can tell a new Short from a second one. */
-const openStatuses: readonly string[] = [
-  'queued',
-  'rendering',
-  'uploading',
-  'uploaded',
-  'processing',
-  'upload-ambiguous',
-  'uncertain',
-]
+const workingStatuses: readonly string[] = ['queued', 'rendering', 'uploading', 'uploaded', 'processing']
+const unclearStatuses: readonly string[] = ['upload-ambiguous', 'uncertain']
+const dayMs = 86_400_000
+
+/**
+ * While one of these is open, nobody can tell a new Short from a second one. An unclear one never ends by itself:
+ * after a day, its channel shows whether it is there.
+ */
+function isOpen({ status, updatedAt, createdAt }: Readonly<WorkRecord>, now: string): boolean {
+  const isRecent = !(Date.parse(now) - Date.parse(updatedAt ?? createdAt) > dayMs)
+  return workingStatuses.includes(status) || (unclearStatuses.includes(status) && isRecent)
+}
 
 const folderOf = (data: string, id: string) => join(data, 'publications', id)
 const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex')
@@ -42,7 +44,7 @@ export async function recreateDeletedShort(
   const { source, receipt } = confirmedSource(parts, sourceId, input)
   const existing = records.all().find(({ recreateOf }) => recreateOf === source.id)
   if (existing) return publicRecord(existing)
-  if (records.all().some(({ status }) => openStatuses.includes(status))) {
+  if (records.all().some((record) => isOpen(record, now()))) {
     throw new AppError(
       'Ein anderer YouTube-Auftrag läuft oder ist ungeklärt. Bitte zuerst seinen Status prüfen.',
     )

@@ -287,7 +287,10 @@ test('two posts with the same film follow its one upload, and both end when its 
   expect(room.store.get<StoredPublication>('publication', third.id)?.youtubeDeletionReport).toBeTruthy()
 })
 
-test('a Short whose channel was disconnected ends as unclear after a day', async () => {
+test.each([
+  ['whose channel was disconnected', (room: YoutubeRoom) => room.keychain.clear()],
+  ['that YouTube never finishes', () => {}],
+])('a Short %s ends as unclear after a day', async (_name, happens) => {
   let days = 0
   const room = await openRoom({ now: () => new Date(Date.now() + days * 86_400_000).toISOString() })
   youtube.treatment.readsUntilProcessed = 99
@@ -295,7 +298,7 @@ test('a Short whose channel was disconnected ends as unclear after a day', async
   await room.workflow.enqueue(publication.id)
   release(room, publication)
   await expect.poll(() => statusOf(room, publication)).toBe('processing')
-  room.keychain.clear()
+  happens(room)
   await room.workflow.pump()
   expect(statusOf(room, publication)).toBe('processing')
   days = 2

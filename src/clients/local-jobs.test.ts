@@ -195,3 +195,17 @@ test('a refused start keeps its reason until the next, and asking finds what run
   expect(follower.getState()).toMatchObject({ error: '', job: { id: 'j1' } })
   follower.clear()
 })
+
+test('a start that the service never heard of asks for its outcome once the service is back', async () => {
+  vi.stubGlobal('EventSource', LiveEvents)
+  answers = ['offline']
+  const follower = createJobFollower('public-research')
+  const end = follower.open()
+  await follower.start({ keyword: 'tea' })
+  expect(follower.getState().error).toContain('nicht erreichbar')
+  answers = [{ searches: [] }]
+  stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(follower.getState().error).toContain('nichts gestartet')
+  end()
+})

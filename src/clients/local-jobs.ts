@@ -5,6 +5,7 @@ import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { followWork } from './follow-work.ts'
 import { apiRequest } from './json-request.ts'
+import { subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -224,8 +225,13 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     open() {
       poll()
       if (kind === 'public-adapt' && !state.job) void resumeActive()
+      const stopListening = subscribeChanges((frame) => {
+        const isBack = frame === 'hello' && state.error === NOT_STARTED
+        if (isBack && !state.job && !state.submitting) void findRunning()
+      })
       return () => {
         version += 1
+        stopListening()
         stopPolling()
       }
     },

@@ -30,6 +30,8 @@ export interface PageWishes {
         /** Shows the stickers beside that slideshow; null for whichever is open. */
         stickersFor: string | null
       }
+  /** The studio in which the open slideshow becomes a video. */
+  video: { show: 'music' }
 }
 
 type WishingPage = keyof PageWishes

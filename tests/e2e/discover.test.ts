@@ -70,10 +70,12 @@ test('a link on the start page is read, and Discover shows its post', async () =
 test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {
   const { page, complaints } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
-  await field.fill('slow living')
+  await field.fill('night routine')
   await page.keyboard.press('Enter')
-  const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “slow living”' })
+  const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “night routine”' })
   await progress.waitFor()
+  // Until it has found something, what is stored on the topic shows.
+  await page.getByText(/slideshows for “night routine”/).waitFor()
   await progress.getByRole('button', { name: 'Stop' }).click()
   await page.getByText('Search stopped').waitFor()
 
@@ -88,7 +90,7 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).click()
 
   await page.reload()
-  await page.getByRole('tab', { name: 'slow living' }).waitFor()
+  await page.getByRole('tab', { name: 'night routine' }).waitFor()
   await page.getByRole('button', { name: 'Big mornings' }).click()
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
 

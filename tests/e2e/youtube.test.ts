@@ -165,6 +165,12 @@ test('the draft’s own video goes out once, although the service is killed in t
   await isSaved
   await addSound()
   await openDraft(/5 quiet habits/)
+  await button(/^Publish/)
+    .last()
+    .click()
+  await button('Change it in the video studio').click()
+  await page.getByRole('tab', { name: 'Music', selected: true }).waitFor()
+  await openDraft(/5 quiet habits/)
   youtube.treatment.mood = ({ name }) =>
     name.startsWith('GET www.googleapis.com/youtube/v3/videos') ? 'killed' : undefined
   await postShort(

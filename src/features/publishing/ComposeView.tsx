@@ -2,6 +2,7 @@ import './ComposeView.css'
 import { type JSX, type RefObject, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { wishFor } from '../../clients/page-wishes.ts'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -217,6 +218,7 @@ export function ComposeView({
             film={video.film}
             onOpenVideo={() => {
               onClose()
+              wishFor('video', { show: 'music' })
               panel.onOpenVideo()
             }}
           />

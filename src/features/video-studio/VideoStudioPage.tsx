@@ -3,6 +3,7 @@ import { ArrowLeft, SlidersHorizontal, TriangleAlert } from 'lucide'
 import { type JSX, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
@@ -125,6 +126,14 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     if (next) setTab('captionId' in next ? 'captions' : 'slide')
     if (isPhone && next?.open) setIsSheetOpen(true)
   }
+  const showMusic = () => {
+    setTab('audio')
+    if (isPhone) setIsSheetOpen(true)
+  }
+  usePageWish('video', () => {
+    showMusic()
+    return true
+  })
   const studio: Studio = {
     project,
     slides,
@@ -220,10 +229,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           hasStaleCaptions={project.captions.enabled && staleCaptionShots(project).length > 0}
           onRetime={() => session.change(retimeCaptions(project))}
           musicTitle={heard?.track.title ?? ''}
-          onAddMusic={() => {
-            setTab('audio')
-            if (isPhone) setIsSheetOpen(true)
-          }}
+          onAddMusic={showMusic}
           shortcutRequest={shortcutRequest}
         />
         {/* biome-ignore lint/a11y/useMediaCaption: music */}

@@ -56,10 +56,13 @@ export function useDiscoverySearch(
   const lastList = useRef('')
   const query = discoveryQueryString(params)
 
+  const hasFailed = useEffectEvent(() => error !== '')
   useEffect(() => {
     let pending = 0
     const unsubscribe = subscribeChanges((frame, { kinds }) => {
-      const isNews = frame === 'change' && listOf(kinds).some((kind) => REFRESH_KINDS.includes(kind))
+      // The service greets everyone when it is back.
+      const isNews =
+        frame === 'hello' ? hasFailed() : listOf(kinds).some((kind) => REFRESH_KINDS.includes(kind))
       if (!isNews || pending) return
       pending = window.setTimeout(() => {
         pending = 0
@@ -77,7 +80,8 @@ export function useDiscoverySearch(
     if (identity !== lastIdentity.current) {
       lastIdentity.current = identity
       // Never the posts of another search, but at once those of one that was shown before.
-      setResult(cache.get(query)?.data ?? null)
+      const known = cache.get(query)?.data
+      setResult(known && known.items.length > 0 ? known : null)
       setError('')
     }
     const list = discoveryQueryString({ ...params, pageSize: null })

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
+import { recordsOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer } from '../../models/discover/discovery-answer.ts'
 import { type DiscoverParams, useDiscoverySearch } from './discover-search-client.ts'
 import { activeFilterList, activeMinViews, noFacets, relaxOneFilter } from './narrowing.ts'
@@ -21,7 +22,7 @@ export interface FoundPosts {
   reload: () => void
   bookmarks: DiscoverBookmarks
   activeFilters: number
-  /** The shown search has found nothing: these are from earlier ones. */
+  /** The shown search has found nothing yet: these are from earlier ones. */
   isStored: boolean
   /** Nothing was searched for yet, and nothing is narrowed. */
   isStart: boolean
@@ -66,13 +67,13 @@ function discoverParams(
 /** The posts that the page shows, and what it does by itself with every answer. */
 export function useFoundPosts({ state, change }: DiscoverPage, research: Research): FoundPosts {
   const bookmarks = useDiscoverBookmarks()
-  const { job, searchJobId } = research
+  const { job, searchJobId, task } = research
   const isOwn = job !== null && job.id === searchJobId
-  const isGoingOn = isOwn && research.researching && !research.isSilent
-  // In another state, it may have found something.
-  const searchState = `${searchJobId}:${isOwn ? job.status : ''}`
+  // With every new post, and at its end, the search is asked again for what it has found.
+  const progress = isOwn && [task.active || job.status, recordsOf(task.result?.posts).length]
+  const searchState = `${searchJobId}:${progress}`
   const [emptySearch, setEmptySearch] = useState('')
-  const isStored = searchJobId !== '' && emptySearch === searchState && !isGoingOn
+  const isStored = searchJobId !== '' && emptySearch === searchState
   const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids, isStored), {
     refreshKey: research.job?.status,
   })
