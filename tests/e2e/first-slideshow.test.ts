@@ -112,6 +112,9 @@ test('from an empty folder to a slideshow of one’s own, live on two channels',
   await eventually(() => inApp('document.body.innerText')).toMatch(
     /Aus deinen Slides erstellt[\s\S]*Noch 1 Punkt offen/,
   )
+  await eventually(() => inApp(`document.querySelector('.platform-caption b')?.textContent`)).toBe(
+    '@loma.tea',
+  )
   await press('Inhalte, Rechte und Konten geprüft')
   await press('Jetzt senden')
 

@@ -25,6 +25,36 @@ function about(words: string): RegExp {
 
 const photos = (names: string) => names.split(' ').map((name) => `${name}.jpg`)
 
+const hobby: SubjectLines = {
+  de: [
+    ['Fang mit dem an, was da ist', 'Gutes Werkzeug kann später kommen.'],
+    ['Lieber oft als lange', 'Zehn Minuten am Tag machen den Unterschied.'],
+    ['Schief ist auch schön', 'Der erste Versuch darf so aussehen.'],
+    ['Zeig es jemandem', 'Gemeinsam macht es doppelt Spaß.'],
+  ],
+  en: [
+    ['Start with what you have', 'Better tools can come later.'],
+    ['Often beats long', 'Ten minutes a day make the difference.'],
+    ['Wonky is lovely too', 'First tries are allowed to look like it.'],
+    ['Show someone', 'It’s twice the fun together.'],
+  ],
+}
+
+const meal: SubjectLines = {
+  de: [
+    ['Wenn es schnell gehen muss', 'Eine Handvoll Zutaten genügt.'],
+    ['Für den großen Hunger', 'Mach gleich die doppelte Menge.'],
+    ['Mit Freunden am Tisch', 'Stell alles in die Mitte.'],
+    ['Heb dir etwas auf', 'Morgen schmeckt es noch besser.'],
+  ],
+  en: [
+    ['When you’re short on time', 'A handful of ingredients will do.'],
+    ['For a big appetite', 'Make twice as much right away.'],
+    ['With friends at the table', 'Put it in the middle and dig in.'],
+    ['Save some for later', 'It tastes even better tomorrow.'],
+  ],
+}
+
 /** The first that fits counts, so narrow subjects stand before wide ones. */
 const subjects: readonly IdeaSubject[] = [
   {
@@ -116,22 +146,16 @@ const subjects: readonly IdeaSubject[] = [
     ],
   },
   {
-    words: about(
-      'suppe soup rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ baking bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
-    ),
+    words: about('suppe soup'),
     photos: photos('plate-06 plate-01 mealprep-02 full-till-lunch-04 full-till-lunch-03 plate-07'),
-    de: [
-      ['Wenn es schnell gehen muss', 'Eine Handvoll Zutaten genügt.'],
-      ['Wenn der Hunger groß ist', 'Mach gleich die doppelte Menge.'],
-      ['Wenn Freunde kommen', 'Stell alles in die Mitte und lass sie nehmen.'],
-      ['Wenn etwas übrig bleibt', 'Morgen schmeckt es noch besser.'],
-    ],
-    en: [
-      ['When you’re short on time', 'A handful of ingredients will do.'],
-      ['When you’re really hungry', 'Make twice as much right away.'],
-      ['When friends come over', 'Put it in the middle and let them dig in.'],
-      ['When there are leftovers', 'It tastes even better tomorrow.'],
-    ],
+    ...meal,
+  },
+  {
+    words: about(
+      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ baking bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
+    ),
+    photos: photos('plate-02 plate-01 mealprep-02 full-till-lunch-04 full-till-lunch-03 plate-07'),
+    ...meal,
   },
   {
     words: about(
@@ -223,37 +247,39 @@ const subjects: readonly IdeaSubject[] = [
   },
   {
     words: about('buch~ bücher lesen~ lese~ book~ books~ reading roman~ novel'),
-    photos: photos('collage-09 collage-05 collage-13 collage-16 collage-20 collage-07'),
+    photos: photos('collage-13 collage-05 collage-20 collage-16 collage-09 collage-07'),
     de: [
-      ['Zehn Seiten am Tag', 'Das sind zwölf Bücher im Jahr.'],
+      ['Zehn Seiten am Tag', 'Mehr braucht es nicht.'],
       ['Leg es aufs Kopfkissen', 'Dann liest du, statt zu scrollen.'],
       ['Brich ab, was dich langweilt', 'Das nächste wartet schon.'],
       ['Leih es weiter', 'Und redet danach darüber.'],
     ],
     en: [
-      ['Ten pages a day', 'That’s twelve books a year.'],
+      ['Ten pages a day', 'That’s all it takes.'],
       ['Leave it on your pillow', 'You’ll read instead of scrolling.'],
       ['Quit the boring ones', 'The next one is waiting.'],
       ['Pass it on', 'And talk about it afterwards.'],
     ],
   },
   {
-    words: about(
-      'gitarre klavier guitar piano musik music malen zeichn paint draw~ drawing foto photo hobby hobbies basteln craft stricken knit garten garden balkon balcony pflanz plant töpfer pottery',
-    ),
-    photos: photos('hobbies-06 hobbies-05 hobbies-03 hobbies-02 hobbies-04 hobbies-01'),
-    de: [
-      ['Fang mit dem an, was da ist', 'Gutes Werkzeug kann später kommen.'],
-      ['Lieber oft als lange', 'Zehn Minuten am Tag machen den Unterschied.'],
-      ['Schief ist auch schön', 'Der erste Versuch darf so aussehen.'],
-      ['Zeig es jemandem', 'Gemeinsam macht es doppelt Spaß.'],
-    ],
-    en: [
-      ['Start with what you have', 'Better tools can come later.'],
-      ['Often beats long', 'Ten minutes a day make the difference.'],
-      ['Wonky is lovely too', 'First tries are allowed to look like it.'],
-      ['Show someone', 'It’s twice the fun together.'],
-    ],
+    words: about('gitarre klavier guitar piano musik music singen sing~ singing'),
+    photos: photos('hobbies-02 hobbies-03 hobbies-05 hobbies-04 hobbies-06 hobbies-01'),
+    ...hobby,
+  },
+  {
+    words: about('foto photo kamera camera'),
+    photos: photos('hobbies-05 hobbies-03 hobbies-02 hobbies-04 hobbies-06 hobbies-01'),
+    ...hobby,
+  },
+  {
+    words: about('garten garden balkon balcony pflanz plant'),
+    photos: photos('hobbies-06 late-12 hobbies-04 late-11 hobbies-03 late-04'),
+    ...hobby,
+  },
+  {
+    words: about('malen zeichn paint draw~ drawing hobby hobbies basteln craft stricken knit töpfer pottery'),
+    photos: photos('hobbies-03 hobbies-04 hobbies-07 hobbies-05 hobbies-02 hobbies-01'),
+    ...hobby,
   },
   {
     words: about(

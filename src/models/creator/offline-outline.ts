@@ -36,6 +36,8 @@ const mistakes: SubjectLines = {
   ],
 }
 
+const namesMistakes = /fehler|mistake/i
+
 /** "5 tips for better sleep" counts what follows; "10 minutes of yoga" doesn't. */
 const countedThings =
   /^(\d{1,2}|zwei|drei|vier|fünf|sechs|sieben|acht|neun|zehn|two|three|four|five|six|seven|eight|nine|ten)(?=(?:\s+\p{L}+)?\s+(?:tipps?|tricks?|ideen|dinge|fehler|wege|gründe|regeln|schritte|gewohnheiten|tips?|ideas|things|mistakes|ways|reasons|rules|steps|habits|hacks?)(?!\p{L}))/iu
@@ -82,7 +84,9 @@ export function outlineOf({
   const idea = clipText(textForm(topic).trim(), 150)
   if (!idea) throw new AppError('Bitte ein Thema eingeben.')
   const spoken = language === 'de' ? 'de' : 'en'
-  const lines = (format === 'Fehler & Lösung' ? mistakes : linesForIdea(idea))[spoken]
+  const lines = (format === 'Fehler & Lösung' || namesMistakes.test(idea) ? mistakes : linesForIdea(idea))[
+    spoken
+  ]
   const most = lines.length + 2
   if (slideCount > most) throw new AppError(`Ohne KI sind höchstens ${most} Vorlagen-Slides verfügbar.`)
   const points = lines.slice(0, slideCount - 2)
