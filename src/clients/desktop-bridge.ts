@@ -1,5 +1,4 @@
 import type { DesktopBridge } from '../models/bridge/desktop-bridge.ts'
-import { isAllowedForPhones } from '../models/mobile/phone-rights.ts'
 
 /** The desktop program offers every method; a paired phone gets a substitute with some of them. */
 export type PageBridge = Partial<DesktopBridge> & { readonly __mobileAccessShim?: boolean }
@@ -23,9 +22,4 @@ export function runsInDesktop(): boolean {
 /** True on a phone that was paired with the computer. */
 export function runsOnPhone(): boolean {
   return desktopBridge()?.__mobileAccessShim === true
-}
-
-/** Whether the service would take a POST to `/api/<path>` from this page. What it wouldn't take isn't offered. */
-export function mayAsk(path: string): boolean {
-  return !runsOnPhone() || isAllowedForPhones('POST', `/api/${path}`)
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isRecord, listOf, recordOf } from '../models/core/json.ts'
 import { localImage } from '../models/drafts/source-snapshot.ts'
-import { mayAsk } from './desktop-bridge.ts'
+import { mayAsk } from './may-ask.ts'
 import { workspaceFetch } from './workspace-scope.ts'
 
 /** Words that a slide's picture already carries, by image address. */

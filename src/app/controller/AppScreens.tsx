@@ -2,7 +2,7 @@ import './AppScreens.css'
 import { X } from 'lucide'
 import { type ReactNode, Suspense } from 'react'
 import { brandSubLabel } from '../../clients/brand-profile.ts'
-import { mayAsk, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { type ActiveWorkspace, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -179,7 +179,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onCreate={create}
           onDiscover={() => commands.changePage('discover')}
           onTrash={commands.trashDraft}
-          onPurge={mayAsk('drafts/purge') ? commands.purgeDrafts : undefined}
+          onPurge={commands.purgeDrafts}
           pendingTrash={pendingTrash}
         />
       )

@@ -144,8 +144,9 @@ export function useAccountProfiles({
     const stop = desktop?.onAccountPreflight?.(takeOver)
     async function load(): Promise<void> {
       try {
-        // Together, because a phone waits for the computer each time.
-        const [snapshot] = await Promise.all([desktop?.getAccountPreflight?.({ workspaceId }), reload()])
+        // Together, because a phone waits for the computer each time. Without it, each account is checked anew.
+        const known = desktop?.getAccountPreflight?.({ workspaceId }).catch(() => undefined)
+        const [snapshot] = await Promise.all([known, reload()])
         if (!current) return
         if (snapshot) takeOver(snapshot)
         setError('')

@@ -115,8 +115,7 @@ export interface ContentHubProps {
   onDraft: DraftOpener
   onCreate: (idea?: string) => void
   onTrash: (draft: DraftCard, trashed?: boolean) => Promise<void>
-  /** Missing on a phone, which can't delete for good. */
-  onPurge: ((ids: string[]) => Promise<boolean>) | undefined
+  onPurge: (ids: string[]) => Promise<boolean>
   /** The draft on its way into or out of the trash; "all" while several are deleted. */
   pendingTrash: string | null
   onResult: OpenPublication

@@ -9,8 +9,8 @@ import {
   reportChannelPostMissing,
   sendChannelPost,
 } from '../../clients/api-channels-client.ts'
-import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'

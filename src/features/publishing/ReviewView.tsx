@@ -1,6 +1,6 @@
 import { type JSX, type ReactNode, useState } from 'react'
-import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { mayBeLiveUnseen } from '../../clients/publication-recovery.ts'
 import { Button } from '../../kit/Button.tsx'

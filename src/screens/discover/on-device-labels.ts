@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { mayAsk } from '../../clients/desktop-bridge.ts'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { recordOf } from '../../models/core/json.ts'
 import type { DiscoveryPost } from '../../models/discover/discovery-answer.ts'

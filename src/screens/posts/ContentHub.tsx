@@ -3,6 +3,7 @@ import './ContentHub.css'
 import { ArrowUpRight, ChevronLeft, ChevronRight, Plus } from 'lucide'
 import { useDeferredValue, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { useFoundDrafts } from '../../clients/use-found-drafts.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
@@ -25,7 +26,8 @@ type Tab = 'active' | 'trash' | 'sent'
 
 /** Everything that was made, and where it went: slideshows, their trash, and every send. */
 export default function ContentHub(props: ContentHubProps) {
-  const { drafts, activeTab, onTab, onDraft, onCreate, onTrash, onPurge, pendingTrash } = props
+  const { drafts, activeTab, onTab, onDraft, onCreate, onTrash, pendingTrash } = props
+  const onPurge = mayAsk('drafts/purge') ? props.onPurge : undefined
   const { t } = useLocale()
   const activity = useActivityCenter()
   const [view, setView] = useKeptState<'active' | 'trash'>('posts view', 'active')

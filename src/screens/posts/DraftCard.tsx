@@ -14,7 +14,9 @@ import type { DraftCard as CardFacts } from '../../models/drafts/draft-card.ts'
 import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
-interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash' | 'onPurge'> {
+interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash'> {
+  /** Missing on a phone, which can't delete for good. */
+  onPurge: ContentHubProps['onPurge'] | undefined
   draft: CardFacts
   /** On its way into or out of the trash. */
   pendingTrash: boolean

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { mayAsk } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { mayAsk } from '../../clients/may-ask.ts'
 import {
   invalidatePublicationHistory,
   type PublicationHistory,
