@@ -39,6 +39,20 @@ async function hold(page: Page, path: string, answer?: object) {
   return { arrived: arrived.promise, release }
 }
 
+/** The service does what it is asked for, and its answer comes late. */
+async function holdAnswer(page: Page, path: string) {
+  const { promise, resolve: release } = Promise.withResolvers<void>()
+  const arrived = Promise.withResolvers<void>()
+  await page.route(`**/api/${path}`, async (route: Route) => {
+    const response = await route.fetch()
+    arrived.resolve()
+    await promise
+    // Whoever asked may have gone.
+    await route.fulfill({ response }).catch(() => {})
+  })
+  return { arrived: arrived.promise, release }
+}
+
 test('what was begun for one slideshow arrives there, wherever its person has gone', async () => {
   const sea = (await service.request('/api/workspaces', { body: { name: 'Meer' } })).body.workspace.id
   const morning = await saveDraft('Morgen')
@@ -56,6 +70,10 @@ test('what was begun for one slideshow arrives there, wherever its person has go
     await page.getByRole('combobox', { name: 'Bereich oder Entwurf suchen' }).fill(title)
     await page.getByRole('option', { name: title }).first().click()
     await page.getByRole('button', { name: title, exact: true }).first().waitFor()
+  }
+  const changeBrand = async (name: string) => {
+    await page.getByRole('navigation', { name: 'Marken' }).getByRole('button').click()
+    await page.getByRole('menuitemradio', { name }).click()
   }
   const actions = [
     { type: 'editor.replaceImage', label: 'Bild', args: { slide: 2, prompt: 'Ein See' } },
@@ -78,7 +96,12 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   await open(foreign.title)
   await page.getByRole('button', { name: /übersetzen/ }).click()
   await translation.arrived
+  await open('Morgen')
+  const file = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: 'Alle Slides herunterladen' }).click()
   await open('Mittag')
+  expect((await file).suggestedFilename()).toContain('morgen')
   await page.getByRole('button', { name: 'Texte mit KI neu schreiben' }).click()
   await page.getByRole('button', { name: 'Texte neu schreiben' }).click()
   await texts.arrived
@@ -102,15 +125,22 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   text.release()
   await expect.poll(async () => (await stored(morning)).slides[0].title).toBe('Kurz')
 
-  // Back, then to the other brand.
+  // Back, then to the other brand, while a search waits for its answer.
   await page.goBack()
-  await page.getByRole('navigation', { name: 'Marken' }).getByRole('button').click()
-  await page.getByRole('menuitemradio', { name: 'Meer' }).click()
+  const search = await holdAnswer(page, 'public-research')
+  await page.getByRole('button', { name: 'Entdecken' }).click()
+  await page.getByRole('textbox', { name: 'Nische, Thema oder TikTok-Link' }).fill('Kaltes Wasser')
+  await page.keyboard.press('Enter')
+  await search.arrived
+  const searchesOf = async (workspace: string) =>
+    (await service.request('/api/research/searches', { workspace })).body.searches
+  await page.getByRole('button', { name: 'Beiträge' }).click()
+  await changeBrand('Meer')
   await page
     .getByRole('button', { name: /Strand/ })
     .first()
     .waitFor()
-  for (const held of [picture, sticker, texts, translation]) held.release()
+  for (const held of [picture, sticker, texts, translation, search]) held.release()
   await expect
     .poll(async () => (await stored(morning)).slides)
     .toMatchObject([
@@ -123,4 +153,12 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   await expect.poll(() => titlesOf(noon)).toEqual(['Neu 1', 'Neu 2', 'Neu 3'])
   await expect.poll(() => stored(foreign.id)).toMatchObject({ language: 'fr' })
   expect(await others()).toEqual(before)
+
+  expect(await searchesOf(sea)).toEqual([])
+  await page.getByRole('button', { name: 'Entdecken' }).click()
+  await page.getByRole('textbox', { name: 'Nische, Thema oder TikTok-Link' }).waitFor()
+  expect(await page.getByText('Kaltes Wasser').count()).toBe(0)
+  await changeBrand('My brand')
+  await page.getByRole('button', { name: 'Entdecken' }).click()
+  await page.getByRole('status').filter({ hasText: 'Kaltes Wasser' }).waitFor()
 }, 60_000)
