@@ -235,6 +235,21 @@ for (const { name, width = 1440, desktop, prepare, leave = back, leadsTo = '#wor
   })
 }
 
+test('after a dialog on the first page of a phone, one gesture leaves the app', async () => {
+  const { page } = await openPage(`${service.url}/#plan`, { width: 390 })
+  const isFirst = () => page.evaluate(() => history.state.index)
+  for (const close of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
+    await page.getByRole('button', { name: 'Create automation' }).click()
+    await typed(page).waitFor()
+    expect(await isFirst()).toBe(1)
+    await close()
+    await typed(page).waitFor({ state: 'detached' })
+    await expect.poll(isFirst).toBe(0)
+  }
+  await page.goBack()
+  expect(page.url()).toBe('about:blank')
+})
+
 test('help beside a field opens over its dialog, which stays as it is', async () => {
   const { page } = await openPage(`${service.url}/#plan`)
   await typeInDialog(page)

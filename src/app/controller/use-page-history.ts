@@ -1,15 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { openingHash } from '../../clients/opening-address.ts'
-import {
-  historyPosition,
-  knownPlace,
-  markStartEntry,
-  recordPage,
-  routeOf,
-  syncHistoryEntry,
-} from '../../clients/page-history.ts'
-import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
-import { isModalOpen, subscribeModals } from '../../kit/modal-stack.ts'
+import { knownPlace, markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
+import { createGestureCatcher } from '../navigation/gesture-catcher.ts'
 import { createStepGate } from '../navigation/step-gate.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
@@ -39,17 +31,13 @@ export function usePageHistory(app: AppController): void {
       const entry = `${place} ${location.href}`
       if (entry === last.entry && now - last.at < SAME_STEP_MS) return
       last = { entry, at: now }
-      take(place - stood)
+      if (!catcher.arrived()) take(place - stood)
     }
-    // The gesture that closes a dialog would else leave the app, where no page came before.
-    const endModals = subscribeModals(() => {
-      const isFirst = isPhoneLayout() && isModalOpen() && !historyPosition().canBack
-      if (isFirst) recordPage(app.get().page, { hash: location.hash })
-    })
+    const catcher = createGestureCatcher(() => app.get().page)
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {
-      endModals()
+      catcher.end()
       window.removeEventListener('popstate', follow)
       window.removeEventListener('hashchange', follow)
     }
