@@ -20,7 +20,7 @@ import type { AiRouter } from './ai-router.ts'
 import { isAiSpeed, normalizeSpeedOverrides, speedOptions } from './ai-speed.ts'
 import type { ChatGPTPlan } from './chatgpt/chatgpt-plan.ts'
 import { findProvider } from './providers/catalog.ts'
-import type { TaskRouting } from './task-routing.ts'
+import { NO_MOVES, planTasksOf, type TaskRouting } from './task-routing.ts'
 
 export interface AiProviderRoutesOptions {
   store: DocumentStore
@@ -131,7 +131,14 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     routing.settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
 
   function savePreferences(id: string, input: JsonRecord): AiPreferences {
-    const preferences = changedPreferences(preferencesOf(id), input)
+    const before = preferencesOf(id)
+    const preferences = changedPreferences(before, input)
+    const isChoice = ['textProvider', 'visionProvider', 'imageProvider'].some((field) => field in input)
+    const moves = !isChoice
+      ? routing.movesOf(id)
+      : input.untilPlanIsBack === true
+        ? { ...NO_MOVES, planTasks: planTasksOf(before) }
+        : NO_MOVES
     if (id === LEGACY_WORKSPACE_ID) {
       const { textProvider: aiProvider, textModel: aiModel } = preferences
       store.put('settings', {
@@ -140,10 +147,10 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
         ...preferences,
         aiProvider,
         aiModel,
-        movedFrom: null,
+        ...moves,
       })
     } else {
-      store.put('workspace-ai', { id, ...preferences })
+      store.put('workspace-ai', { id, ...preferences, ...moves })
     }
     return preferences
   }

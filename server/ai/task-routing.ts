@@ -17,11 +17,37 @@ const tasks = [
   { kind: 'image', able: ({ capabilities }: AiProvider) => capabilities.imageGeneration },
 ] as const
 
-/** The changes that bring every task to a provider that can do it; null where none is needed or none helps. */
+type TaskKind = (typeof tasks)[number]['kind']
+
+/** What became of a brand's tasks without anybody choosing it. */
+interface Moves {
+  /** The provider that could no longer answer. */
+  movedFrom: string | null
+  /** Tasks that the ChatGPT plan did until its sign-in ended. */
+  planTasks: readonly TaskKind[]
+}
+
+/** Whoever chooses a provider has settled where the tasks go. */
+export const NO_MOVES: Moves = { movedFrom: null, planTasks: [] }
+
+const PLAN: ProviderId = 'chatgpt'
+
+const storedPlanTasks = (stored: JsonRecord | null): TaskKind[] =>
+  tasks.map(({ kind }) => kind).filter((kind) => listOf(stored?.planTasks).includes(kind))
+
+/** The tasks that leave with the plan's sign-in. */
+export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[] =>
+  tasks.map(({ kind }) => kind).filter((kind) => preferences[`${kind}Provider`] === PLAN)
+
+/**
+ * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
+ * plan did goes back to it, since a key bills each call.
+ */
 export function movedTasks(
   preferences: AiPreferences,
   { providers, planDraws }: Connected,
-): (Partial<AiPreferences> & { movedFrom: string | null }) | null {
+  planTasks: readonly TaskKind[] = [],
+): (Partial<AiPreferences> & Moves) | null {
   const changes: Partial<AiPreferences> = {}
   let movedFrom = ''
   for (const { kind, able } of tasks) {
@@ -31,15 +57,22 @@ export function movedTasks(
       able(provider) &&
       (kind !== 'image' || provider.id !== 'chatgpt' || planDraws)
     const current = preferences[`${kind}Provider`]
-    if (canAnswer(findProvider(current))) continue
+    const wasPlans = planTasks.includes(kind)
+    const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)
     if (!next) continue
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
-    if (!providers.has(current)) movedFrom ||= current
+    if (!providers.has(current)) movedFrom ||= wasPlans ? PLAN : current
   }
-  return Object.keys(changes).length > 0 ? { ...changes, movedFrom: movedFrom || null } : null
+  if (Object.keys(changes).length === 0) return null
+  const planTasksNow = planTasksOf({ ...preferences, ...changes })
+  const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
+    (kind) => !planTasksNow.includes(kind),
+  )
+  return { ...changes, movedFrom: movedFrom || null, planTasks: left }
 }
 
 interface TaskRoutingOptions {
@@ -53,21 +86,34 @@ export interface TaskRouting {
   settle(): Promise<void>
   /** The provider that a brand's tasks were taken from, until it is back or somebody chooses anew. */
   movedFrom(workspaceId: string): ProviderId | null
+  /** As stored: kept while a brand chooses something else than a provider. */
+  movesOf(workspaceId: string): JsonRecord
 }
 
 /** Keeps the tasks of all brands with providers that can answer. */
 export function createTaskRouting({ store, preferencesOf, connected }: TaskRoutingOptions): TaskRouting {
+  function movesOf(workspaceId: string): JsonRecord {
+    const isFirst = workspaceId === LEGACY_WORKSPACE_ID
+    const own = isFirst ? null : store.get('workspace-ai', workspaceId)
+    // A brand without a choice of its own follows the first one.
+    const chosen = own?.textProvider || own?.imageProvider ? own : store.get('settings', 'main')
+    const { movedFrom = NO_MOVES.movedFrom, planTasks = NO_MOVES.planTasks } = chosen ?? {}
+    return { movedFrom, planTasks }
+  }
+
   return {
+    movesOf,
     async settle() {
       const able = await connected()
       // Every open window hears that something came or went.
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
-        const main = movedTasks(preferencesOf(), able)
+        const settings = store.get('settings', 'main')
+        const main = movedTasks(preferencesOf(), able, storedPlanTasks(settings))
         if (main) {
           const { textProvider: aiProvider, textModel: aiModel } = { ...preferencesOf(), ...main }
           store.put('settings', {
-            ...store.get('settings', 'main'),
+            ...settings,
             id: 'main',
             ...main,
             aiProvider,
@@ -75,17 +121,13 @@ export function createTaskRouting({ store, preferencesOf, connected }: TaskRouti
           })
         }
         for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          const moved = movedTasks(preferencesOf(own.id), able)
+          const moved = movedTasks(preferencesOf(own.id), able, storedPlanTasks(own))
           if (moved) store.put('workspace-ai', { ...own, ...moved })
         }
       })
     },
     movedFrom(workspaceId) {
-      const isFirst = workspaceId === LEGACY_WORKSPACE_ID
-      const own = isFirst ? null : store.get('workspace-ai', workspaceId)
-      // A brand without a choice of its own follows the first one.
-      const chosen = own?.textProvider || own?.imageProvider ? own : store.get('settings', 'main')
-      const from = findProvider(chosen?.movedFrom)?.id
+      const from = findProvider(movesOf(workspaceId).movedFrom)?.id
       const isBack = listOf(store.get('ai-connection', 'providers')?.connected).includes(from)
       return from && !isBack ? from : null
     },

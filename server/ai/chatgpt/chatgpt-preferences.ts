@@ -2,6 +2,7 @@ import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { type AiPreferences, createAiPreferences } from '../ai-preferences.ts'
 import { CODEX_MODEL } from '../codex/codex-models.ts'
+import { NO_MOVES, planTasksOf } from '../task-routing.ts'
 
 const planChoice = {
   textProvider: 'chatgpt',
@@ -42,8 +43,8 @@ export function followSignIn(
 ) {
   const preferencesOf = createAiPreferences(store)
 
-  function writeFirstBrand(preferences: AiPreferences): void {
-    const settings = { ...store.get('settings', 'main'), id: 'main', movedFrom: null }
+  function writeFirstBrand(preferences: AiPreferences, moves: object = NO_MOVES): void {
+    const settings = { ...store.get('settings', 'main'), id: 'main', ...moves }
     const { textProvider: aiProvider, textModel: aiModel } = preferences
     store.put('settings', { ...settings, ...preferences, aiProvider, aiModel })
   }
@@ -57,15 +58,18 @@ export function followSignIn(
       await settle()
       // Where nothing else can answer, the tasks wait for a key of the usual provider.
       store.transaction(() => {
-        if (usesPlan(preferencesOf())) writeFirstBrand(chatgptRoutingAfterSignOut(preferencesOf()))
+        const main = preferencesOf()
+        const mainTasks = planTasksOf(main)
+        if (mainTasks.length > 0) {
+          writeFirstBrand(chatgptRoutingAfterSignOut(main), { ...NO_MOVES, planTasks: mainTasks })
+        }
         for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          if (usesPlan(own)) store.put('workspace-ai', chatgptRoutingAfterSignOut(own))
+          const planTasks = planTasksOf(own)
+          if (planTasks.length > 0) {
+            store.put('workspace-ai', { ...chatgptRoutingAfterSignOut(own), planTasks })
+          }
         }
       })
     },
   }
-}
-
-function usesPlan({ textProvider, visionProvider, imageProvider }: JsonRecord | AiPreferences): boolean {
-  return [textProvider, visionProvider, imageProvider].includes('chatgpt')
 }

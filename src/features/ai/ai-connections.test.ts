@@ -10,6 +10,7 @@ import { type RunningService, startService } from '../../../tests/support/start-
 import type { AiSetup } from '../../clients/ai-setup.ts'
 import { recoveryIn } from '../../models/ai/recovery.ts'
 import { aiObstacle } from './ai-obstacle.ts'
+import { substituteFor } from './provider-keys.ts'
 
 /** `AI_RUNS=50` for a thorough look, `AI_SEED=7` to see one run again. */
 const { AI_RUNS = '1', AI_SEED = '' } = process.env
@@ -113,6 +114,7 @@ async function look(workspace: string) {
     error: String(job.error),
     provider: String(catalog.preferences.textProvider),
     isConnected: Object.values(credentials.configured).includes(true),
+    substitute: substituteFor(setup),
   }
 }
 
@@ -132,7 +134,8 @@ test('whatever is connected, ended and removed, every screen says the same, and 
       await step?.()
       for (const brand of brands) {
         const told = `seed ${seed}, ${brand === 'main' ? 'first' : 'second'} brand after: ${log.join(', ')}`
-        const { works, obstacle, recovery, provider, isConnected, error } = await look(brand)
+        let seen = await look(brand)
+        const { works, obstacle, recovery, isConnected, substitute, error } = seen
         expect({ works: obstacle === null, asks: recovery !== null }, `${told}: ${error}`).toEqual({
           works,
           asks: !works,
@@ -140,15 +143,56 @@ test('whatever is connected, ended and removed, every screen says the same, and 
         if (works) continue
         // With anything connected, nobody is told to connect something first.
         if (isConnected) expect(obstacle, told).not.toBe('missing')
-        if (obstacle === 'key' && isKeyProvider(provider)) await saveKey(provider)
+        if (substitute && random() < 0.5) {
+          log.push(`hand over to ${substitute.provider.id}`)
+          await service.request('/api/ai/preferences', { body: substitute.routing, workspace: brand })
+          seen = await look(brand)
+          expect(seen.provider, told).toBe(substitute.provider.id)
+          // Nobody may have known yet that this one is gone, too.
+          if (seen.works) continue
+        }
+        if (seen.obstacle === 'key' && isKeyProvider(seen.provider)) await saveKey(seen.provider)
         else await signIn()
-        log.push(`cure (${obstacle})`)
-        expect(await look(brand), `${told}, then the cure for ${obstacle}`).toMatchObject({
+        log.push(`cure (${seen.obstacle})`)
+        expect(await look(brand), `${told}, then the cure for ${seen.obstacle}`).toMatchObject({
           works: true,
           obstacle: null,
         })
       }
     }
+  }
+})
+
+test('what a lost plan did goes to a key, and back to the plan as soon as it is signed in', async () => {
+  await signIn()
+  await removeKey('anthropic')
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+  const workspace = body.workspace.id
+  const tasksOf = async () => {
+    const { textProvider, imageProvider } = (await service.request('/api/ai/providers', { workspace })).body
+      .preferences
+    return [textProvider, imageProvider]
+  }
+  await saveKey('openai')
+  const mixed = { textProvider: 'chatgpt', imageProvider: 'openai' }
+  await service.request('/api/ai/preferences', { body: mixed, workspace })
+  for (const alsoWithoutKey of [false, true]) {
+    if (alsoWithoutKey) await removeKey('openai')
+    await chatgpt({ action: 'logout' })
+    if (alsoWithoutKey) await saveKey('openai')
+    expect(await tasksOf()).toEqual(['openai', 'openai'])
+    // Another speed chooses no provider.
+    await service.request('/api/ai/preferences', { body: { aiSpeed: 'balanced' }, workspace })
+    await signIn()
+    expect((await tasksOf())[0]).toBe('chatgpt')
+  }
+  for (const untilPlanIsBack of [true, false]) {
+    await revokeSignIn()
+    await look(workspace)
+    const body = { textProvider: 'openai', untilPlanIsBack }
+    await service.request('/api/ai/preferences', { body, workspace })
+    await signIn()
+    expect((await tasksOf())[0]).toBe(untilPlanIsBack ? 'chatgpt' : 'openai')
   }
 })
 

@@ -16,11 +16,12 @@ export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle 
   const status = aiKeyStatus(setup, { images })
   if (status === 'missing' && needed.includes('chatgpt') && setup.catalog?.chatgpt?.lost) return 'signin'
   if (status === 'missing' || status === 'unavailable') return status
-  const tests = recordOf(setup.credentials?.statuses)
-  const wasRefused = needed.some((provider) => {
-    const { lastTestedAt, validated } = recordOf(tests[provider])
-    return Boolean(lastTestedAt) && validated === false
-  })
-  if (wasRefused) return 'key'
+  if (needed.some((provider) => isKeyRefused(setup, provider))) return 'key'
   return images && image === 'chatgpt' && !planDraws(textForm(setup.catalog?.chatgpt?.plan)) ? 'plan' : null
+}
+
+/** Its provider took it no longer when it was last asked. */
+export function isKeyRefused({ credentials }: Pick<AiSetup, 'credentials'>, provider: string): boolean {
+  const { lastTestedAt, validated } = recordOf(recordOf(credentials?.statuses)[provider])
+  return Boolean(lastTestedAt) && validated === false
 }

@@ -1,4 +1,5 @@
 import {
+  type AiSetup,
   activeProviders,
   aiKeyStatus,
   type ProviderCatalog,
@@ -9,6 +10,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { activeWorkspaceId, isUnreachable } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { aiObstacle, isKeyRefused } from './ai-obstacle.ts'
 
 export interface AiProvider {
   id: string
@@ -32,6 +34,32 @@ export async function saveProviderKey(provider: AiProvider, apiKey: string): Pro
   const { text } = activeProviders(setup)
   if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
   await routeToKeyProvider(routesTo(provider), brand)
+  await refreshAiSetup(brand)
+}
+
+/**
+ * Who could do the tasks of a provider that lost its sign-in or its key. They stay with it until somebody decides,
+ * since a key bills each call.
+ */
+export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: JsonRecord } | null {
+  const obstacle = aiObstacle(setup, { images: true })
+  if (obstacle !== 'signin' && obstacle !== 'key') return null
+  const needed = aiObstacle(setup) ? 'text' : 'imageGeneration'
+  const { configured = {} } = setup.credentials ?? {}
+  const canAnswer = ({ id }: AiProvider) => configured[id] === true && !isKeyRefused(setup, id)
+  const provider = providersOf(setup.catalog).find(
+    (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
+  )
+  if (!provider) return null
+  const { imageProvider, imageModel, ...others } = routesTo(provider)
+  const images = imageProvider ? { imageProvider, imageModel } : {}
+  const routing = needed === 'text' ? { ...others, ...images } : images
+  return { provider, routing: { ...routing, untilPlanIsBack: true } }
+}
+
+export async function handTasksOver(routing: JsonRecord): Promise<void> {
+  const brand = activeWorkspaceId()
+  await apiRequest('ai/preferences', routing, { workspaceId: brand })
   await refreshAiSetup(brand)
 }
 

@@ -1,15 +1,23 @@
 import './AiSettings.css'
 import { CircleCheck, Trash2 } from 'lucide'
 import { type JSX, useState } from 'react'
-import { type ProviderCatalog, refreshAiSetup, useAiSetup } from '../../../clients/ai-setup.ts'
+import {
+  type ProviderCatalog,
+  type ProviderCredentials,
+  refreshAiSetup,
+  useAiSetup,
+} from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { isKeyRefused } from '../../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm, KeyProblemBanner } from '../../../features/ai/KeyForm.tsx'
 import {
   type AiProvider,
+  handTasksOver,
   type KeyProblem,
   keyProblem,
   providersOf,
   removeProviderKey,
+  substituteFor,
   testProviderKey,
 } from '../../../features/ai/provider-keys.ts'
 import { ChatGPTConnectionCard } from '../../../features/brand/ChatGPTConnectionCard.tsx'
@@ -20,7 +28,7 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { StatusChip } from '../../../kit/status/StatusChip.tsx'
-import { type JsonRecord, recordOf } from '../../../models/core/json.ts'
+import { messageOf } from '../../../models/core/app-error.ts'
 import { makeStatus } from '../../../models/status/status.ts'
 import { AiSpeedSettings } from './AiSpeedSettings.tsx'
 import { AiTaskRouting } from './AiTaskRouting.tsx'
@@ -89,6 +97,7 @@ export function AiProviderSettings(): JSX.Element {
       ) : (
         <>
           <ChatGPTConnectionCard />
+          <Substitute />
           <AiSpeedSettings catalog={catalog} />
           <OnDeviceSetting />
           <Fold
@@ -103,7 +112,7 @@ export function AiProviderSettings(): JSX.Element {
             <KeyRows
               providers={providersOf(catalog).filter(({ auth }) => auth === 'api-key')}
               configured={configured}
-              tests={recordOf(credentials?.statuses)}
+              credentials={credentials}
               isLoading={keys === 'loading'}
             />
           </Fold>
@@ -111,6 +120,39 @@ export function AiProviderSettings(): JSX.Element {
         </>
       )}
     </section>
+  )
+}
+
+/** While the provider of the tasks is lost, one that still works can take them over. */
+function Substitute(): JSX.Element | null {
+  const { t } = useLocale()
+  const substitute = substituteFor(useAiSetup())
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  if (!substitute) return null
+  const { name, auth } = substitute.provider
+  const takeOver = async () => {
+    setBusy(true)
+    setError('')
+    try {
+      await handTasksOver(substitute.routing)
+    } catch (reason) {
+      setError(messageOf(reason))
+    }
+    setBusy(false)
+  }
+  return (
+    <ErrorBanner
+      tone="warning"
+      title={t('{provider} ist verbunden und kann deine Aufgaben übernehmen.', { provider: name })}
+      action={
+        <Button size="compact" busy={busy} onClick={() => void takeOver()}>
+          {t('{provider} übernehmen lassen', { provider: name })}
+        </Button>
+      }
+    >
+      {error ? t(error) : auth === 'api-key' && t('Dein Key rechnet pro Nutzung ab.')}
+    </ErrorBanner>
   )
 }
 
@@ -132,13 +174,12 @@ const rank = ({ id }: AiProvider) => (id === 'openai' ? 0 : id === 'elevenlabs' 
 function KeyRows({
   providers,
   configured,
-  tests,
+  credentials,
   isLoading,
 }: {
   providers: readonly AiProvider[]
   configured: Readonly<Record<string, boolean>>
-  /** How the last test of each stored key ended. */
-  tests: JsonRecord
+  credentials: ProviderCredentials | null
   isLoading: boolean
 }): JSX.Element {
   const { t } = useLocale()
@@ -161,8 +202,7 @@ function KeyRows({
           const { id, name } = provider
           const isOpen = id === opened
           const hasKey = configured[id] === true
-          const { lastTestedAt, validated } = recordOf(tests[id])
-          const hasFailed = Boolean(lastTestedAt) && validated === false
+          const hasFailed = isKeyRefused({ credentials }, id)
           return (
             <section key={id} className="key-row" aria-label={name}>
               <div className="key-row-line">
