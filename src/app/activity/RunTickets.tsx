@@ -57,10 +57,11 @@ function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean })
         <button
           type="button"
           className="run-ticket-open"
-          aria-label={name}
+          aria-label={collapsed ? name : undefined}
           onClick={() => activity.open(row)}
         >
           <span className="run-ticket-head">
+            <span className="visually-hidden">{t(state)}: </span>
             {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
             <strong>{t(row.label)}</strong>
           </span>
