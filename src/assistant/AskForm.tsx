@@ -3,6 +3,7 @@ import { type FormEvent, type JSX, useId, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { uploadPicture } from '../clients/picture-upload.ts'
 import { Button } from '../kit/Button.tsx'
+import { Checkbox } from '../kit/Checkbox.tsx'
 import { PillChecks, Pills } from '../kit/Pills.tsx'
 import type { AssistantField } from '../models/assistant/assistant-actions.ts'
 import type { MessageOf } from './chat-messages.ts'
@@ -70,15 +71,13 @@ function AskField({ field, value, onChange, disabled }: AskFieldProps): JSX.Elem
     return (
       <div className="chat-field">
         <span>{label}</span>
-        <label className="chat-confirm">
-          <input
-            type="checkbox"
-            checked={value === 'true'}
-            disabled={disabled}
-            onChange={({ target }) => onChange(String(target.checked))}
-          />
+        <Checkbox
+          checked={value === 'true'}
+          disabled={disabled}
+          onChange={(checked) => onChange(String(checked))}
+        >
           {placeholder || t('Ja')}
-        </label>
+        </Checkbox>
       </div>
     )
   }

@@ -20,14 +20,37 @@ export function Fold({
   className?: string
   children: ReactNode
 }): JSX.Element {
-  return (
-    <details className={className ? `fold ${className}` : 'fold'} open={open}>
+  const fold = (className = '') => (
+    <details className={`fold ${className}`.trim()} open={open}>
       <summary>
         <strong>{title}</strong>
         {meta && <small>{meta}</small>}
-        {tip}
       </summary>
       {children}
     </details>
+  )
+  if (!tip) return fold(className)
+  return (
+    <TipBeside tip={tip} className={className}>
+      {fold()}
+    </TipBeside>
+  )
+}
+
+/** Sets an info tip at the end of the line that folds: inside, it would belong to the button that the line is. */
+export function TipBeside({
+  tip,
+  className = '',
+  children,
+}: {
+  tip: ReactNode
+  className?: string
+  children: ReactNode
+}): JSX.Element {
+  return (
+    <div className={`fold-beside-tip ${className}`.trim()}>
+      {children}
+      {tip}
+    </div>
   )
 }

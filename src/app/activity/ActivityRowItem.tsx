@@ -50,7 +50,7 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
         {channels.length > 1 && (
           <div className="activity-channels">
             {channels.map(({ channel, status: state }) => (
-              <span key={channel}>
+              <span key={channel} className="activity-channel">
                 {platformName(channel)} <StatusChip status={state} size="sm" hidePlatform />
               </span>
             ))}

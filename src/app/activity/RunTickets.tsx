@@ -50,24 +50,32 @@ function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean })
   const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
   // Work without words of the user's is called by its kind alone.
   const isNamed = row.title !== row.label
-  const name = `${t(state)}: ${t(row.label)}${isNamed ? ` · ${title}` : ''}`
+  const button = (
+    <button type="button" className="run-ticket-open" onClick={() => activity.open(row)}>
+      <span className="run-ticket-head">
+        <span className="visually-hidden">{t(state)}: </span>
+        {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
+        <strong>{t(row.label)}</strong>
+      </span>
+      {isNamed && (
+        <span className="run-ticket-title">
+          <span className="visually-hidden">· </span>
+          {title}
+        </span>
+      )}
+      <span className="run-ticket-line">{ticketLine(row, t)}</span>
+    </button>
+  )
   return (
     <article className="run-ticket" data-state={status.state}>
-      <Tooltip label={name} side="right" disabled={!collapsed}>
-        <button
-          type="button"
-          className="run-ticket-open"
-          aria-label={name}
-          onClick={() => activity.open(row)}
-        >
-          <span className="run-ticket-head">
-            {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
-            <strong>{t(row.label)}</strong>
-          </span>
-          {isNamed && <span className="run-ticket-title">{title}</span>}
-          <span className="run-ticket-line">{ticketLine(row, t)}</span>
-        </button>
-      </Tooltip>
+      {/* It also names a button of which only the icon shows; else its own words do. */}
+      {collapsed ? (
+        <Tooltip label={`${t(state)}: ${t(row.label)}${isNamed ? ` · ${title}` : ''}`} side="right">
+          {button}
+        </Tooltip>
+      ) : (
+        button
+      )}
       <span className="run-ticket-actions">
         {status.stalled && activity.canRestart(row) && (
           <IconButton

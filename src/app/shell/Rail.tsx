@@ -38,7 +38,7 @@ export function Rail({
   const { t } = useLocale()
   const { collapsed, peeking } = layout
   return (
-    <aside
+    <div
       className={['rail', collapsed && 'rail-collapsed', peeking && 'rail-peeking'].filter(Boolean).join(' ')}
     >
       <nav className="rail-content" aria-label={t('Hauptnavigation')}>
@@ -120,7 +120,7 @@ export function Rail({
         </div>
         <div className="rail-brand">{brand}</div>
       </nav>
-    </aside>
+    </div>
   )
 }
 

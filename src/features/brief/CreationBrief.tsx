@@ -236,7 +236,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
           </div>
         </div>
         {mode !== 'source' && (
-          <aside className="brief-page-side">
+          <aside className="brief-page-side" aria-label={t('Vorschau')}>
             <div className="brief-page-preview">
               {template && state.template.isChosen && !state.template.isGone ? (
                 <TemplatePreview

@@ -97,8 +97,9 @@ export function PostStepButtons({
   return (
     <>
       {buttons.map(({ step, run }) => {
-        // What matters most may stand beside a channel instead.
-        const look: ButtonLook = !quiet && step !== 'trash' && step === steps[0] ? 'primary' : 'neutral'
+        // What matters most may stand beside a channel instead. Stopping is never it.
+        const isMain = !quiet && step === steps[0] && step !== 'trash' && step !== 'stop'
+        const look: ButtonLook = isMain ? 'primary' : 'neutral'
         return (
           <Button
             key={step}

@@ -15,6 +15,7 @@ import { copyText } from '../../kit/copy-text.ts'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
+import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -135,7 +136,11 @@ function Head({
       <div className="result-verdict">
         <p>{titleOfPublication(job) || t('Gespeicherter Beitrag')}</p>
         <Heading data-tone={tone}>
-          <Icon icon={verdictIcons[tone] ?? CircleQuestionMark} size={24} />
+          {tone === 'progress' && underWay.length > 0 ? (
+            <Spinner size={24} />
+          ) : (
+            <Icon icon={verdictIcons[tone] ?? CircleQuestionMark} size={24} />
+          )}
           {t(label)}
         </Heading>
         <p role="status">

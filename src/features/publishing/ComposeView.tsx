@@ -3,6 +3,7 @@ import { type JSX, type RefObject, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
+import { TipBeside } from '../../kit/Fold.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -224,30 +225,31 @@ export function ComposeView({
           />
         )}
         {native && (
-          <details ref={musicSection} className="compose-music" tabIndex={-1}>
-            <summary>
-              {t('Musik & Kennzeichnung')} <span>{t('Automatisch abgestimmt')}</span>
-              <InfoTip id="publish.music" />
-            </summary>
-            <p>
-              {t(
-                'TikTok: verfügbare Originalmusik oder ein passender Song. Ein Instagram-Karussell kann Musik direkt in Instagram bekommen; ein Instagram-Reel nutzt den geprüften Video-Ton. Die KI-Kennzeichnung bleibt an.',
-              )}
-            </p>
-            {copy.musicPreference && (
+          <TipBeside tip={<InfoTip id="publish.music" />}>
+            <details ref={musicSection} className="compose-music" tabIndex={-1}>
+              <summary>
+                {t('Musik & Kennzeichnung')} <span>{t('Automatisch abgestimmt')}</span>
+              </summary>
               <p>
-                {t('Vorlage:')} {copy.musicPreference}
+                {t(
+                  'TikTok: verfügbare Originalmusik oder ein passender Song. Ein Instagram-Karussell kann Musik direkt in Instagram bekommen; ein Instagram-Reel nutzt den geprüften Video-Ton. Die KI-Kennzeichnung bleibt an.',
+                )}
               </p>
-            )}
-            {video.isRequired && !video.film && (
-              <YouTubeMusicPicker
-                draftId={panel.draftId ?? ''}
-                draft={{ title: panel.slides[0]?.title ?? '', musicMood: '', slides: panel.slides }}
-                busy={busy}
-                {...video.musicPicker}
-              />
-            )}
-          </details>
+              {copy.musicPreference && (
+                <p>
+                  {t('Vorlage:')} {copy.musicPreference}
+                </p>
+              )}
+              {video.isRequired && !video.film && (
+                <YouTubeMusicPicker
+                  draftId={panel.draftId ?? ''}
+                  draft={{ title: panel.slides[0]?.title ?? '', musicMood: '', slides: panel.slides }}
+                  busy={busy}
+                  {...video.musicPicker}
+                />
+              )}
+            </details>
+          </TipBeside>
         )}
       </fieldset>
       <PublishChannelPreview

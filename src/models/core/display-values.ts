@@ -2,13 +2,23 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 
 const MISSING = '—'
 
-/** 12.3K, 1.3M. */
-export function compactNumber(value: number | null | undefined): string {
+const compactFormats = new Map<string, Intl.NumberFormat>()
+
+/** 12.3K, 1.3M; in German 12,3 Tsd., 1,3 Mio. */
+export function compactNumber(
+  value: number | null | undefined,
+  locale: string = getFormattingLocale(),
+): string {
   if (value === null || value === undefined || Number.isNaN(value)) return MISSING
-  return new Intl.NumberFormat(getFormattingLocale(), {
-    notation: 'compact',
-    maximumFractionDigits: 1,
-  }).format(value)
+  // Making a format takes longer than drawing the card that shows the number.
+  const format =
+    compactFormats.get(locale) ??
+    new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 })
+  compactFormats.set(locale, format)
+  // The short German form leaves thousands written out.
+  if (locale.startsWith('de') && value >= 1000 && value < 999_950)
+    return `${format.format(value / 1000)}\u00a0Tsd.`
+  return format.format(value)
 }
 
 /** 53% in English, 53 % in German. */

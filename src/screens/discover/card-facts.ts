@@ -1,4 +1,5 @@
-import { getFormattingLocale, t } from '../../locales/translate.ts'
+import { t } from '../../locales/translate.ts'
+import { compactNumber } from '../../models/core/display-values.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import { oneLine, textForm } from '../../models/core/text.ts'
@@ -66,14 +67,6 @@ export function knownMetric(post: JsonRecord, name: 'views' | 'saves' | 'likes')
   return name === 'views' ? verifiedView(post) : parseMetricCount(post[name])
 }
 
-const compact = new Map<string, Intl.NumberFormat>()
-
 export function metric(value: number | null): string {
-  if (value === null) return t('unbekannt')
-  const locale = getFormattingLocale()
-  // Making one takes longer than drawing the card.
-  const format =
-    compact.get(locale) ?? new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 })
-  compact.set(locale, format)
-  return format.format(value)
+  return value === null ? t('unbekannt') : compactNumber(value)
 }

@@ -1,4 +1,5 @@
 import type { TextValues } from '../../locales/translate.ts'
+import { compactNumber } from '../../models/core/display-values.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { conceptLabel, isConcept } from '../../models/discover/concept-types.ts'
 import { RADAR_TAB_LABELS } from '../../models/discover/radar.ts'
@@ -79,8 +80,7 @@ export interface ActiveFilter {
 export function activeFilterList(narrowing: Narrowing, locale = 'de-DE'): ActiveFilter[] {
   const { facets, minLikes, onlyPreview, includeRelated, scope } = narrowing
   const views = activeMinViews(narrowing)
-  const compact = (count: string) =>
-    Number(count).toLocaleString(locale, { notation: 'compact', maximumFractionDigits: 1 })
+  const compact = (count: string) => compactNumber(Number(count), locale)
   const filters: (ActiveFilter | false)[] = [
     ...RADAR_FACETS.map(
       (facet) =>

@@ -133,7 +133,7 @@ function Explanation({ breakdown }: { breakdown: Breakdown }): JSX.Element {
         {slides.map(({ role, job }, index) => (
           <li key={index}>
             <span>{index + 1}</span>
-            <strong data-hook={role === 'hook' || undefined}>{t(ROLE_LABELS[role] ?? role)}</strong>
+            <strong>{t(ROLE_LABELS[role] ?? role)}</strong>
             <span>{job}</span>
           </li>
         ))}

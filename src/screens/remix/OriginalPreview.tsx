@@ -11,6 +11,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { compactNumber } from '../../models/core/display-values.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { discoveryKey } from '../../models/discover/post-title.ts'
@@ -242,7 +243,6 @@ const METRICS: readonly { metric: PostMetric; label: string; optional?: true }[]
 function Metrics({ post }: { post: ReferencePost }): JSX.Element {
   const { t } = useLocale()
   const locale = getFormattingLocale()
-  const count = new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 })
   const slides = slidePreviews(post).length
   return (
     <dl className="original-metrics">
@@ -258,7 +258,7 @@ function Metrics({ post }: { post: ReferencePost }): JSX.Element {
         return (
           <div key={metric} title={when}>
             <dt>{t(label)}</dt>
-            <dd>{isMeasured ? count.format(value) : '—'}</dd>
+            <dd>{isMeasured ? compactNumber(value) : '—'}</dd>
           </div>
         )
       })}

@@ -222,7 +222,7 @@ function Pair({
       </div>
       <div className="compare-row">
         <span>
-          {n} · <span data-hook={role === 'hook' || undefined}>{t(ROLE_LABELS[role ?? 'value'])}</span>
+          {n} · {t(ROLE_LABELS[role ?? 'value'])}
         </span>
         {canEdit && written[index] && (
           <IconButton

@@ -78,7 +78,7 @@ export function RemixPreview({ source, options, texts, language }: RemixPreviewP
                 </span>
               </div>
               <p className="remix-changes">
-                <strong data-hook={role === 'hook' || undefined}>
+                <strong>
                   {index + 1} · {t(ROLE_LABELS[role])}
                 </strong>{' '}
                 {changes.map(({ label }) => t(label)).join(' · ')}

@@ -202,7 +202,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
             )}
           </div>
         </div>
-        <aside className="brief-page-side">
+        <aside className="brief-page-side" aria-label={t('Vorschau')}>
           <div className="brief-page-preview storyboard-large">
             {shown && busy !== 'plan' ? (
               <>

@@ -132,6 +132,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
           <aside
             ref={sheet}
             className="inspector"
+            aria-label={t(state.tab === 'more' ? 'Beitrag' : 'Slide bearbeiten')}
             data-expanded={state.sheetExpanded || undefined}
             tabIndex={-1}
           >

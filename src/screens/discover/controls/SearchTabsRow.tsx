@@ -7,6 +7,8 @@ import { Spinner } from '../../../kit/Spinner.tsx'
 import type { SearchTab } from '../search-tabs.ts'
 import { turnTabs } from './turn-tabs.ts'
 
+const elementId = (tabId: string) => `search-tab-${tabId}`
+
 /** The brand's latest searches on the platform. */
 export function SearchTabsRow({
   tabs,
@@ -27,15 +29,18 @@ export function SearchTabsRow({
   const focusable = activeId || tabs[0]?.id
   return (
     <div className="search-tabs">
-      <div className="search-tabs-list" role="tablist" aria-label={t('Deine Suchen')} onKeyDown={turnTabs}>
+      {/* It owns the tabs alone, without the buttons between them. */}
+      <div
+        role="tablist"
+        aria-label={t('Deine Suchen')}
+        aria-owns={tabs.map((tab) => elementId(tab.id)).join(' ')}
+      />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only hears the arrow keys of its tabs */}
+      <div className="search-tabs-list" onKeyDown={turnTabs}>
         {tabs.map(({ id, query }) => (
-          <span
-            key={id}
-            className="search-tab"
-            role="presentation"
-            data-active={id === activeId || undefined}
-          >
+          <span key={id} className="search-tab" data-active={id === activeId || undefined}>
             <button
+              id={elementId(id)}
               type="button"
               role="tab"
               aria-selected={id === activeId}
