@@ -296,7 +296,10 @@ test('an idea gets all its slides while the service is away, and no name that it
   app.update({ brandForm: { brand: 'My brand' } as never })
   expect(await app.commands.generate({ ai: false, slideCount: 5 })).toBe(true)
   const { slides, caption } = app.get().draft
-  expect(slides.map(({ title, body }) => Boolean(title && body))).toEqual(Array(5).fill(true))
+  // The idea stands alone on the first one.
+  const [, ...texts] = slides
+  expect(slides.every(({ title }) => title)).toBe(true)
+  expect(texts.map(({ body }) => Boolean(body))).toEqual([true, true, true, true])
   expect(titles()[0]).toBe('Three soups for cold days')
   expect([caption, ...slides.map(({ body }) => body)].join()).not.toContain('My brand')
 })
