@@ -1,7 +1,9 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun } from '../../src/models/planning/automation.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { startCreationWorld } from '../../tests/support/creation-world.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createAutomations } from '../planning/automations/index.ts'
 import { createContinueCreation } from './continue-creation.ts'
@@ -79,3 +81,40 @@ test.each(['a person goes on with the slideshow', 'the run is tried again'])(
     expect(store.list('adaptation-job')).toHaveLength(1)
   },
 )
+
+test('the post texts of an automation with AI pictures are written without the account and code of a stranger', async () => {
+  const world = await startCreationWorld()
+  const store = openDocumentStore({ file: join(world.service.data, 'library.sqlite') })
+  const ownTags = { hashtags: ['growfast', 'grow50'], viewsMetricKind: 'profile-grid', viewsObservedAt: at }
+  store.put('post', {
+    id: '7300000000000000001',
+    workspaceId: 'main',
+    url: 'https://www.tiktok.com/@growfast/photo/7300000000000000001',
+    type: 'photo',
+    views: 90_000,
+    raw: { ...ownTags, relevance: { status: 'match' } },
+  })
+  store.close()
+  const automation = {
+    name: 'Morgen',
+    topics: { mode: 'list', list: ['Ruhige Morgenroutine'] },
+    look: { templateIds: ['slow-mornings'] },
+    images: 'ai',
+    slideCount: 4,
+    language: 'de',
+    channels: ['tiktok'],
+    schedule: { times: ['09:00'], weekdays: [1], timezone: 'UTC' },
+  }
+  const { body } = await world.service.request('/api/automations', { body: automation })
+  await world.service.request(`/api/automations/${body.id}/run`, { body: {} })
+  const isWritten = async () => {
+    const [draft] = await world.drafts()
+    const { publishCopy } = draft ? (await world.service.request(`/api/drafts/${draft.id}`)).body : {}
+    return Boolean(publishCopy)
+  }
+  await expect.poll(isWritten, { timeout: 60_000 }).toBe(true)
+  const asked = world.requests.map((request) => JSON.stringify(request.body))
+  expect(asked.filter((text) => text.includes('Write original social captions'))).not.toEqual([])
+  expect(asked.filter((text) => /growfast|grow50/.test(text))).toEqual([])
+  await world.end()
+}, 90_000)

@@ -24,6 +24,8 @@ export interface CreationWorld {
   answered: Question[]
   /** All questions. */
   asked: Question[]
+  /** As the providers got them. */
+  requests: readonly ProviderRequest[]
   start(body?: object, workspace?: string): Promise<string>
   stop(jobId: string): Promise<void>
   progressOf(jobId: string, workspace?: string): Promise<CreationProgress>
@@ -120,6 +122,7 @@ export async function startCreationWorld({
     behave: () => 'good',
     answered: [],
     asked: [],
+    requests: fakes.requests,
     async start(body = {}, workspace) {
       const idea = { idea: 'Ruhige Morgenroutine', generateImages: true, slideCount, language: 'de', ...body }
       const reply = await world.service.request('/api/public-adapt', {

@@ -121,3 +121,10 @@ export function draftFields(job: CreationJob, workspace: Pick<Workspace, 'brand'
     ...(carouselLexicon && isFreeformIdea(job) && { carouselLexicon }),
   }
 }
+
+/** What the slideshow of an automation is known by from the start: nobody may read it before it goes out. */
+export function automationTag({ automation, idea }: CreationJob): JsonRecord {
+  if (!automation) return {}
+  const { id, runId, name } = automation
+  return { automation: { id, runId, name, topic: idea, engine: 'creation' } }
+}

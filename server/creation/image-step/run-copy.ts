@@ -7,7 +7,7 @@ import { copySourceHash } from '../../../src/models/publishing/publication-copy.
 import { storageProblem, untilStored } from '../../core/storage-problems.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
-import { draftFields, withTexts } from './draft-composition.ts'
+import { automationTag, draftFields, withTexts } from './draft-composition.ts'
 
 const longestTitle = 150
 
@@ -26,7 +26,13 @@ export function startPostCopy(
     const fields = draftFields(job, workspaceFor(job.workspaceId))
     const source = sourceSnapshot(core.store.get('post', job.sourceId ?? ''))
     const title = clipText(String(fields.title), longestTitle)
-    const post = { ...fields, title, source, slides: withTexts(job) } as unknown as Draft
+    const post = {
+      ...fields,
+      ...automationTag(job),
+      title,
+      source,
+      slides: withTexts(job),
+    } as unknown as Draft
     const { madeCopy } = job
     // After a restart, or once the slideshow was thrown away, it need not be paid for again.
     if (madeCopy && madeCopy.sourceHash === copySourceHash(post)) return madeCopy

@@ -5,7 +5,7 @@ import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import type { RemixServices, StickerLane } from '../remix-services.ts'
-import { composeSlides, draftFields, refuseOriginalImages } from './draft-composition.ts'
+import { automationTag, composeSlides, draftFields, refuseOriginalImages } from './draft-composition.ts'
 import type { LateImages } from './late-images.ts'
 import type { RunPictures } from './run-pictures.ts'
 
@@ -74,7 +74,8 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       const fields = draftFields(job, services.workspaceFor(job.workspaceId))
       // Together: a crash in between would leave a slideshow that its creation makes a second time.
       id = store.transaction(() => {
-        const draft = services.saveDraft({ ...fields, slides })
+        const plain = services.saveDraft({ ...fields, slides })
+        const draft = job.automation ? store.put('draft', { ...plain, ...automationTag(job) }) : plain
         const imagesPending = draft.slides.filter(({ imagePending }) => imagePending).length
         const text = isEarly
           ? `Entwurf ist gespeichert; ${imagesPending} Bild(er) werden noch erstellt und erscheinen im Editor.`
