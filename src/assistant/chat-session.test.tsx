@@ -129,4 +129,10 @@ test('each brand has its chat, and a run that opens another brand goes on there'
   })
   openBrand('main')
   expect(said()).toEqual(['Über Suppen', 'Gern.'])
+
+  ask = () => new Promise(() => {})
+  chat.say('Noch etwas')
+  openBrand('tee')
+  openBrand('main')
+  expect(said().slice(2)).toEqual(['Noch etwas', 'Abgebrochen, weil du die Marke gewechselt hast.'])
 })

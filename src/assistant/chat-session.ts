@@ -190,7 +190,10 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
      * opened that brand; whatever else was said stays.
      */
     changeBrand(): void {
-      if (state.busy === 'thinking') turn?.abort()
+      if (state.busy === 'thinking') {
+        turn?.abort()
+        add({ role: 'error', text: t('Abgebrochen, weil du die Marke gewechselt hast.') })
+      }
       leaveQuestions()
       const { messages, busy } = state
       const isAsked = ({ role }: ChatMessage) => role === 'user'

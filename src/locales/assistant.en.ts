@@ -12,6 +12,7 @@ export default {
   'Die Automation bleibt pausiert.': 'The automation stays paused.',
   'Eine andere Marke ist offen.': 'Another brand is open.',
   'Eine andere Slideshow ist offen.': 'Another slideshow is open.',
+  'Abgebrochen, weil du die Marke gewechselt hast.': 'Stopped because you changed the brand.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
   'Änderung: ja': 'Change: yes',
   'Änderung: nein': 'Change: no',
