@@ -20,7 +20,7 @@ export function openPostFacts(
   const open = publications.filter(({ status, trashedAt }) => unsentStatuses.includes(status) && !trashedAt)
   return new Map(
     open.map((publication) => {
-      const slideshow = publication.status === 'blocked' ? undefined : slideshowOf(publication)
+      const slideshow = slideshowOf(publication)
       const time = planned.get(publication.id)
       return [publication.id, { ...(slideshow && { slideshow }), ...(time && { planned: time }) }]
     }),

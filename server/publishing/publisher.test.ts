@@ -128,6 +128,21 @@ test('a planned post waits for its owner while others take its slides to its cha
   expect(stored()).toMatchObject({ replacedBy: last.id, scheduledAt: null })
 })
 
+test('a channel that stopped does not go on after another post took its place', async () => {
+  const stopped = await prepare()
+  const claim = room.claim(stopped)
+  post(claim, 'instagram')
+  report(claim, 'tiktok', 'blocked', { error: 'Nicht alle Slides.' })
+  const goOn = () =>
+    room.publisher.desktopResume(stopped.id, {
+      fingerprint: stopped.fingerprint,
+      confirm: 'RESUME_UNSENT_CHANNELS',
+    })
+  post(room.claim(await prepare({ channels: ['tiktok'] })), 'tiktok')
+  expect(goOn).toThrow('Kein doppelter Versand')
+  expect(room.store.get('publication', stopped.id)).toMatchObject({ status: 'blocked' })
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],

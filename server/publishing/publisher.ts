@@ -60,14 +60,21 @@ export function createPublisher({
   const preparations = createPreparationQueue(publications, limits)
 
   function slideshowOf(publication: StoredPublication): ListedPublication['slideshow'] {
+    // One that had stopped goes on channel by channel, with what was reviewed.
+    if (publication.status === 'blocked') return isDone(publication) ? 'posted' : undefined
     const channels = claimedChannels(publication)
     const reason = publications.slideshowOf(publication, channels)
     return reason ?? (isPostedElsewhere(publications, publication, channels) ? 'posted' : undefined)
   }
 
   /** Nothing is left to send: other posts have taken the same slides to each of its channels. */
-  const isDone = (publication: StoredPublication): boolean =>
-    claimedChannels(publication).every((channel) => isPostedElsewhere(publications, publication, [channel]))
+  function isDone(publication: StoredPublication): boolean {
+    const channels = claimedChannels(publication)
+    return (
+      channels.length > 0 &&
+      channels.every((channel) => isPostedElsewhere(publications, publication, [channel]))
+    )
+  }
 
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {

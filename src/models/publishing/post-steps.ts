@@ -174,12 +174,12 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
+  if (post.slideshow === 'posted' && channel !== 'youtube') return 'posted'
   if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited') return 'changed'
-  if (post.slideshow === 'posted') return 'posted'
   if (post.slideshow === 'away') return 'abandoned'
   if (post.planned) return ['missed', 'failed'].includes(post.planned.state) ? 'missed' : 'planned'
   if (post.status === 'scheduled') return 'planned'
@@ -199,7 +199,7 @@ export const renewal = ({ slideshow }: ListedPost): { label: string; reason: str
     ? { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
     : { label: 'Neue Version prüfen', reason: 'Dieser Beitrag zeigt noch die frühere Version.' }
 
-const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed']
+const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 
 /** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
 export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {

@@ -192,7 +192,9 @@ function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | nu
     case 'changed':
     case 'posted': {
       const { label, reason } = renewal(post)
-      return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
+      // Of one that had stopped, nothing is left to send.
+      const isOver = post.status === 'blocked'
+      return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {
         label: state === 'posted' ? 'Slides schon gepostet' : 'Entwurf geändert',
         detail: reason,
         next: label,
