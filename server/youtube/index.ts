@@ -21,7 +21,12 @@ interface YoutubeOptions
 /** The brands' YouTube channels and Shorts. */
 export function createYoutube({ core, workspaceFor, licensedMusic, ...options }: YoutubeOptions) {
   const { root, data, store, changes, now } = core
-  const accounts = createYoutubeAccounts({ data, now })
+  // Lists tell what a Short waits for.
+  const announce = () => {
+    store.raisePublicationRevision()
+    changes.record('youtube-workflow')
+  }
+  const accounts = createYoutubeAccounts({ data, now, onSignIn: announce })
   const settings = readSignInSettings(root)
   const signIn = settings && createYoutubeOAuth({ ...settings, accounts })
   const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)
@@ -44,10 +49,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     now,
     publisher,
     accountResolver: accounts.resolve,
-    onChange() {
-      store.raisePublicationRevision()
-      changes.record('youtube-workflow')
-    },
+    onChange: announce,
   })
   const { records, inTurn, startPass, history } = workflow
   const parts = { data, store, now, records, publicationOf, startPass, licensedMusic }

@@ -91,12 +91,18 @@ interface AccountsOptions {
   /** The user's data directory. */
   data: string
   now?: () => string
+  /** Told when a sign-in was gained or lost. */
+  onSignIn?: () => void
 }
 
 export type YoutubeAccounts = ReturnType<typeof createYoutubeAccounts>
 
 /** Which YouTube channels are connected, which brands may use them, and which one each brand has chosen. */
-export function createYoutubeAccounts({ data, now = () => new Date().toISOString() }: AccountsOptions) {
+export function createYoutubeAccounts({
+  data,
+  now = () => new Date().toISOString(),
+  onSignIn,
+}: AccountsOptions) {
   const file = openStateFile({ file: join(data, 'youtube-accounts.json'), parse: parseRegistry })
 
   function found(registry: Registry, channelId: unknown, failure = notRegistered): YoutubeAccount {
@@ -145,12 +151,14 @@ export function createYoutubeAccounts({ data, now = () => new Date().toISOString
       const channelId = idOf(given)
       if (!channelPattern.test(channelId))
         throw new AppError('Eine gültige YouTube-Kanal-ID ist erforderlich.')
-      return file.change((registry) => {
+      const account = file.change((registry) => {
         const existing = registry.accounts.find((each) => each.channelId === channelId)
         const workspaceIds = existing ? withBrand(existing, workspaceId) : [workspaceId]
         const name = titleOf(title) ?? existing?.title ?? null
         return publicAccount(save(registry, channelId, { title: name, workspaceIds }))
       })
+      onSignIn?.()
+      return account
     },
 
     select(channelId: unknown, { workspaceId = LEGACY_WORKSPACE_ID }: Brand = {}) {
@@ -213,6 +221,7 @@ export function createYoutubeAccounts({ data, now = () => new Date().toISOString
           save(registry, channelId, { connectionState: works ? 'connected' : 'reconnect-required' })
         }
       })
+      onSignIn?.()
     },
 
     /** Takes over a sign-in that was read back from YouTube. */

@@ -8,6 +8,7 @@ import {
   type YoutubeRoom,
   type YoutubeRoomOptions,
 } from '../../tests/support/youtube-room.ts'
+import { channelIssue } from '../publishing/channels/registry.ts'
 import { reconcileDelay } from './read-backs.ts'
 import { startWaitingShort } from './youtube-only-start.ts'
 
@@ -174,6 +175,15 @@ test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alo
     failurePhase: 'before-upload',
   })
   expect(room.rendered).toHaveLength(1)
+
+  const told = () =>
+    channelIssue(
+      'youtube',
+      room.workflow.history().find(({ publicationId }) => publicationId === short.id),
+    )
+  expect(told()).toMatchObject({ kind: 'reconnect' })
+  room.connect()
+  expect(told()).toMatchObject({ code: 'signed-in-again', kind: 'retry-safe' })
 })
 
 test('a reel without YouTube is rendered and never uploaded', async () => {

@@ -36,6 +36,7 @@ import {
 import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
+const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
 
 export interface WorkflowOptions {
   /** The user's data directory. */
@@ -91,6 +92,22 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   let isAnotherWanted = false
 
   const update = (id: string, fields: Partial<WorkRecord>) => records.update(id, fields)
+
+  /** A Short that failed for want of a sign-in says so only until its channel is signed in again. */
+  function sinceSignIn(record: WorkRecord): WorkRecord {
+    const { status, authFailure, failurePhase, youtubeChannelId, workspaceId, updatedAt } = record
+    if (status !== 'failed' || !authFailure || failurePhase !== 'before-upload') return record
+    try {
+      const account = accountResolver(youtubeChannelId ?? '', {
+        workspaceId: workspaceId ?? LEGACY_WORKSPACE_ID,
+      })
+      const isBack = account.connectionState === 'connected' && account.updatedAt > updatedAt
+      return isBack ? { ...record, authFailure: false, error: SIGNED_IN_AGAIN } : record
+    } catch {
+      // Its channel was removed.
+      return record
+    }
+  }
 
   /** Renders and uploads whatever may go on. One pass at a time, one video at a time. */
   function pump(): Promise<void> {
@@ -318,7 +335,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       const record = records.find(publicationId)
       return record ? publicRecord(record) : null
     },
-    history: () => records.all().map(publicRecord),
+    history: () => records.all().map((record) => publicRecord(sinceSignIn(record))),
     revision: records.revision,
     renderedVideo: (publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) =>
       renderedArtifact({

@@ -36,6 +36,7 @@ export default {
   'Das angemeldete Google-Konto gehört zu einem anderen YouTube-Kanal. Verbinde den richtigen Kanal neu.': "The Google account you're signed in to belongs to another YouTube channel. Reconnect the right channel.",
   'Die YouTube-Anmeldung ist abgelaufen oder wurde zurückgezogen. Verbinde YouTube neu.': 'The YouTube sign-in has expired or was revoked. Reconnect YouTube.',
   'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.': 'No YouTube channel is selected. Connect YouTube and pick a channel.',
+  'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.': 'YouTube is connected again. Nothing was uploaded yet: send the Short again.',
   'YouTube hat das Upload-Limit für heute erreicht. Starte YouTube später einzeln neu.': "YouTube has reached today's upload limit. Restart YouTube separately later.",
   'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.': "YouTube didn't accept the title or the description. Shorten the text and restart YouTube.",
   'Der YouTube-Upload wurde unterbrochen. Prüfe in YouTube Studio, ob der Short existiert; nicht erneut hochladen.': "The YouTube upload was interrupted. Check in YouTube Studio whether the Short exists; don't upload it again.",

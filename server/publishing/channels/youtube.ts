@@ -93,6 +93,12 @@ const errors: readonly ErrorEntry[] = [
     message: 'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.',
   },
   {
+    code: 'signed-in-again',
+    kind: 'retry-safe',
+    match: /^YouTube is signed in again\.$/,
+    message: 'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.',
+  },
+  {
     code: 'quota',
     kind: 'retry-safe',
     match: /quotaExceeded|uploadLimitExceeded|rateLimitExceeded|dailyLimitExceeded/i,

@@ -3,29 +3,25 @@ import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readPublicationHistory } from '../../clients/publication-history-client.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { type PostState, postState } from '../../models/publishing/post-steps.ts'
-import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
+import { stillWaits } from '../../models/publishing/post-steps.ts'
 
-const WAITING: readonly PostState[] = ['planned', 'missed', 'blocked']
 const MOST_NAMED = 5
 
 interface WaitingPostsProps {
   workspaceId: string
+  channel: string
   /** Whether a post goes to the account that is about to be removed. */
   isFor: (post: ListedPublication) => boolean
 }
 
 /** Which posts can't go out without an account; nothing when there are none. */
-export function WaitingPosts({ workspaceId, isFor }: WaitingPostsProps): JSX.Element | null {
+export function WaitingPosts({ workspaceId, channel, isFor }: WaitingPostsProps): JSX.Element | null {
   const { t } = useLocale()
   const [posts, setPosts] = useState<readonly ListedPublication[]>([])
   useEffect(() => {
     readPublicationHistory({ workspaceId }).then(setPosts, () => {})
   }, [workspaceId])
-  const waiting = posts.filter(
-    (post) =>
-      isFor(post) && channelsWithShort(post).some(([channel]) => WAITING.includes(postState(post, channel))),
-  )
+  const waiting = posts.filter((post) => isFor(post) && stillWaits(post, channel, posts))
   if (waiting.length === 0) return null
   const more = waiting.length - MOST_NAMED
   return (

@@ -295,6 +295,7 @@ function RemovalDialog({
       </p>
       <WaitingPosts
         workspaceId={workspaceId}
+        channel={platform}
         isFor={({ accountTargets }) => accountTargets?.[platform]?.profileId === id}
       />
     </ConfirmDialog>

@@ -502,6 +502,7 @@ function ChannelRemoval({
       {t('wird aus dieser Marke entfernt. Deine Videos auf YouTube bleiben erhalten.')}
       <WaitingPosts
         workspaceId={workspaceId}
+        channel="youtube"
         isFor={({ youtubeEnabled, youtubeChannelId }) =>
           youtubeEnabled === true && youtubeChannelId === channelId
         }

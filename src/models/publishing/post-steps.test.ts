@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelSteps, postState, postSteps, whyNot } from './post-steps.ts'
+import { channelSteps, postState, postSteps, stillWaits, whyNot } from './post-steps.ts'
 
 const live = {
   status: 'published',
@@ -82,4 +82,22 @@ test('a Short that was stopped with the others goes out by itself', () => {
   expect(channelSteps(post, 'youtube')).toContain('send')
   // The post's own button would send the others.
   expect(postSteps(post)).not.toContain('send')
+})
+
+test('a post waits for the account of a channel that it has not reached, until a newer one has', () => {
+  const channels = { tiktok: live, instagram: { status: 'blocked' } }
+  const post = aPost({ ...stopped, draftId: 'd', createdAt: at, channels })
+  const newer = aPost({
+    id: 'p2',
+    draftId: 'd',
+    createdAt: '2026-12-03T10:00:00Z',
+    status: 'published',
+    channels: { instagram: { ...live, url: 'https://www.instagram.com/p/Cabc123/' } },
+  })
+  const waits = (channel: string, posts: ListedPublication[]) => stillWaits(post, channel, posts)
+  expect([waits('tiktok', [post]), waits('instagram', [post]), waits('instagram', [newer, post])]).toEqual([
+    false,
+    true,
+    false,
+  ])
 })

@@ -201,19 +201,29 @@ export const renewal = ({ slideshow }: ListedPost): { label: string; reason: str
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 
+/** Whether a newer post of the same slideshow is out on a channel. */
+const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
+  Boolean(post.draftId) &&
+  posts.some(
+    (other) =>
+      other.draftId === post.draftId &&
+      (other.createdAt ?? '') > (post.createdAt ?? '') &&
+      postState(other, channel) === 'confirmed',
+  )
+
 /** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
 export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
   const open = channelsWithShort(post)
     .map(([channel]) => channel)
     .filter((channel) => openEnds.includes(postState(post, channel)))
-  const newer = posts.filter(
-    ({ draftId, createdAt }) => draftId === post.draftId && (createdAt ?? '') > (post.createdAt ?? ''),
-  )
-  return (
-    Boolean(post.draftId) &&
-    open.length > 0 &&
-    open.every((channel) => newer.some((other) => postState(other, channel) === 'confirmed'))
-  )
+  return open.length > 0 && open.every((channel) => isOutSince(post, channel, posts))
+}
+
+/** Whether a post has yet to go out on a channel. */
+export function stillWaits(post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean {
+  const state = postState(post, channel)
+  if (state === 'planned') return true
+  return (state === 'missed' || state === 'blocked') && !isOutSince(post, channel, posts)
 }
 
 /** What can be done about one channel of a post. */

@@ -69,3 +69,9 @@ test('what the design check found is listed once, though several categories coun
   const { status } = rate([slide('[Hook]'), slide('Zwei'), slide('Drei')])
   expect(status.points.filter(({ rule }) => rule === 'placeholder')).toHaveLength(1)
 })
+
+test('two findings of one rule on a slide each name their text', () => {
+  const { status } = rate([slide('[Hook]', { body: '[Text]' }), slide('Zwei'), slide('Drei')])
+  const elements = status.points.flatMap(({ rule, element }) => (rule === 'placeholder' ? element?.key : []))
+  expect(new Set(elements).size).toBe(2)
+})

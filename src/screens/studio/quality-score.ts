@@ -36,6 +36,8 @@ export interface QualityPoint {
   slideIndex: number | null
   /** Of the design check. */
   rule: string | null
+  /** The element that the rule found, where it names one. */
+  element?: LintIssue['label']
   /** German, with placeholders. */
   label: string
   values: Record<string, string | number>
@@ -76,10 +78,10 @@ const onSlide = (slideIndex: number, label: string, values = {}): QualityPoint =
 })
 
 function pointOf(issue: LintIssue | LintTip): QualityPoint {
-  const { slideIndex, rule, message, values, fix } = issue
+  const { slideIndex, rule, label: element, message, values, fix } = issue
   const repair: QualityFix =
     fix && 'patch' in fix ? { type: 'design', issue, fix } : { type: 'slide', slideIndex }
-  return { slideIndex, rule, label: message, values, fix: repair }
+  return { slideIndex, rule, element, label: message, values, fix: repair }
 }
 
 const whole = (score: number) => clamp(Math.round(score), 0, 10)

@@ -41,8 +41,11 @@ export function PostPanel({ quality, status }: { quality: QualityScore; status: 
   const shown = showsAll ? points : points.slice(0, SHOWN)
   const count = points.length
   const score = quality.overall?.toLocaleString(locale === 'en' ? 'en-US' : 'de-DE')
-  const slideOf = ({ slideIndex }: QualityPoint) =>
-    slideIndex === null ? '' : `${t('Slide')} ${slideIndex + 1} · `
+  const placeOf = ({ slideIndex, element }: QualityPoint) =>
+    [slideIndex !== null && `${t('Slide')} ${slideIndex + 1}`, element && t(element.key, element.values)]
+      .filter(Boolean)
+      .map((place) => `${place} · `)
+      .join('')
 
   const chosen = Object.keys(PLATFORMS) as PublishChannel[]
   const platforms = chosen
@@ -65,7 +68,7 @@ export function PostPanel({ quality, status }: { quality: QualityScore; status: 
       {shown.map((point, index) => (
         <div key={`${point.slideIndex}${point.label}${index}`} className="post-panel-point">
           <p>
-            {slideOf(point)}
+            {placeOf(point)}
             {t(point.label, point.values)}
           </p>
           {point.fix && (
@@ -87,7 +90,7 @@ export function PostPanel({ quality, status }: { quality: QualityScore; status: 
       {tips.slice(0, SHOWN).map((tip) => (
         <div key={`${tip.slideIndex}${tip.rule}`} className="post-panel-point">
           <p>
-            {slideOf(tip)}
+            {placeOf(tip)}
             {t('Vorschlag')}: {t(tip.label, tip.values)}
           </p>
           {tip.fix && (
@@ -147,9 +150,10 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
     setIsAsking(false)
   }
   const copy = async () => {
-    const lines = todo.map(({ slideIndex, label, values }) =>
-      [slideIndex !== null && `${t('Slide')} ${slideIndex + 1}:`, t(label, values)].filter(Boolean).join(' '),
-    )
+    const lines = todo.map(({ slideIndex, element, label, values }) => {
+      const text = [element && t(element.key, element.values), t(label, values)].filter(Boolean).join(' · ')
+      return slideIndex === null ? text : `${t('Slide')} ${slideIndex + 1}: ${text}`
+    })
     setIsCopied(await copyText(lines.join('\n')))
   }
   return (
