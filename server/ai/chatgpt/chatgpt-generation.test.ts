@@ -19,7 +19,11 @@ afterEach(() => {
 })
 
 /** A plan that is signed in, with a temporary folder of its own to look into. */
-async function aSignedInPlan(behaviour: FakeCodexBehaviour, env: object = {}) {
+async function aSignedInPlan(
+  behaviour: FakeCodexBehaviour,
+  env: object = {},
+  options: { statusTimeoutMs?: number } = {},
+) {
   const data = await mkdtemp(join(tmpdir(), 'chatgpt-plan-'))
   onTestFinished(() => rm(data, { recursive: true, force: true }))
   const temporary = join(data, 'temporary')
@@ -31,6 +35,7 @@ async function aSignedInPlan(behaviour: FakeCodexBehaviour, env: object = {}) {
   const plan = createChatGPTCodex({
     data,
     root: data,
+    ...options,
     env: { PATH: process.env.PATH, RADAREZ_CODEX_BIN: codex.binary, ...env },
   })
   const leftovers = async () => [
@@ -42,6 +47,11 @@ async function aSignedInPlan(behaviour: FakeCodexBehaviour, env: object = {}) {
 
 const cold = { RADAREZ_CODEX_WARM: '0' }
 const png = 'data:image/png;base64,iVBORw0KGgo='
+
+test('a computer too busy to say whether it is signed in sends nobody to sign in again', async () => {
+  const { plan } = await aSignedInPlan({ stuck: 'login status' }, cold, { statusTimeoutMs: 300 })
+  expect(await plan.generate({ prompt: 'Ideas' })).toMatchObject({ ok: true })
+})
 
 test('an answer comes from the warm program, and from a run of its own when that one fails', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({

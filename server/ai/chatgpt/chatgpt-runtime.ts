@@ -18,6 +18,8 @@ interface ChatGPTOptions {
   /** Of the program's package, by system. */
   digests?: Readonly<Record<string, string>>
   loginTimeoutMs?: number
+  /** For the question whether it is signed in. */
+  statusTimeoutMs?: number
   /** Follow a sign-in and a sign-out; their failure changes neither. */
   onSignedIn?(): unknown
   onSignedOut?(): unknown
@@ -38,13 +40,14 @@ export function createChatGPTCodex({
   env = process.env,
   digests,
   loginTimeoutMs = 600_000,
+  statusTimeoutMs,
   onSignedIn,
   onSignedOut,
   refusedSignIn = inMemory(),
 }: ChatGPTOptions): ChatGPTCodex {
   const codexHome = join(data, 'ai/codex-home')
   const runtime = createShippedRuntime({ env, data, codexHome, digests, resources: join(root, 'resources') })
-  const found = createPlanStatus(runtime, codexHome, refusedSignIn)
+  const found = createPlanStatus(runtime, codexHome, refusedSignIn, statusTimeoutMs)
   const signIn = createChatGPTSignIn({
     isLoadable: runtime.isLoadable,
     load: runtime.load,

@@ -44,6 +44,7 @@ export function createPlanStatus(
   runtime: ShippedRuntime,
   codexHome: string,
   refused: RefusedSignIn,
+  timeoutMs = 15_000,
 ): PlanStatus {
   const authFile = join(codexHome, 'auth.json')
   const signIn = createSignInCheck({
@@ -65,7 +66,7 @@ export function createPlanStatus(
     }
     await prepareCodexHome(codexHome)
     const { binary, source, env } = program
-    const limits = { timeoutMs: 15_000, maxLength: 32_000 }
+    const limits = { timeoutMs, maxLength: 32_000 }
     const answer = await readProgramOutput(binary, ['login', 'status', ...signInSettings], { env, ...limits })
     if (answer.startError) return unavailable
 
@@ -90,7 +91,11 @@ export function createPlanStatus(
       const isLost = status.signedIn && (await isRefused())
       return { ...status, ...(cached && { cached }), ...(isLost && { signedIn: false, lost: true }) }
     },
-    hasSignIn: async () => (await signIn.look()).status.signedIn,
+    async hasSignIn() {
+      const { signedIn, unverified } = (await signIn.look()).status
+      // A busy computer didn't answer in time: whether the sign-in counts shows when it is used.
+      return signedIn || (unverified === true && (await fileFingerprint(authFile)) !== 'none')
+    },
     async noteAnswer(wasRefused) {
       if (wasRefused) {
         signIn.forget()

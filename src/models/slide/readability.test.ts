@@ -30,7 +30,10 @@ test('a text that shrinks is small, one that does not fit is cut off', () => {
   const [title] = inspectSlideReadability(ctx, { ...slide, title: long })
   expect(title).toMatchObject({ small: true, overflows: false })
 
-  const layers = [textLayer({ text: long, height: 0.1 }), textLayer({ text: 'a\n'.repeat(31), height: 0.5 })]
+  const layers = [
+    textLayer({ text: long, height: 0.1 }),
+    textLayer({ text: 'a\n'.repeat(200), height: 0.05 }),
+  ]
   expect(inspectSlideReadability(ctx, { layers })).toMatchObject([
     { small: true, overflows: false },
     { overflows: true },

@@ -33,7 +33,7 @@ export function ResultsSummary(props: SummaryProps): JSX.Element {
     ? t('Slideshows für „{query}“', { query, count })
     : t('Slideshows gefunden', { count })
   // What is still being read has no number to show.
-  const isCounted = (source !== 'link' && source !== 'running') || count > 0
+  const isCounted = (source !== 'link' && !research.task.active) || count > 0
   return (
     <p className="discover-summary" aria-live="polite">
       {answer && (
