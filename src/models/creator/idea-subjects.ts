@@ -262,19 +262,93 @@ const subjects: readonly IdeaSubject[] = [
     ],
   },
   {
+    words: about('schallplatte plattenspieler vinyl record.player'),
+    photos: photos('dates-04 hobbies-02 dates-03 dates-05 late-09 dates-06'),
+    de: [
+      ['Fang mit einer an', 'Mit der, die du auswendig kennst.'],
+      ['Stöber auf Flohmärkten', 'Die besten Funde kosten fast nichts.'],
+      ['Hör sie ganz durch', 'Seite A, Tee, Seite B.'],
+      ['Lad jemanden ein', 'Zusammen klingt es noch besser.'],
+    ],
+    en: [
+      ['Start with one', 'The one you know by heart.'],
+      ['Dig through flea markets', 'The best finds cost next to nothing.'],
+      ['Play it all the way through', 'Side A, tea, side B.'],
+      ['Invite someone over', 'It sounds even better together.'],
+    ],
+  },
+  {
     words: about('gitarre klavier guitar piano musik music singen sing~ singing'),
     photos: photos('hobbies-02 hobbies-03 hobbies-05 hobbies-04 hobbies-06 hobbies-01'),
     ...hobby,
   },
   {
-    words: about('foto photo kamera camera'),
-    photos: photos('hobbies-05 hobbies-03 hobbies-02 hobbies-04 hobbies-06 hobbies-01'),
-    ...hobby,
+    words: about('foto photo kamera camera selfie'),
+    photos: photos('hobbies-05 hobbies-03 hobbies-07 hobbies-04 hobbies-01 hobbies-02'),
+    de: [
+      ['Wisch erst die Linse ab', 'Der schnellste Trick von allen.'],
+      ['Stell dich ans Fenster', 'Weiches Licht macht fast alles schöner.'],
+      ['Geh einen Schritt näher', 'Was nicht ins Bild muss, stört nur.'],
+      ['Mach zehn, behalt eins', 'So machen es die Profis auch.'],
+    ],
+    en: [
+      ['Wipe the lens first', 'The quickest trick of them all.'],
+      ['Move to the window', 'Soft light makes almost anything prettier.'],
+      ['Take one step closer', 'Leave out what doesn’t belong.'],
+      ['Take ten, keep one', 'That’s what the pros do.'],
+    ],
   },
   {
-    words: about('garten garden balkon balcony pflanz plant'),
-    photos: photos('hobbies-06 late-12 hobbies-04 late-11 hobbies-03 late-04'),
-    ...hobby,
+    words: about(
+      'garten gärtn garden balkon balcony pflanz plant~ plants~ planting houseplant rosen~ roses~ blume flower tomate tomato beet~ beete kräuter herbs~',
+    ),
+    photos: photos('hobbies-06 late-12 late-04 late-11 late-08 late-01'),
+    de: [
+      ['Erst fühlen, dann gießen', 'Ist die Erde noch feucht, warte einen Tag.'],
+      ['Lieber scharf als stark', 'Saubere Schnitte heilen schneller.'],
+      ['Schau jeden Tag kurz vorbei', 'So merkst du früh, was fehlt.'],
+      ['Gib ihnen Zeit', 'Die schönste Blüte kommt selten zuerst.'],
+    ],
+    en: [
+      ['Feel first, then water', 'If the soil is damp, wait a day.'],
+      ['Sharp beats strong', 'Clean cuts heal faster.'],
+      ['Drop by every day', 'You’ll notice early what’s missing.'],
+      ['Give them time', 'The best bloom is rarely the first.'],
+    ],
+  },
+  {
+    words: about(
+      'brettspiel gesellschaftsspiel kartenspiel spieleabend board.?game card.?game game.?night puzzle',
+    ),
+    photos: photos('rules-03 goal-01 dates-03 rules-06 rules-07 flags-01'),
+    de: [
+      ['Kurze Regeln gewinnen', 'Nach fünf Minuten sollte es losgehen.'],
+      ['Handys weg, Snacks her', 'Mehr Vorbereitung braucht es nicht.'],
+      ['Wer verliert, sucht aus', 'Das nächste Spiel nämlich.'],
+      ['Eine Runde geht noch', 'Revanche gehört dazu.'],
+    ],
+    en: [
+      ['Short rules win', 'You should be playing in five minutes.'],
+      ['Phones away, snacks out', 'That’s all the prep you need.'],
+      ['Loser picks', 'The next game, that is.'],
+      ['One more round', 'Everyone deserves a rematch.'],
+    ],
+  },
+  {
+    words: about('fahrrad fahrräder radtour radfahr rennrad bike~ bikes~ biking bicycle cycling'),
+    photos: photos('outdoor-1 italy-06 places-03 places-02 places-06 places-01'),
+    de: [
+      ['Luft, Licht, Bremsen', 'Fünf Minuten, bevor du losfährst.'],
+      ['Ein Lappen und etwas Öl', 'Deine Kette dankt es dir sofort.'],
+      ['Nimm die schöne Strecke', 'Sie dauert nur zehn Minuten länger.'],
+      ['Fahr zu zweit', 'Dann sind auch die Berge kürzer.'],
+    ],
+    en: [
+      ['Air, lights, brakes', 'Five minutes before you set off.'],
+      ['A rag and a little oil', 'Your chain will thank you right away.'],
+      ['Take the pretty road', 'It’s only ten minutes longer.'],
+      ['Ride with a friend', 'Even the hills get shorter.'],
+    ],
   },
   {
     words: about('malen zeichn paint draw~ drawing hobby hobbies basteln craft stricken knit töpfer pottery'),
@@ -424,35 +498,101 @@ const anything: Omit<IdeaSubject, 'words'> = {
   ],
 }
 
-/** "My café is open on Sundays now" tells news, whatever it is about. */
-const tellsNews = about(
-  'eröffn geöffnet offen~ öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
-)
-
-const news: SubjectLines = {
+/** What somebody tells of themselves. */
+const story: Omit<IdeaSubject, 'words'> = {
+  photos: photos('outdoor-1 places-03 freeze-06 places-01 freeze-05 places-02'),
   de: [
-    ['Komm vorbei', 'Wir freuen uns auf dich.'],
-    ['Bring jemanden mit', 'Zu zweit ist es noch schöner.'],
-    ['Sag uns, wie es war', 'Jede Rückmeldung hilft uns.'],
-    ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+    ['Es kam nicht über Nacht', 'Der Gedanke war schon lange da.'],
+    ['Der Anfang war das Schwerste', 'Danach wurde es leichter.'],
+    ['Ich würde es wieder tun', 'Nur vielleicht etwas früher.'],
+    ['Und du?', 'Erzähl mir deine Geschichte.'],
   ],
   en: [
-    ['Come by', 'We’d love to see you.'],
-    ['Bring someone along', 'It’s even nicer together.'],
-    ['Tell us how it was', 'Every word helps us.'],
-    ['Spread the word', 'Your friends don’t know yet.'],
+    ['It didn’t happen overnight', 'The thought had been there for a while.'],
+    ['The start was the hardest part', 'After that it got easier.'],
+    ['I’d do it again', 'Maybe just a little sooner.'],
+    ['What about you?', 'Tell me your story.'],
   ],
 }
 
-deepFreeze([subjects, anything, news])
+/** Some ideas say by their form what may follow, whatever they are about. */
+const forms: readonly IdeaSubject[] = [
+  {
+    // "My café is open on Sundays now"
+    words: about(
+      'eröffn geöffnet offen~ öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
+    ),
+    photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
+    de: [
+      ['Komm vorbei', 'Wir freuen uns auf dich.'],
+      ['Bring jemanden mit', 'Zu zweit ist es noch schöner.'],
+      ['Sag uns, wie es war', 'Jede Rückmeldung hilft uns.'],
+      ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+    ],
+    en: [
+      ['Come by', 'We’d love to see you.'],
+      ['Bring someone along', 'It’s even nicer together.'],
+      ['Tell us how it was', 'Every word helps us.'],
+      ['Spread the word', 'Your friends don’t know yet.'],
+    ],
+  },
+  {
+    // "Our new candle smells like rain"
+    words: about('(?:unsere?|meine?).neue[rsn]?~ (?:our|my).new~'),
+    photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
+    de: [
+      ['Endlich ist es so weit', 'Wir konnten es kaum noch für uns behalten.'],
+      ['Darin steckt viel Liebe', 'Und die eine oder andere lange Nacht.'],
+      ['Was sagst du dazu?', 'Schreib es in die Kommentare.'],
+      ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+    ],
+    en: [
+      ['It’s finally here', 'We could hardly keep it to ourselves.'],
+      ['Made with a lot of love', 'And one or two late nights.'],
+      ['What do you think?', 'Tell us in the comments.'],
+      ['Spread the word', 'Your friends don’t know yet.'],
+    ],
+  },
+  {
+    // "Is an electric car worth it?"
+    words: about('lohnt~ lohnen~ worth.it~ worth.the~'),
+    photos: photos('selfgrowth-2 rules-07 rules-04 rules-03 rules-06 goal-01'),
+    de: [
+      ['Rechne ehrlich', 'Zähl alles mit, nicht nur den Preis.'],
+      ['Probier es erst aus', 'Ein Tag sagt dir mehr als zehn Tests.'],
+      ['Frag jemanden, der es kennt', 'Vor allem, was nervt.'],
+      ['Und was sagt dein Bauch?', 'Schreib es in die Kommentare.'],
+    ],
+    en: [
+      ['Do the honest math', 'Count everything, not just the price.'],
+      ['Try it first', 'One day tells you more than ten reviews.'],
+      ['Ask someone who knows', 'Especially about the annoying parts.'],
+      ['What does your gut say?', 'Tell me in the comments.'],
+    ],
+  },
+  {
+    // "Why I quit my job at 40", "What moving to Lisbon taught me"
+    words: about(
+      'ich.*(?:kündig|gekündigt|umgezogen|ausgewandert|gelernt) (?:mir|mich).*(?:gezeigt|gelehrt|beigebracht|verändert) i.(?:quit|moved|left|learned)~ (?:taught|showed).me~ changed.my.life~',
+    ),
+    ...story,
+  },
+]
 
-const subjectOf = (idea: string) => subjects.find(({ words }) => words.test(idea)) ?? anything
+deepFreeze([subjects, anything, story, forms])
+
+/** "Why I never eat alone" */
+const tellsOfOneself = about('(?:warum|weshalb|wieso|was|wie).(?:ich|mir|mich)~ (?:why|what|how).i~')
+
+const subjectOf = (idea: string) => subjects.find(({ words }) => words.test(idea))
+const formOf = (idea: string) => forms.find(({ words }) => words.test(idea))
+const otherwise = (idea: string) => (tellsOfOneself.test(idea) ? story : anything)
 
 export function linesForIdea(idea: string): SubjectLines {
-  return tellsNews.test(idea) ? news : subjectOf(idea)
+  return formOf(idea) ?? subjectOf(idea) ?? otherwise(idea)
 }
 
 /** Names of starter photos that go with an idea, the best for the cover first. */
 export function photosForIdea(idea: string): readonly string[] {
-  return subjectOf(idea).photos
+  return (subjectOf(idea) ?? formOf(idea) ?? otherwise(idea)).photos
 }
