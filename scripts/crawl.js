@@ -1,0 +1,5 @@
+import { buildInterface, installPackages, startProgram } from './prepare.js'
+
+installPackages()
+buildInterface()
+startProgram(['scripts/crawl/run.ts', ...process.argv.slice(2)])

@@ -1,0 +1,47 @@
+import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import { ask } from '../../tests/support/crawler/page-program.ts'
+import type { Pressed } from '../../tests/support/crawler/press.ts'
+import { textFaults } from '../../tests/support/crawler/text-faults.ts'
+import type { Visit } from '../../tests/support/crawler/visit.ts'
+import type { Findings } from './findings.ts'
+import type { State } from './states.ts'
+
+/** Words that promise success. */
+const CLAIMS =
+  /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
+
+interface Judge {
+  /** What is wrong with the screen as it stands. */
+  screen(state: State, visit: Visit, texts: readonly string[]): Promise<void>
+  /** What is wrong with what a press did. */
+  press(state: State, visit: Visit, pressed: Pressed): Promise<void>
+}
+
+export function createJudge(findings: Findings, own: OwnContent): Judge {
+  return {
+    async screen(state, { page, errors }, texts) {
+      const note = (kind: string, detail: string) => findings.add(kind, state, detail, page)
+      for (const { kind, text } of textFaults(texts, state.start.locale, own)) await note(kind, text)
+      for (const { name, key, shape } of await ask(page, 'controls')) {
+        if (!name) await note('nameless', `${key} ${shape}`)
+      }
+      const { tooWidePx } = await ask(page, 'where')
+      if (tooWidePx > 1) await note('wider-than-the-screen', `${tooWidePx} px`)
+      if (errors.length > 0) await note('error', errors.join(' ; '))
+    },
+    async press(state, visit, { cover, isDead, slow, fresh }) {
+      const { page, refused, signs } = visit
+      const note = (kind: string, detail: string) => findings.add(kind, state, detail, page)
+      const control = state.path.at(-1)
+      if (cover) return note('covered', cover)
+      if (isDead && control?.kind === 'press' && !control.isChosen) await note('dead', 'nothing changed')
+      if (slow.length > 0) await note('slow', slow.join())
+      const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
+      if (question) await note('question-of-the-browser', question)
+      if (refused.length === 0) return
+      const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
+      if (fresh.length === 0) await note('refused-without-a-word', told)
+      else if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)
+    },
+  }
+}

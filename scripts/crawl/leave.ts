@@ -1,0 +1,62 @@
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
+import type { Where } from '../../tests/support/crawler/page/program.ts'
+import { ask } from '../../tests/support/crawler/page-program.ts'
+import { press } from '../../tests/support/crawler/press.ts'
+import type { Visit } from '../../tests/support/crawler/visit.ts'
+
+export interface Trap {
+  kind: string
+  detail: string
+}
+
+const CLOSE =
+  /^(close|schließen|cancel|abbrechen|not now|nicht jetzt|skip|überspringen|done|fertig|back|zurück|later|später|ok|got it|verstanden)\b/i
+
+const isFromLayer = ({ scope }: Control): boolean => !scope.startsWith('shell') && !scope.startsWith('main')
+
+/** Leaves a dialog or menu that a press opened, by Escape and by its own button. */
+export async function leaveLayer(
+  visit: Visit,
+  control: Control,
+  { before, after }: { before: Where; after: Where },
+): Promise<Trap | undefined> {
+  const { page } = visit
+  const opened = after.layers.filter((layer) => !before.layers.includes(layer))
+  await page.keyboard.press('Escape')
+  await ask(page, 'untilStill', 300, 1200)
+  const left = await ask(page, 'where')
+  const stuck = left.layers.filter((layer) => opened.includes(layer))
+  if (stuck.length > 0) return { kind: 'escape-does-nothing', detail: stuck.join() }
+  if (left.layers.length < before.layers.length || left.hash !== before.hash) {
+    const [from, to] = [before, left].map(({ layers, hash }) => `${layers.join()} ${hash}`)
+    return { kind: 'escape-goes-too-far', detail: `${from} → ${to}` }
+  }
+
+  const modal = opened.find((layer) => layer.startsWith('modal'))
+  if (!modal || !(await press(visit, control))) return undefined
+  const controls = await ask(page, 'controls')
+  const close = controls.find((one) => CLOSE.test(one.name) && isFromLayer(one))
+  if (!close)
+    return { kind: 'no-close-button', detail: `${modal}: ${controls.map(({ name }) => name).join(' | ')}` }
+  await press(visit, close)
+  const { layers } = await ask(page, 'where')
+  return layers.includes(modal)
+    ? { kind: 'close-does-nothing', detail: `${modal} by ${close.name}` }
+    : undefined
+}
+
+/** Goes back from where a press led. */
+export async function goBack(
+  { page }: Visit,
+  { before, after }: { before: Where; after: Where },
+): Promise<Trap | undefined> {
+  await page.evaluate(() => history.back())
+  await page.waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 2000 }).catch(() => {})
+  const isInside = await page.evaluate(() => Boolean(window.crawler && location.hash)).catch(() => false)
+  if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
+  await ask(page, 'untilStill', 300, 3000)
+  const left = await ask(page, 'where')
+  if (left.page === before.page && left.heading === before.heading) return undefined
+  const way = [before, after, left].map(({ hash, heading }) => `${hash} «${heading}»`)
+  return { kind: 'back-leads-elsewhere', detail: way.join(' → ') }
+}

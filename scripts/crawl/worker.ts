@@ -1,0 +1,153 @@
+import type { Browser, BrowserContext } from 'playwright'
+import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
+import { ask } from '../../tests/support/crawler/page-program.ts'
+import { press } from '../../tests/support/crawler/press.ts'
+import { type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
+import { addDesktop } from '../../tests/support/desktop-in-page.ts'
+import type { RunningService } from '../../tests/support/start-service.ts'
+import type { Findings } from './findings.ts'
+import type { createJudge } from './judge.ts'
+import { goBack, leaveLayer } from './leave.ts'
+import type { Screen, State, StateQueue } from './states.ts'
+
+export interface Crawl {
+  browser: Browser
+  copies: DemoCopies
+  queue: StateQueue
+  findings: Findings
+  judge: ReturnType<typeof createJudge>
+  /** When to end, in milliseconds since 1970. */
+  until: number
+  presses: number
+  /** Workers that may still find new states. */
+  busy: number
+}
+
+/** What is stored without changing what the next press finds. */
+const LIGHT =
+  /^(GET .*|(PUT|PATCH|POST) \/api\/(drafts(\/[^/]+)?|video-projects.*|setup.*|ui.*|research\/window.*|client-errors|.*warm|on-device.*|discover\/concept-labels|results\/refresh|account-preflight.*))$/
+const ONE_STATE_MS = 40_000
+
+export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
+  const isPhone = screen.includes('phone')
+  return browser.newContext({
+    viewport: isPhone ? { width: 390, height: 844 } : { width: 1440, height: 900 },
+    hasTouch: isPhone,
+    isMobile: isPhone,
+    permissions: ['clipboard-read', 'clipboard-write'],
+    reducedMotion: 'reduce',
+  })
+}
+
+function within<Value>(ms: number, work: Promise<Value>): Promise<Value> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(() => late.reject(new Error(`Nothing within ${ms} ms`)), ms)
+  work.catch(() => {})
+  return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
+}
+
+/** Takes one state after the other and presses what is new there. */
+export async function work(crawl: Crawl): Promise<void> {
+  const { browser, copies, queue, findings, judge } = crawl
+  let service: RunningService = await copies.start()
+  const { port } = new URL(service.url)
+  let context: BrowserContext | undefined
+  let screen: Screen | undefined
+  let isSoiled = false
+
+  async function open(state: State): Promise<Visit | undefined> {
+    for (const page of context?.pages() ?? []) await page.close()
+    if (isSoiled) {
+      await service.stop()
+      service = await copies.start(port)
+      isSoiled = false
+    }
+    if (screen !== state.screen) {
+      await context?.close()
+      // One for many pages: it keeps the compiled code of the interface.
+      context = await openScreen(browser, state.screen)
+      screen = state.screen
+    }
+    const page = await context!.newPage()
+    const devtools = await context!.newCDPSession(page)
+    await devtools.send('Storage.clearDataForOrigin', {
+      origin: service.url,
+      storageTypes: 'local_storage,indexeddb',
+    })
+    if (state.screen.endsWith('desktop')) {
+      await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+    }
+    const visit = await visitPage(page, service, state.start)
+    for (const control of state.path) if (!(await press(visit, control))) return undefined
+    return visit
+  }
+
+  /** Presses one control, and returns whether the page is again as it was. */
+  async function pressOne(state: State, visit: Visit, control: Control): Promise<boolean> {
+    const earlier = await shapeOf(visit)
+    const pressed = await press(visit, control)
+    if (!pressed) return false
+    crawl.presses++
+    const next: State = { ...state, path: [...state.path, control], controls: undefined }
+    const { before, after, fresh } = pressed
+    await judge.press(next, visit, pressed)
+    await judge.screen(next, visit, fresh)
+    queue.add(next, after.page, await ask(visit.page, 'controls'))
+    isSoiled ||= visit.asked.some((request) => !LIGHT.test(request))
+    const opens = after.layers.some((layer) => !before.layers.includes(layer)) && after.hash === before.hash
+    const leads = after.page !== before.page && after.step >= before.step
+    const trap = opens
+      ? await leaveLayer(visit, control, pressed)
+      : leads
+        ? await goBack(visit, pressed)
+        : undefined
+    if (trap) await findings.add(trap.kind, next, trap.detail, visit.page)
+    isSoiled ||= visit.asked.some((request) => !LIGHT.test(request))
+    return !trap && !isSoiled && (await shapeOf(visit)) === earlier
+  }
+
+  async function pressAll(state: State): Promise<void> {
+    let visit = await open(state)
+    if (!visit) return
+    if (!state.controls) {
+      await judge.screen(state, visit, await ask(visit.page, 'texts'))
+      if (visit.refused.length > 0)
+        await findings.add('refused-on-load', state, visit.refused.join(' ; '), visit.page)
+      queue.add(state, (await ask(visit.page, 'where')).page, await ask(visit.page, 'controls'))
+      return
+    }
+    const [now, later] = [state.controls.slice(0, 10), state.controls.slice(10)]
+    if (later.length > 0) queue.addAgain({ ...state, controls: later })
+    for (const control of now) {
+      if (Date.now() > crawl.until) return
+      visit ??= await open(state)
+      if (!visit) return
+      const isAsBefore = await within(ONE_STATE_MS, pressOne(state, visit, control)).catch(() => false)
+      if (!isAsBefore) visit = undefined
+    }
+  }
+
+  while (Date.now() < crawl.until) {
+    const state = queue.next()
+    if (!state) {
+      if (crawl.busy === 0) break
+      await new Promise((done) => setTimeout(done, 200))
+      continue
+    }
+    crawl.busy++
+    // A state that can't be reached any more is left out: its controls were seen elsewhere.
+    await pressAll(state).catch((error) => process.env.LOUD && console.log(error))
+    crawl.busy--
+  }
+  await context?.close()
+  await service.stop()
+}
+
+/** Two pages with the same shape offer the same controls. */
+async function shapeOf({ page }: Visit): Promise<string> {
+  const { hash, layers, heading } = await ask(page, 'where')
+  const controls = await ask(page, 'controls')
+  const keys = controls.map(({ key, isChosen }) => `${key.replace(/\d+/g, '#')}${isChosen}`)
+  return JSON.stringify([hash, layers, heading, keys])
+}

@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type DemoCopies, makeDemoCopies } from '../support/crawler/demo-copies.ts'
+import { type OwnContent, readOwnContent } from '../support/crawler/own-content.ts'
+import type { Control } from '../support/crawler/page/controls.ts'
+import { ask } from '../support/crawler/page-program.ts'
+import { press } from '../support/crawler/press.ts'
+import { textFaults } from '../support/crawler/text-faults.ts'
+import { type Visit, visitPage } from '../support/crawler/visit.ts'
+import { closeBrowser, newProfile } from '../support/open-page.ts'
+
+let copies: DemoCopies
+let own: OwnContent
+
+beforeAll(async () => {
+  copies = await makeDemoCopies()
+  own = await readOwnContent(copies.template)
+})
+afterAll(async () => {
+  await closeBrowser()
+  await copies.remove()
+})
+
+/** Each page, and how the names of the controls begin that lead to its dialogs. Its menus are found by themselves. */
+const PAGES: Record<string, string[][]> = {
+  workspace: [['Search'], ['Open assistant'], ['Open brand'], ['Open Things I learned']],
+  discover: [],
+  resources: [['Save as template'], ['Things I learned too late'], ['Image collections']],
+  library: [['Trash']],
+  plan: [['Schedule a post'], ['Edit'], ['Create automation'], ['Reschedule'], ['18:00 Free slot']],
+  results: [['Why water tastes better']],
+  help: [['Your first slideshow']],
+  'published-library': [['View details'], ['Details']],
+  studio: [
+    ['Open preview'],
+    ['Publish…'],
+    ['Crop'],
+    ['Replace image'],
+    ['Text', 'Hook lab'],
+    ['Image'],
+    ['Sticker'],
+    ['Look'],
+    ['Layers'],
+  ],
+  'settings?section=brand': [],
+  'settings?section=accounts': [['Connect channel'], ['Start']],
+  'settings?section=mobile': [],
+  'settings?section=ai': [['Choose models'], ['Use your own API key']],
+  'settings?section=about': [
+    ['Open setup'],
+    ['View tour'],
+    ['New in 3.0'],
+    ['Privacy'],
+    ['Terms of use'],
+    ['Open-source licenses'],
+  ],
+}
+
+/** One menu of each kind: the rows of a list have the same. */
+function menusOf(controls: readonly Control[]): Control[] {
+  const menus = controls.filter(({ opensMenu, scope }) => opensMenu && !scope.startsWith('shell'))
+  return [...new Map(menus.map((menu) => [menu.shape, menu])).values()]
+}
+
+/** Waits for a control whose name begins like this. */
+async function findControl({ page }: Visit, name: string): Promise<Control> {
+  let found: Control | undefined
+  await expect
+    .poll(async () => {
+      const controls = await ask(page, 'controls')
+      const isInPage = ({ scope }: Control) => !scope.startsWith('shell')
+      found =
+        controls.find((control) => control.name === name && isInPage(control)) ??
+        controls.find((control) => control.name.startsWith(name))
+      return found?.name ?? 'nothing'
+    })
+    .toContain(name)
+  return found!
+}
+
+/** Presses one control after the other, and returns what is surely wrong on the way. */
+async function faultsAlong(visit: Visit, way: readonly string[]): Promise<string[]> {
+  const faults: string[] = []
+  for (const name of way) {
+    const pressed = await press(visit, await findControl(visit, name))
+    const fresh = pressed?.fresh ?? []
+    faults.push(...visit.errors, ...textFaults(fresh, 'en', own).map(({ text }) => text))
+    if (fresh.length === 0) faults.push(...visit.refused)
+  }
+  return faults
+}
+
+async function walk(routes: readonly string[]): Promise<Record<string, string[]>> {
+  const found: Record<string, string[]> = {}
+  const service = await copies.start()
+  const profile = await newProfile()
+  for (const route of routes) {
+    // A window remembers its page, so that each way begins in a new one.
+    const open = async () => visitPage(await profile.newPage(), service, { route, locale: 'en' })
+    let visit = await open()
+    const before = await ask(visit.page, 'where')
+    const texts = textFaults(await ask(visit.page, 'texts'), 'en', own).map(({ text }) => text)
+    const faults = [...visit.errors, ...visit.refused, ...texts]
+    if (faults.length > 0) found[route] = faults
+    const menus = menusOf(await ask(visit.page, 'controls')).map(({ name }) => [name])
+    for (const way of [...menus, ...(PAGES[route] ?? [])]) {
+      const wrong = await faultsAlong(visit, way)
+      if (wrong.length > 0) found[`${route} → ${way.join(' → ')}`] = wrong
+      await visit.page.keyboard.press('Escape')
+      await ask(visit.page, 'untilStill', 150, 800)
+      const now = await ask(visit.page, 'where')
+      if (now.hash === before.hash && now.heading === before.heading && now.layers.length === 0) continue
+      await visit.page.close()
+      visit = await open()
+    }
+    await visit.page.close()
+  }
+  await service.stop()
+  return found
+}
+
+test('every page, dialog and menu opens without errors, raw values, German or unexplained refusals', async () => {
+  const routes = Object.keys(PAGES)
+  const found = await Promise.all(
+    [0, 1, 2].map((first) => walk(routes.filter((_, index) => index % 3 === first))),
+  )
+  expect(Object.assign({}, ...found)).toEqual({})
+}, 300_000)

@@ -1,0 +1,60 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { fillWithDemoData } from '../../../scripts/dev/demo-data.ts'
+import { startFakeProviders } from '../fake-providers.ts'
+import { type RunningService, startService } from '../start-service.ts'
+
+const root = fileURLToPath(new URL('../../..', import.meta.url))
+
+export interface DemoCopies {
+  /** The demo data as they were filled in. */
+  template: string
+  /** Starts a service on a copy of its own, which goes when the service stops. */
+  start(port?: string): Promise<RunningService>
+  remove(): Promise<void>
+}
+
+/** Demo data that may be changed and deleted at will, with AI providers that answer from here. */
+export async function makeDemoCopies(): Promise<DemoCopies> {
+  const fakes = await startFakeProviders()
+  const env = {
+    FAKE_PROVIDERS: fakes.url,
+    NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href}`,
+  }
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-crawl-'))
+  const template = join(folder, 'template')
+  await mkdir(template)
+  const first = await startService({ data: template, env })
+  await fillWithDemoData({ url: first.url, data: template, root })
+  await first.kill()
+
+  let copies = 0
+  return {
+    template,
+    async start(port = '0') {
+      const data = join(folder, `copy-${++copies}`)
+      await mkdir(data)
+      for (const name of await readdir(template)) {
+        if (name === 'service.lock') continue
+        // Pictures are never written in place, so that links do.
+        const how = /^(media|publications)$/.test(name) ? '-al' : '-a'
+        execFileSync('cp', [how, join(template, name), data])
+      }
+      const service = await startService({ data, env: { ...env, PORT: port } })
+      return {
+        ...service,
+        async stop() {
+          await service.kill()
+          await rm(data, { recursive: true, force: true })
+        },
+      }
+    },
+    async remove() {
+      await fakes.stop()
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,48 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Page } from 'playwright'
+import type { Control } from './page/controls.ts'
+import { ask } from './page-program.ts'
+
+const TYPED: Record<string, string> = {
+  number: '3',
+  date: '2026-12-28',
+  time: '10:30',
+  email: 'me@example.com',
+  url: 'https://example.com',
+  'datetime-local': '2026-12-28T10:30',
+}
+
+/** Uses the chosen control as a person would, and returns what lies in the way. */
+export async function operate(page: Page, { kind, role }: Control): Promise<string> {
+  const target = page.locator('[data-chosen-control]').first()
+  const timeout = 3000
+  switch (kind) {
+    case 'choose': {
+      const other = await target.evaluate((element) => {
+        const options = [...(element as HTMLSelectElement).options]
+        return options.find(({ disabled, selected }) => !disabled && !selected)?.value
+      })
+      if (other !== undefined) await target.selectOption(other, { timeout })
+      return ''
+    }
+    case 'slide':
+      await target.focus({ timeout })
+      await page.keyboard.press('ArrowRight')
+      return ''
+    case 'type':
+      await target.click({ timeout })
+      await target.fill(TYPED[role.replace('input-', '')] ?? 'Five calm evening habits', { timeout })
+      await page.keyboard.press('Enter')
+      return ''
+    case 'press': {
+      let aim = await ask(page, 'aim')
+      // Something may still move, or lie under a bar from which a person would scroll it away.
+      for (let tries = 0; aim.cover && tries < 4; tries++) {
+        await pause(300)
+        aim = await ask(page, 'aim', true)
+      }
+      if (!aim.cover) await page.mouse.click(aim.x, aim.y)
+      return aim.cover
+    }
+  }
+}

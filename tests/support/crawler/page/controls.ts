@@ -1,0 +1,120 @@
+import { openLayers } from './layers.ts'
+import { BOXES, clean, describe, isSeen, nameOf } from './names.ts'
+
+export interface Control {
+  /** Where it lies, its role and its name. */
+  key: string
+  /** Which one of several with the same key. */
+  nth: number
+  role: string
+  name: string
+  scope: string
+  /** The elements around it: the rows of a list share them. */
+  shape: string
+  kind: 'press' | 'type' | 'choose' | 'slide'
+  /** Chosen already, so that pressing it may change nothing. */
+  isChosen: boolean
+  opensMenu: boolean
+}
+
+const CONTROLS =
+  'button, a[href], summary, select, textarea, input:not([type=hidden]), [contenteditable=""], [contenteditable=true], [role=button], [role=link], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=tab], [role=switch], [role=checkbox], [role=radio], [role=option], [role=slider], [role=combobox]'
+const TYPED = 'textarea, [contenteditable=""], [contenteditable=true]'
+const CHOSEN =
+  '[aria-checked=true], [aria-selected=true], [aria-pressed=true], [aria-current]:not([aria-current=false])'
+
+function kindOf(element: Element, type: string): Control['kind'] {
+  if (element instanceof HTMLSelectElement) return 'choose'
+  if (type === 'range' || element.getAttribute('role') === 'slider') return 'slide'
+  const isTyped = type && !/^(checkbox|radio|button|submit|file|color|image|reset)$/.test(type)
+  return isTyped || element.matches(TYPED) ? 'type' : 'press'
+}
+
+function scopeOf(element: Element): string {
+  const box = element.closest(BOXES)
+  const isShell = element.closest('nav, header:not(main header)') && !element.closest('main, [role=dialog]')
+  const name = box
+    ? `${box.getAttribute('role') ?? box.tagName.toLowerCase()} ${nameOf(box).slice(0, 60)}`
+    : ''
+  return clean(`${isShell ? 'shell ' : ''}${name}`)
+}
+
+function shapeOf(element: Element): string {
+  let shape = ''
+  let node: Element | null = element
+  for (let up = 0; node && up < 4; up++, node = node.parentElement) shape += `<${describe(node)}`
+  return shape
+}
+
+const labelsOf = (element: Element) => [...((element as HTMLInputElement).labels ?? [])]
+
+export function isReachedAt(element: Element, x: number, y: number): Element | null {
+  const top = document.elementFromPoint(x, y)
+  const isFree =
+    !top ||
+    element.contains(top) ||
+    top.contains(element) ||
+    labelsOf(element).some((label) => label.contains(top))
+  return isFree ? null : top
+}
+
+function isCovered(element: Element): boolean {
+  const rect = element.getBoundingClientRect()
+  const [x, y] = [rect.x + rect.width / 2, rect.y + rect.height / 2]
+  const isInView = x > 0 && y > 0 && x < innerWidth && y < innerHeight
+  return isInView && isReachedAt(element, x, y) !== null
+}
+
+/** Disabled, or kept outside the page until the keyboard reaches it. */
+function isOff(element: Element): boolean {
+  const { right, bottom } = element.getBoundingClientRect()
+  const isOutside = right + scrollX <= 0 || bottom + scrollY <= 0
+  const isClipped = getComputedStyle(element).clipPath === 'inset(50%)' && labelsOf(element).length === 0
+  return isOutside || isClipped || element.matches(':disabled, [aria-disabled=true], [inert] *')
+}
+
+/** Everything that a person could press now, in the order of the page. */
+export function findControls(): { element: Element; control: Control }[] {
+  const hasLayers = openLayers().length > 0
+  const counts = new Map<string, number>()
+  const found: { element: Element; control: Control }[] = []
+  for (const element of document.querySelectorAll(CONTROLS)) {
+    if (!isSeen(element)) continue
+    const type = element instanceof HTMLInputElement ? element.type : ''
+    const role = element.getAttribute('role') || (type ? `input-${type}` : element.tagName.toLowerCase())
+    const scope = scopeOf(element)
+    const name = nameOf(element).slice(0, 160)
+    const key = `${scope} › ${role} ${name}`
+    const nth = counts.get(key) ?? 0
+    counts.set(key, nth + 1)
+    if (isOff(element) || (hasLayers && isCovered(element))) continue
+    const isHere = element instanceof HTMLAnchorElement && element.hash === location.hash
+    const isChosen =
+      isHere ||
+      element.matches(CHOSEN) ||
+      (element instanceof HTMLInputElement && type === 'radio' && element.checked)
+    const opensMenu = element.matches('[aria-haspopup]:not([aria-haspopup=false])')
+    const control = {
+      key,
+      nth,
+      role,
+      name,
+      scope,
+      shape: shapeOf(element),
+      kind: kindOf(element, type),
+      isChosen,
+      opensMenu,
+    }
+    found.push({ element, control })
+  }
+  return found
+}
+
+/** Finds it again, even if a number in its name has changed since. */
+export function findAgain({ key, nth }: Pick<Control, 'key' | 'nth'>): Element | undefined {
+  const all = findControls()
+  const plain = (text: string) => text.replace(/\d+/g, '#')
+  const alike = all.filter(({ control }) => plain(control.key) === plain(key))
+  const same = alike.filter(({ control }) => control.key === key)
+  return (same.find(({ control }) => control.nth === nth) ?? same[0] ?? alike[nth] ?? alike[0])?.element
+}

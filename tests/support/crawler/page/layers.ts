@@ -1,0 +1,20 @@
+import { clean, describe, isSeen, nameOf } from './names.ts'
+
+const LAYERS =
+  '.modal, .ds3-popover, .ds3-menu, .sheet, [role=dialog], [role=alertdialog], [role=menu], [role=listbox], dialog[open]'
+// Lists that belong to the page, and what is just going away.
+const NO_LAYERS = 'main [role=listbox], [data-state=closed], [data-closing]'
+
+/** The dialogs, menus and popovers that lie over the page, the outermost of each. */
+export function openLayers(): string[] {
+  const all = [...document.querySelectorAll(LAYERS)].filter(
+    (element) => isSeen(element) && !element.closest(NO_LAYERS),
+  )
+  return all
+    .filter((element) => !all.some((other) => other !== element && other.contains(element)))
+    .map((element) => {
+      const kind = element.matches('.modal, [aria-modal=true], dialog') ? 'modal' : 'popover'
+      const title = clean(element.querySelector('h1, h2, h3')?.textContent)
+      return `${kind}: ${nameOf(element) || title || describe(element)}`
+    })
+}

@@ -1,0 +1,75 @@
+import { changesSince, followChanges, untilStill, watch } from './changes.ts'
+import { type Control, findAgain, findControls, isReachedAt } from './controls.ts'
+import { openLayers } from './layers.ts'
+import { clean, describe } from './names.ts'
+import { visibleTexts } from './texts.ts'
+
+export interface Where {
+  page: string
+  hash: string
+  heading: string
+  /** How many steps back there are. */
+  step: number
+  layers: string[]
+  tooWidePx: number
+}
+
+let target: HTMLElement | undefined
+
+/** What the crawler asks of the page. */
+const program = {
+  where(): Where {
+    const [route, query = ''] = location.hash.slice(1).split('?')
+    const section = new URLSearchParams(query).get('section')
+    return {
+      page: section ? `${route}?${section}` : (route ?? ''),
+      hash: location.hash,
+      heading: clean(document.querySelector('h1')?.textContent),
+      step: navigation.currentEntry?.index ?? 0,
+      layers: openLayers(),
+      tooWidePx: document.documentElement.scrollWidth - innerWidth,
+    }
+  },
+  controls: (): Control[] => findControls().map(({ control }) => control),
+  texts: visibleTexts,
+  changes: changesSince,
+  untilStill,
+  /** Chooses the control that the next calls are about. */
+  choose(control: Pick<Control, 'key' | 'nth'>): boolean {
+    document.querySelector('[data-chosen-control]')?.removeAttribute('data-chosen-control')
+    const element = findAgain(control) as HTMLInputElement | undefined
+    if (!element) return false
+    const { width, height } = element.getBoundingClientRect()
+    const isHidden = width < 3 || height < 3 || getComputedStyle(element).opacity === '0'
+    target = (isHidden && element.labels?.[0]) || element
+    target.setAttribute('data-chosen-control', '')
+    return true
+  },
+  watch: () => watch(target ?? null),
+  /** Where to click it, and what lies over it there. */
+  aim(scroll = false): { x: number; y: number; cover: string } {
+    if (!target) return { x: 0, y: 0, cover: 'gone' }
+    const { left, top, right, bottom } = target.getBoundingClientRect()
+    const isInside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
+    if (scroll || !isInside) target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    // A link over two lines has nothing in the middle of both.
+    const rect = target.getClientRects()[0] ?? target.getBoundingClientRect()
+    const x = Math.min(innerWidth - 1, Math.max(0, rect.x + rect.width / 2))
+    const y = Math.min(innerHeight - 1, Math.max(0, rect.y + rect.height / 2))
+    const over = isReachedAt(target, x, y)
+    return { x, y, cover: over ? `${describe(over)} “${clean(over.textContent).slice(0, 40)}”` : '' }
+  },
+}
+
+export type PageProgram = typeof program
+
+declare global {
+  interface Window {
+    crawler?: PageProgram
+  }
+}
+
+if (!window.crawler) {
+  window.crawler = program
+  followChanges()
+}

@@ -1,0 +1,47 @@
+import { ENGLISH_CATALOG } from '../../../src/locales/catalog-order.ts'
+import type { OwnContent } from './own-content.ts'
+
+const translated = Object.entries(ENGLISH_CATALOG).filter(([german, english]) => german !== english)
+const german = new Set(translated.map(([text]) => text))
+const english = new Set(translated.map(([, text]) => text))
+// "Start" is a German text here and an English one there.
+const onlyGerman = new Set([...german].filter((text) => !english.has(text)))
+const onlyEnglish = new Set([...english].filter((text) => !(text in ENGLISH_CATALOG)))
+
+/** Any of the words, at the beginning of a sentence too, but not in capitals: MIT is no German "mit". */
+const anyOf = (words: string): RegExp =>
+  new RegExp(
+    `\\b(${words.replace(/(\w)(\w*)/g, (_, first, rest) => `[${first.toUpperCase()}${first}]${rest}`)})\\b`,
+  )
+const germanWords = anyOf(
+  'und|der|das|nicht|mit|eine|einen|ist|wird|werden|oder|auf|bitte|dein|deine|deinen|noch|kein|keine|wurde|zum|zur|vom|als|bei',
+)
+const englishWords = anyOf('the|and|your|with|this|for|are|you|not|when|to|from|has|have|can|will|of')
+/** Names keep their umlauts in an English sentence. */
+const isGerman = (text: string): boolean =>
+  germanWords.test(text) || (/[äöüß]/i.test(text) && !englishWords.test(text))
+
+/** What only a program would say: empty values, open placeholders, keys and ids. */
+const rawWords =
+  /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE[A-Z]{5,}\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127|TypeError|SyntaxError|\bHTTP \d/
+
+export interface TextFault {
+  kind: 'raw' | 'language'
+  text: string
+}
+
+/** Texts of the interface that no person should read; what people wrote themselves is theirs. */
+export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: OwnContent): TextFault[] {
+  return texts.flatMap((whole) => {
+    const text = own.without(whole)
+    if (own.holds(text)) return []
+    const faults: TextFault[] = []
+    if (rawWords.test(text)) faults.push({ kind: 'raw', text: whole })
+    const isForeign =
+      locale === 'en'
+        ? onlyGerman.has(text) || isGerman(text)
+        : onlyEnglish.has(text) || (!(text in ENGLISH_CATALOG) && englishWords.test(text) && !isGerman(text))
+    if (isForeign) faults.push({ kind: 'language', text: whole })
+    return faults
+  })
+}

@@ -1,0 +1,106 @@
+import { fileURLToPath } from 'node:url'
+import type { Page, Request } from 'playwright'
+import type { RunningService } from '../start-service.ts'
+import { addPageProgram, ask } from './page-program.ts'
+
+const photo = fileURLToPath(new URL('../../../public/ui/starter/books-01.jpg', import.meta.url))
+
+export interface Start {
+  route: string
+  locale: 'en' | 'de'
+  brand?: string
+  /** Someone new, whom the setup greets. */
+  newcomer?: boolean
+}
+
+/** An open page, and what a person or the service has noticed since the lists were last emptied. */
+export interface Visit {
+  page: Page
+  /** Thrown, or told to the console. */
+  errors: string[]
+  /** Requests that the service answered with an error. */
+  refused: string[]
+  /** Requests to the service. */
+  asked: string[]
+  /** What the browser itself did: downloads, windows, questions. */
+  signs: string[]
+  pending: Set<Request>
+}
+
+/** Lists what goes wrong and what is asked for in a page. */
+function listen(page: Page, { url }: RunningService): Visit {
+  const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Set() }
+  const { errors, refused, asked, signs, pending } = visit
+  page.on('pageerror', ({ message }) => errors.push(message))
+  page.on('console', (message) => {
+    // Refused requests have a list of their own.
+    const isError = message.type() === 'error' && !message.text().startsWith('Failed to load resource')
+    if (isError) errors.push(message.text().slice(0, 300))
+  })
+  page.on('request', (request) => {
+    const { pathname, origin } = new URL(request.url())
+    // The live events never end.
+    if (origin !== url || !pathname.startsWith('/api/') || pathname === '/api/events') return
+    pending.add(request)
+    asked.push(`${request.method()} ${pathname}`)
+  })
+  page.on('requestfinished', (request) => pending.delete(request))
+  page.on('requestfailed', (request) => pending.delete(request))
+  page.on('response', async (response) => {
+    if (response.status() < 400 || response.url().endsWith('/api/events')) return
+    const name = `${response.request().method()} ${new URL(response.url()).pathname} ${response.status()}`
+    const at = refused.push(name) - 1
+    const words = await response.text().catch(() => '')
+    if (refused[at] === name) refused[at] = `${name} ${words.slice(0, 160)}`
+  })
+  page.on('dialog', (dialog) => {
+    signs.push(`${dialog.type()}: ${dialog.message()}`)
+    void dialog.dismiss().catch(() => {})
+  })
+  page.on('download', () => signs.push('download'))
+  page.on('popup', (popup) => {
+    signs.push('popup')
+    void popup.close().catch(() => {})
+  })
+  page.on('filechooser', (chooser) => {
+    signs.push('file')
+    void chooser.setFiles(photo).catch(() => {})
+  })
+  return visit
+}
+
+export function forget({ errors, refused, asked, signs }: Visit): void {
+  for (const list of [errors, refused, asked, signs]) list.length = 0
+}
+
+/** Opens a page of the interface, and waits until there is something to press. */
+export async function visitPage(page: Page, service: RunningService, start: Start): Promise<Visit> {
+  const visit = listen(page, service)
+  await addPageProgram(page)
+  await page.addInitScript(({ locale, brand, newcomer }) => {
+    if (localStorage.getItem('radarez:locale')) return
+    localStorage.setItem('radarez:locale', locale)
+    if (brand) {
+      const open = { activeId: brand, openIds: ['main', brand] }
+      localStorage.setItem('dividaro:open-workspaces', JSON.stringify(open))
+    }
+    if (newcomer) return
+    localStorage.setItem('radarez:setup:v1', 'skipped')
+    localStorage.setItem('radarez:whats-new:3.0', '1')
+  }, start)
+  await page.goto(`${service.url}/#${start.route}`, { waitUntil: 'commit' })
+  await untilShown(page)
+  return visit
+}
+
+export async function untilShown(page: Page): Promise<void> {
+  await page.waitForFunction(
+    () =>
+      document.querySelector('main h1, .modal, .setup-wizard') &&
+      !document.querySelector('[aria-busy=true][id^=workspace-panel]') &&
+      (window.crawler?.controls().length ?? 0) > 4,
+    undefined,
+    { timeout: 30_000, polling: 100 },
+  )
+  await ask(page, 'untilStill', 250, 1500)
+}
