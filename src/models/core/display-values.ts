@@ -16,9 +16,9 @@ export function compactNumber(
     new Intl.NumberFormat(locale, { notation: 'compact', maximumFractionDigits: 1 })
   compactFormats.set(locale, format)
   // The short German form leaves thousands written out.
-  if (locale.startsWith('de') && value >= 1000 && value < 999_950)
-    return `${format.format(value / 1000)}\u00a0Tsd.`
-  return format.format(value)
+  const isThousands = locale.startsWith('de') && value >= 1000 && value < 1_000_000
+  if (!isThousands) return format.format(value)
+  return value < 999_950 ? `${format.format(value / 1000)}\u00a0Tsd.` : format.format(1_000_000)
 }
 
 /** 53% in English, 53 % in German. */
