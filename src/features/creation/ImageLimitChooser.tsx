@@ -223,12 +223,12 @@ function Choices({
           onImported={({ collection, failed }) => {
             setPicking(false)
             void reload()
-            void run('pinterest', async () => ({
-              source: 'collection',
-              collectionId: collection.id,
-              left:
-                failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : '',
-            }))
+            void run('pinterest', async () => {
+              const left =
+                failed.length > 0 ? t('{n} Bilder konnten nicht geladen werden.', { n: failed.length }) : ''
+              if (left && collection.items.length === 0) throw new Error(left)
+              return { source: 'collection', collectionId: collection.id, left }
+            })
           }}
         />
       )}
