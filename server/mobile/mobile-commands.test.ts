@@ -134,6 +134,19 @@ test('a command that a clock set back has kept waiting is no longer handed out',
   expect(await claim()).toBeNull()
 })
 
+test('whoever asks a program that has just been closed hears that soon', async () => {
+  await desktop('heartbeat')
+  now += 20_000
+  const asked = await ask('r1')
+  now += 20_000
+  expect((await look(asked)).body.status).toBe('queued')
+  now += 20_000
+  expect((await look(asked)).body).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('Öffne Radarez'),
+  })
+})
+
 test('a command whose result never comes is failed, not repeated', async () => {
   await desktop('heartbeat')
   const asked = await ask('r1')

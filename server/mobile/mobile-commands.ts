@@ -20,6 +20,7 @@ const HEARTBEAT_TTL_MS = 35_000
 const preparationMs = 600_000
 const leaseMs = 600_000
 const openPerSession = 10
+const COMPUTER_CLOSED = 'Öffne Radarez auf deinem Mac, um den Auftrag zu starten.'
 
 /** What became of a publication that a phone started. */
 export type PreparedCommand =
@@ -89,7 +90,7 @@ export function createMobileCommands({
       throw new AppError('Radarez wird gerade aktualisiert. Bitte gleich erneut versuchen.', { status: 503 })
     }
     if (!(publishes && goesToYoutubeAlone(payload)) && !isDesktopConnected()) {
-      throw new AppError('Öffne Radarez auf deinem Mac, um den Auftrag zu starten.', { status: 503 })
+      throw new AppError(COMPUTER_CLOSED, { status: 503 })
     }
     if (queue.open().filter(({ sessionHash }) => sessionHash === session.hash).length >= openPerSession) {
       throw new AppError('Bitte warte, bis die laufenden Aufträge übernommen wurden.', { status: 429 })
@@ -180,9 +181,17 @@ export function createMobileCommands({
     queue.save({ ...command, status: 'failed', error: clipText(error, 500), completedAt: clock() })
   }
 
+  /** A program that has just been closed still seemed to be there when it was asked. */
+  function isUnheard({ status, createdAt }: MobileCommand): boolean {
+    return status === 'queued' && !isDesktopConnected() && clock() - createdAt > HEARTBEAT_TTL_MS
+  }
+
   function report(id: string, session: PhoneSession): Reply {
-    const command = queue.find(id)
+    let command = queue.find(id)
     if (command?.sessionHash !== session.hash) throw new AppError('Auftrag nicht gefunden.', { status: 404 })
+    if (isUnheard(command)) {
+      command = queue.save({ ...command, status: 'failed', error: COMPUTER_CLOSED, completedAt: clock() })
+    }
     const { status, acceptedResult, result, error } = command
     return {
       status: 200,
