@@ -78,6 +78,21 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
   // Whoever turned to the slideshow finds back to the missing pictures.
   await page.getByRole('button', { name: 'Entwurf ansehen' }).click()
   await page.getByRole('button', { name: 'Fehlende Bilder ersetzen' }).click()
+  const pin = { id: 'p1', pinUrl: 'https://www.pinterest.com/pin/1/', thumbUrl: '', imageUrl: '', alt: 'Tea' }
+  await page.route('**/api/collections/pinterest-stub?*', (route) =>
+    route.fulfill({ json: { pins: [pin], more: false } }),
+  )
+  await page.route('**/api/collections/*/import', (route) =>
+    route.fulfill({
+      json: { collection: { id: 'c1', name: 'Tea', items: [] }, added: 0, failed: [{ pinUrl: pin.pinUrl }] },
+    }),
+  )
+  await page.getByRole('button', { name: 'Pinterest-Bilder' }).click()
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('tea')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Tea', exact: true }).click()
+  await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
+  await page.getByText('1 Bild konnte nicht geladen werden.').waitFor()
   await page.getByRole('button', { name: 'Fotos der Vorlage' }).click()
   await expect.poll(async () => (await pictures()).every(Boolean), { timeout: 60_000 }).toBe(true)
   expect(own).toBeTruthy()
