@@ -9,27 +9,35 @@ export interface OwnContent {
   without(text: string): string
 }
 
+/** What the program itself wrote there has to be translated where it is shown. */
+const OWN_WORDS = /error|message|reason/i
+const NAMES = /^(title|name|handle|expectedHandle)$/
+
 /** Reads what is stored in a library that no service has open. */
 export function readOwnContent(data: string): OwnContent {
   const library = new DatabaseSync(join(data, 'library.sqlite'))
-  const tables = library.prepare("select name from sqlite_master where type = 'table'").all()
-  const rows = tables.flatMap(({ name }) => library.prepare(`select * from "${name}"`).all())
+  const rows = library.prepare('SELECT value FROM docs').all()
   library.close()
+
+  const written = new Set<string>()
+  const parts = new Set<string>()
+  const read = (value: unknown, key = ''): void => {
+    if (typeof value === 'string') {
+      written.add(value.replace(/\s+/g, ' '))
+      if (value.length > 3 && (NAMES.test(key) || value.includes(' '))) parts.add(value)
+    } else if (value && typeof value === 'object') {
+      for (const [name, inner] of Object.entries(value)) if (!OWN_WORDS.test(name)) read(inner, name)
+    }
+  }
+  for (const { value } of rows) read(JSON.parse(String(value)))
   // These speak the language of the posts, not of the interface.
-  const starters = STARTER_TEMPLATES.flatMap(({ title, slides }) => [
-    ...Object.values(title),
-    ...slides.flatMap((slide) => Object.values(slide).flat()),
-  ]).filter((text) => typeof text === 'string')
-  const stored = [...rows, starters]
-    .map((row) => JSON.stringify(row).replaceAll('\\"', '"').replaceAll('\\\\', '\\'))
-    .join('\n')
-  const named = /"(?:title|caption|name|handle|expectedHandle|body|tiktokTitle)":"([^"\\]{4,})/g
-  const titles = [...stored.matchAll(named)].map(([, text]) => text ?? '')
-  const texts = [...new Set([...titles, ...starters.filter((text) => text.length > 3)])].sort(
-    (one, other) => other.length - one.length,
-  )
+  read(STARTER_TEMPLATES)
+
+  const all = [...written].join('\n')
+  const longestFirst = [...parts].sort((one, other) => other.length - one.length)
   return {
-    holds: (text) => stored.includes(text.replace(/…$/, '')),
-    without: (text) => texts.reduce((rest, own) => rest.replaceAll(own, '«»'), text),
+    holds: (text) => all.includes(text.replace(/…$/, '')),
+    without: (text) =>
+      longestFirst.reduce((rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest), text),
   }
 }
