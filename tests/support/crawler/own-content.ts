@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 
 export interface OwnContent {
@@ -31,7 +32,7 @@ export function readOwnContent(data: string): OwnContent {
   }
   for (const { value } of rows) read(JSON.parse(String(value)))
   // These speak the language of the posts, not of the interface.
-  read(STARTER_TEMPLATES)
+  read([STARTER_TEMPLATES, KINDS])
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
