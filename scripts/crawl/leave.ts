@@ -36,12 +36,13 @@ export async function leaveLayer(
   if (!modal || !(await press(visit, control))) return undefined
   const controls = await ask(page, 'controls')
   const close = controls.find((one) => CLOSE.test(one.name) && isFromLayer(one))
-  if (!close)
-    return { kind: 'no-close-button', detail: `${modal}: ${controls.map(({ name }) => name).join(' | ')}` }
-  await press(visit, close)
+  if (close) await press(visit, close)
+  // Beside it, where the page shows through.
+  else await page.mouse.click(5, 5)
+  await ask(page, 'untilStill', 300, 1200)
   const { layers } = await ask(page, 'where')
   return layers.includes(modal)
-    ? { kind: 'close-does-nothing', detail: `${modal} by ${close.name}` }
+    ? { kind: 'close-does-nothing', detail: `${modal} by ${close?.name ?? 'a click beside it'}` }
     : undefined
 }
 

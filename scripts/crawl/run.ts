@@ -30,7 +30,7 @@ const states: State[] = STARTS.filter(({ route }) => !routes || routes.includes(
   })),
 )
 const copies = await makeDemoCopies()
-const own = await readOwnContent(copies.template)
+const own = readOwnContent(copies.template)
 const findings = await createFindings(folder, own)
 const browser = await chromium.launch({
   executablePath: findBrowser(),

@@ -26,7 +26,7 @@ export interface Crawl {
 
 /** What is stored without changing what the next press finds. */
 const LIGHT =
-  /^(GET .*|(PUT|PATCH|POST) \/api\/(drafts(\/[^/]+)?|video-projects.*|setup.*|ui.*|research\/window.*|client-errors|.*warm|on-device.*|discover\/concept-labels|results\/refresh|account-preflight.*))$/
+  /^(GET .*|(PUT|PATCH|POST) \/api\/(drafts(\/[^/]+)?|video-projects.*|setup.*|ui.*|research\/window.*|client-errors|.*warm.*|on-device.*|discover\/concept-labels|results\/refresh|account-preflight.*))$/
 const ONE_STATE_MS = 40_000
 
 export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {

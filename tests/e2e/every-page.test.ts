@@ -13,7 +13,7 @@ let own: OwnContent
 
 beforeAll(async () => {
   copies = await makeDemoCopies()
-  own = await readOwnContent(copies.template)
+  own = readOwnContent(copies.template)
 })
 afterAll(async () => {
   await closeBrowser()
@@ -22,10 +22,22 @@ afterAll(async () => {
 
 /** Each page, and how the names of the controls begin that lead to its dialogs. Its menus are found by themselves. */
 const PAGES: Record<string, string[][]> = {
-  workspace: [['Search'], ['Open assistant'], ['Open brand'], ['Open Things I learned']],
-  discover: [],
-  resources: [['Save as template'], ['Things I learned too late'], ['Image collections']],
-  library: [['Trash']],
+  workspace: [
+    ['Search'],
+    ['Open assistant'],
+    ['Activity'],
+    ['Open Things I learned'],
+    ['Open brand'],
+    ['New slideshow', 'Start with a template'],
+  ],
+  discover: [['Make my version'], ['Import or export', 'Creators'], ['Import or export', 'Import research']],
+  resources: [
+    ['Save as template'],
+    ['Things I learned too late'],
+    ['Image collections', 'New collection'],
+    ['Image collections', 'Images from Pinterest'],
+  ],
+  library: [['More draft actions', 'Move to trash'], ['Trash']],
   plan: [['Schedule a post'], ['Edit'], ['Create automation'], ['Reschedule'], ['18:00 Free slot']],
   results: [['Why water tastes better']],
   help: [['Your first slideshow']],
@@ -34,12 +46,14 @@ const PAGES: Record<string, string[][]> = {
     ['Open preview'],
     ['Publish…'],
     ['Crop'],
-    ['Replace image'],
     ['Text', 'Hook lab'],
-    ['Image'],
+    ['Image', 'Replace'],
     ['Sticker'],
     ['Look'],
     ['Layers'],
+    ['More draft actions', 'Open drafts'],
+    ['More draft actions', 'Post & design check'],
+    ['More draft actions', 'Keyboard shortcuts'],
   ],
   'settings?section=brand': [],
   'settings?section=accounts': [['Connect channel'], ['Start']],
@@ -125,3 +139,17 @@ test('every page, dialog and menu opens without errors, raw values, German or un
   )
   expect(Object.assign({}, ...found)).toEqual({})
 }, 300_000)
+
+test.each([
+  { text: 'Start', kinds: [] },
+  { text: 'MIT License', kinds: [] },
+  { text: 'Musterstraße 1 is where you find us', kinds: [] },
+  { text: 'A slow Sunday by the water', kinds: [] },
+  { text: 'Beitrag löschen', kinds: ['language'] },
+  { text: 'Bitte noch einmal', kinds: ['language'] },
+  { text: 'undefined of 3 posts', kinds: ['raw'] },
+  { text: 'Saved {time} ago', kinds: ['raw'] },
+  { text: 'publication-state-not-known', kinds: ['raw'] },
+])('“$text” on an English page is judged rightly', ({ text, kinds }) => {
+  expect(textFaults([text], 'en', own).map(({ kind }) => kind)).toEqual(kinds)
+})

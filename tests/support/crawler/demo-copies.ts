@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { fillWithDemoData } from '../../../scripts/dev/demo-data.ts'
 import { startFakeProviders } from '../fake-providers.ts'
@@ -43,6 +44,10 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
         const how = /^(media|publications)$/.test(name) ? '-al' : '-a'
         execFileSync('cp', [how, join(template, name), data])
       }
+      // Posts remember where their pictures lie.
+      const library = new DatabaseSync(join(data, 'library.sqlite'))
+      library.prepare('UPDATE docs SET value = replace(value, ?, ?)').run(`${template}/`, `${data}/`)
+      library.close()
       const service = await startService({ data, env: { ...env, PORT: port } })
       return {
         ...service,

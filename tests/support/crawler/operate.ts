@@ -41,8 +41,10 @@ export async function operate(page: Page, { kind, role }: Control): Promise<stri
         await pause(300)
         aim = await ask(page, 'aim', true)
       }
-      if (!aim.cover) await page.mouse.click(aim.x, aim.y)
-      return aim.cover
+      if (aim.cover) return aim.cover
+      if (aim.isTouched) await page.touchscreen.tap(aim.x, aim.y)
+      else await page.mouse.click(aim.x, aim.y)
+      return ''
     }
   }
 }

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
-import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { KINDS } from '../../../src/models/creator/preview-copy.ts'
+import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 
 export interface OwnContent {
   /** Whether people or platforms wrote this, in whatever language. */
@@ -10,26 +10,35 @@ export interface OwnContent {
   without(text: string): string
 }
 
+/** What the program itself wrote there has to be translated where it is shown. */
+const OWN_WORDS = /error|message|reason/i
+const NAMES = /^(title|name|handle|expectedHandle)$/
+
 /** Reads what is stored in a library that no service has open. */
-export async function readOwnContent(data: string): Promise<OwnContent> {
-  const copy = join(data, 'read.sqlite')
-  for (const end of ['', '-wal']) {
-    const file = join(data, `library.sqlite${end}`)
-    if (existsSync(file)) await cp(file, copy + end)
-  }
-  const library = new DatabaseSync(copy)
-  const tables = library.prepare("select name from sqlite_master where type = 'table'").all()
-  const rows = tables.flatMap(({ name }) => library.prepare(`select * from "${name}"`).all())
+export function readOwnContent(data: string): OwnContent {
+  const library = new DatabaseSync(join(data, 'library.sqlite'))
+  const rows = library.prepare('SELECT value FROM docs').all()
   library.close()
-  const stored = rows
-    .map((row) => JSON.stringify(row).replaceAll('\\"', '"').replaceAll('\\\\', '\\'))
-    .join('\n')
-  const named = /"(?:title|caption|name|handle|expectedHandle|body|tiktokTitle)":"([^"\\]{4,})/g
-  const texts = [...new Set([...stored.matchAll(named)].map(([, text]) => text ?? ''))].sort(
-    (one, other) => other.length - one.length,
-  )
+
+  const written = new Set<string>()
+  const parts = new Set<string>()
+  const read = (value: unknown, key = ''): void => {
+    if (typeof value === 'string') {
+      written.add(value.replace(/\s+/g, ' '))
+      if (value.length > 3 && (NAMES.test(key) || value.includes(' '))) parts.add(value)
+    } else if (value && typeof value === 'object') {
+      for (const [name, inner] of Object.entries(value)) if (!OWN_WORDS.test(name)) read(inner, name)
+    }
+  }
+  for (const { value } of rows) read(JSON.parse(String(value)))
+  // These speak the language of the posts, not of the interface.
+  read([STARTER_TEMPLATES, KINDS])
+
+  const all = [...written].join('\n')
+  const longestFirst = [...parts].sort((one, other) => other.length - one.length)
   return {
-    holds: (text) => stored.includes(text.replace(/…$/, '')),
-    without: (text) => texts.reduce((rest, own) => rest.replaceAll(own, '«»'), text),
+    holds: (text) => all.includes(text.replace(/…$/, '')),
+    without: (text) =>
+      longestFirst.reduce((rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest), text),
   }
 }

@@ -32,8 +32,8 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   const before = await ask(page, 'where')
   const old = new Set(await ask(page, 'texts'))
   // What answers the pointer alone is no answer to the press.
-  const { x, y } = await ask(page, 'aim')
-  await page.mouse.move(x, y)
+  const { x, y, isTouched } = await ask(page, 'aim')
+  if (!isTouched) await page.mouse.move(x, y)
   await ask(page, 'untilStill', 120, 700)
   forget(visit)
   await ask(page, 'watch')
@@ -43,7 +43,7 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   const isNoticed = async () =>
     signs.length > 0 ||
     asked.some((request) => !isBackground(request)) ||
-    (await page.evaluate(() => window.crawler?.changes().length !== 0))
+    (await page.evaluate(() => window.crawler?.changes().length !== 0 || window.crawler.isOpen()))
   let isDead = !(await isNoticed())
   while (isDead && !cover && Date.now() - began < NOTICED_WITHIN_MS) {
     await pause(60)
@@ -54,7 +54,8 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
     [...pending]
       .map((request) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
-  while (unanswered().length > 0 && Date.now() - began < ANSWERED_WITHIN_MS) await pause(60)
+  const isComing = async () => unanswered().length > 0 || (await ask(page, 'isLoading'))
+  while (Date.now() - began < ANSWERED_WITHIN_MS && (await isComing())) await pause(60)
   const slow = unanswered()
   await ask(page, 'untilStill', 150, 800)
   const fresh = (await ask(page, 'texts')).filter((text) => !old.has(text))

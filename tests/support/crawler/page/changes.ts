@@ -10,8 +10,9 @@ const note = (kind: string, what = ''): void => {
   if (isWatching && changes.length < 200) changes.push(`${kind} ${what}`)
 }
 
+/** These come with the pointer. */
 const isTip = (node: Node): boolean =>
-  Boolean((node instanceof Element ? node : node.parentElement)?.closest('[role=tooltip]'))
+  Boolean((node instanceof Element ? node : node.parentElement)?.closest('.ds3-tooltip'))
 
 /** A control looks different under the pointer by itself. */
 const isOwnLook = ({ target, type, attributeName }: MutationRecord): boolean =>

@@ -65,17 +65,26 @@ function isCovered(element: Element): boolean {
   return isInView && isReachedAt(element, x, y) !== null
 }
 
+function isForReadersOnly(element: Element): boolean {
+  for (let node: Element | null = element; node; node = node.parentElement) {
+    if (getComputedStyle(node).clipPath === 'inset(50%)') return true
+  }
+  return false
+}
+
 /** Disabled, or kept outside the page until the keyboard reaches it. */
 function isOff(element: Element): boolean {
   const { right, bottom } = element.getBoundingClientRect()
   const isOutside = right + scrollX <= 0 || bottom + scrollY <= 0
-  const isClipped = getComputedStyle(element).clipPath === 'inset(50%)' && labelsOf(element).length === 0
+  const isClipped = labelsOf(element).length === 0 && isForReadersOnly(element)
   return isOutside || isClipped || element.matches(':disabled, [aria-disabled=true], [inert] *')
 }
 
 /** Everything that a person could press now, in the order of the page. */
 export function findControls(): { element: Element; control: Control }[] {
   const hasLayers = openLayers().length > 0
+  const current = document.querySelector('nav [aria-current=page]')
+  const currentPage = current && nameOf(current)
   const counts = new Map<string, number>()
   const found: { element: Element; control: Control }[] = []
   for (const element of document.querySelectorAll(CONTROLS)) {
@@ -88,7 +97,10 @@ export function findControls(): { element: Element; control: Control }[] {
     const nth = counts.get(key) ?? 0
     counts.set(key, nth + 1)
     if (isOff(element) || (hasLayers && isCovered(element))) continue
-    const isHere = element instanceof HTMLAnchorElement && element.hash === location.hash
+    // Another way to the page that shows already.
+    const isHere =
+      (element instanceof HTMLAnchorElement && element.hash === location.hash) ||
+      (scope.startsWith('shell') && name === currentPage)
     const isChosen =
       isHere ||
       element.matches(CHOSEN) ||

@@ -1,7 +1,7 @@
 import { changesSince, followChanges, untilStill, watch } from './changes.ts'
 import { type Control, findAgain, findControls, isReachedAt } from './controls.ts'
 import { openLayers } from './layers.ts'
-import { clean, describe } from './names.ts'
+import { clean, describe, isSeen } from './names.ts'
 import { visibleTexts } from './texts.ts'
 
 export interface Where {
@@ -34,6 +34,8 @@ const program = {
   texts: visibleTexts,
   changes: changesSince,
   untilStill,
+  isLoading: (): boolean =>
+    [...document.querySelectorAll('[role=status] .skeleton, [aria-busy=true]')].some(isSeen),
   /** Chooses the control that the next calls are about. */
   choose(control: Pick<Control, 'key' | 'nth'>): boolean {
     document.querySelector('[data-chosen-control]')?.removeAttribute('data-chosen-control')
@@ -46,9 +48,12 @@ const program = {
     return true
   },
   watch: () => watch(target ?? null),
+  /** Whether it shows what it opens; the pointer alone may have done that. */
+  isOpen: (): boolean => target?.matches('[data-open], [aria-expanded=true]') ?? false,
   /** Where to click it, and what lies over it there. */
-  aim(scroll = false): { x: number; y: number; cover: string } {
-    if (!target) return { x: 0, y: 0, cover: 'gone' }
+  aim(scroll = false): { x: number; y: number; cover: string; isTouched: boolean } {
+    const isTouched = matchMedia('(hover: none)').matches
+    if (!target) return { x: 0, y: 0, cover: 'gone', isTouched }
     const { left, top, right, bottom } = target.getBoundingClientRect()
     const isInside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
     if (scroll || !isInside) target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
@@ -57,7 +62,8 @@ const program = {
     const x = Math.min(innerWidth - 1, Math.max(0, rect.x + rect.width / 2))
     const y = Math.min(innerHeight - 1, Math.max(0, rect.y + rect.height / 2))
     const over = isReachedAt(target, x, y)
-    return { x, y, cover: over ? `${describe(over)} “${clean(over.textContent).slice(0, 40)}”` : '' }
+    const cover = over ? `${describe(over)} “${clean(over.textContent).slice(0, 40)}”` : ''
+    return { x, y, cover, isTouched }
   },
 }
 
