@@ -26,4 +26,6 @@ export default {
   'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Connect an API key or use another plan.',
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
   'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.': 'Signing out didn’t work. You are still connected to ChatGPT.',
+  '{provider} ist gerade überlastet oder gestört': '{provider} is busy or down right now',
+  'An deinem Key liegt es nicht. Versuche es in ein paar Minuten erneut.': "It isn't your key. Try again in a few minutes.",
 }

@@ -50,6 +50,8 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   await tryKey('sk-mistyped', "OpenAI didn't accept this key")
   providers.behave = () => 'drop'
   await tryKey(FAKE_KEY, "OpenAI can't be reached right now")
+  providers.behave = () => ({ status: 503 })
+  await tryKey(FAKE_KEY, 'OpenAI is busy or down right now')
   providers.behave = () => 'good'
   await tryKey(FAKE_KEY, "You're ready to create")
 

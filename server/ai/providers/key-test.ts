@@ -49,7 +49,9 @@ export async function testProviderCredential(
     const response = await ask(address, { headers: headers(apiKey) })
     if (response.ok || (await isOnlyLimited(response))) return { valid: true, provider }
     // A provider that is busy or down has said nothing about the key.
-    if (response.status === 429 || response.status >= 500) throw new Error('The provider has no time.')
+    if (response.status === 429 || response.status >= 500) {
+      throw new AppError(texts.failed, { code: texts.failedCode, details: { recovery: 'wait' } })
+    }
     throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
   })
 }

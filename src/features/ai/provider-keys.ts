@@ -8,6 +8,7 @@ import {
 } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { activeWorkspaceId, isUnreachable } from '../../clients/workspace-scope.ts'
+import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { aiObstacle, isKeyRefused } from './ai-obstacle.ts'
@@ -92,7 +93,6 @@ export interface KeyProblem {
   cure: string
   /** What the service said. */
   details: string
-  isRefusal: boolean
 }
 
 /** Why a key could not be saved or tested, and what helps. German; `{provider}` stands for its name. */
@@ -104,7 +104,6 @@ export function keyProblem(error: unknown): KeyProblem {
       title: 'Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.',
       cure: 'Prüfe, ob Radarez auf deinem Mac geöffnet ist, und versuche es erneut.',
       details: '',
-      isRefusal: false,
     }
   }
   if (code === 'key-refused') {
@@ -112,7 +111,6 @@ export function keyProblem(error: unknown): KeyProblem {
       title: '{provider} hat diesen Key nicht akzeptiert',
       cure: 'Vielleicht ein Tippfehler oder der Key ist deaktiviert. Kopiere ihn erneut aus deinem Konto.',
       details: '',
-      isRefusal: true,
     }
   }
   if (code.startsWith('keychain-')) {
@@ -120,13 +118,18 @@ export function keyProblem(error: unknown): KeyProblem {
       title: 'Der Schlüsselbund antwortet nicht',
       cure: 'Entsperre den Schlüsselbund und versuche es erneut.',
       details: '',
-      isRefusal: false,
+    }
+  }
+  if (recoveryOf(error) === 'wait') {
+    return {
+      title: '{provider} ist gerade überlastet oder gestört',
+      cure: 'An deinem Key liegt es nicht. Versuche es in ein paar Minuten erneut.',
+      details: '',
     }
   }
   return {
     title: '{provider} ist gerade nicht erreichbar',
     cure: 'Prüfe deine Internetverbindung und versuche es erneut. Es wurde nichts erzeugt.',
     details,
-    isRefusal: false,
   }
 }

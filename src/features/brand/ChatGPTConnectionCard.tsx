@@ -21,6 +21,12 @@ const POLL_MS = 1500
 
 type Action = { action: 'login'; mode: 'device' | 'browser' } | { action: 'cancel' | 'logout' }
 
+interface Failure {
+  message: string
+  /** What was asked for; without one, only the state was read. */
+  action?: Action
+}
+
 const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
   failed: 'Die Anmeldung hat nicht geklappt.',
   timeout: 'Die Anmeldung ist abgelaufen. Starte sie neu.',
@@ -37,47 +43,47 @@ const PROGRAM_NOTES: Partial<Record<NonNullable<ChatGPTLogin['error']>, string>>
 export function ChatGPTConnectionCard(): JSX.Element {
   const { t } = useLocale()
   const [status, setStatus] = useState<ChatGPTStatus | null>(null)
-  const [error, setError] = useState('')
+  const [failure, setFailure] = useState<Failure | null>(null)
   const [busy, setBusy] = useState(false)
   const signedIn = useRef<boolean>(undefined)
 
   const accept = useCallback((next: ChatGPTStatus) => {
     setStatus(next)
-    setError('')
+    setFailure(null)
     // Everything that uses AI learns of it, and which provider the tasks go to now.
     if (signedIn.current !== undefined && signedIn.current !== next.signedIn) void refreshAiSetup()
     signedIn.current = next.signedIn
   }, [])
   const take = useCallback(
-    async (read: () => Promise<ChatGPTStatus>) => {
+    async (action?: Action) => {
       try {
-        accept(await read())
+        accept(await apiRequest<ChatGPTStatus>('ai/chatgpt', action))
       } catch (reason) {
         const isElsewhere = reason instanceof AppError && reason.status === 403
-        setError(
-          isElsewhere ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.' : messageOf(reason),
-        )
+        const message = isElsewhere
+          ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.'
+          : messageOf(reason)
+        setFailure({ message, action })
       }
     },
     [accept],
   )
-  const read = useCallback(() => take(() => apiRequest<ChatGPTStatus>('ai/chatgpt')), [take])
   const act = async (...actions: Action[]) => {
     setBusy(true)
-    for (const action of actions) await take(() => apiRequest<ChatGPTStatus>('ai/chatgpt', action))
+    for (const action of actions) await take(action)
     setBusy(false)
   }
-  useEffect(() => void read(), [read])
+  useEffect(() => void take(), [take])
   useEffect(
     () =>
       // After a restart of the service, and when the sign-in was lost, gained or ended elsewhere.
       subscribeChanges((frame, { kinds }) => {
-        if (frame === 'hello' || (Array.isArray(kinds) && kinds.includes('ai-connection'))) void read()
+        if (frame === 'hello' || (Array.isArray(kinds) && kinds.includes('ai-connection'))) void take()
       }),
-    [read],
+    [take],
   )
   const login = status?.login
-  const state = chatgptCardState(status, error)
+  const state = chatgptCardState(status, failure !== null)
   const isWaiting = state === 'waiting'
   useEffect(() => {
     if (!isWaiting) return
@@ -85,7 +91,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
       read: (signal) => apiRequest<ChatGPTStatus>('ai/chatgpt', undefined, { signal }),
       take(next) {
         accept(next)
-        return chatgptCardState(next, '') === 'waiting' ? 'again' : 'over'
+        return chatgptCardState(next, false) === 'waiting' ? 'again' : 'over'
       },
       everyMs: POLL_MS,
       evenHidden: true,
@@ -141,7 +147,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
     )
   }
 
-  const note = error || (login?.error && PROGRAM_NOTES[login.error])
+  const note = failure?.message || (login?.error && PROGRAM_NOTES[login.error])
   const loginNote = note || (login && LOGIN_NOTES[login.status]) || (status?.lost && SIGN_IN_LOST)
   const isRetry = state === 'error' || state === 'failed' || state === 'timeout'
   return (
@@ -177,10 +183,11 @@ export function ChatGPTConnectionCard(): JSX.Element {
             look="primary"
             size="main"
             busy={busy}
-            // A failed sign-out leaves nothing to sign in to.
-            onClick={() =>
-              void (status && !status.signedIn ? act({ action: 'login', mode: 'device' }) : read())
-            }
+            onClick={() => {
+              if (status && !status.signedIn) void act({ action: 'login', mode: 'device' })
+              else if (failure?.action) void act(failure.action)
+              else void take()
+            }}
           >
             {t(isRetry ? 'Erneut versuchen' : 'Mit ChatGPT anmelden')}
           </Button>

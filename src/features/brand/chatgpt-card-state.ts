@@ -11,9 +11,9 @@ export type ChatGPTCardState =
   | 'cancelled'
   | 'signed-out'
 
-/** What the card shows, after the last answer of the service and the last thing that went wrong. */
-export function chatgptCardState(status: ChatGPTStatus | null, error: string): ChatGPTCardState {
-  if (error) return 'error'
+/** What the card shows, after the last answer of the service and whether the last request failed. */
+export function chatgptCardState(status: ChatGPTStatus | null, hasFailed: boolean): ChatGPTCardState {
+  if (hasFailed) return 'error'
   if (!status) return 'loading'
   if (!status.available) return 'unavailable'
   if (status.signedIn) return 'signed-in'
