@@ -43,7 +43,7 @@ export function checkAccountInspection(
 }
 
 /** The profile that was agreed to; an account that was connected anew since has another one. */
-function idOfAgreed(
+export function idOfAgreed(
   own: readonly AccountProfile[],
   { profileId, expectedHandle }: { profileId?: string; expectedHandle?: string },
 ): string | undefined {

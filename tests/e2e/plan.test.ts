@@ -88,6 +88,25 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   const [planned] = await jobs()
   expect(planned).toMatchObject({ state: 'scheduled', title: 'How to tell good coffee' })
 
+  // Somebody signs out on the platform, days before.
+  await page.evaluate(() => {
+    const desktop = (window as unknown as { vazuvedDesktop: Record<string, unknown> }).vazuvedDesktop
+    const check = { workspaceId: 'main', status: 'login-required', expectedHandle: 'loma.mornings' }
+    desktop.inspectAccountProfile = async ({ profileId }: { profileId: string }) => ({
+      ...check,
+      profileId,
+      handle: null,
+      checkedAt: new Date().toISOString(),
+    })
+    location.hash = 'library'
+  })
+  await page.locator('.plan-head').waitFor({ state: 'detached' })
+  await page.goto(`${service.url}/#plan`)
+  const waiting = page.locator('.plan-row', { hasText: 'Sign in to the account, and the post goes out.' })
+  await waiting.getByRole('button', { name: 'Sign in' }).click()
+  await expect.poll(() => page.url()).toContain('#settings')
+  await page.goto(`${service.url}/#plan`)
+
   sleepOver(planned!)
   await page.reload()
   await page.getByText('The app was closed. Nothing was sent.').waitFor()

@@ -99,14 +99,16 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
 
 type JobRowProps = Omit<NeedsYouProps, 'items'> & { item: Exclude<NeedsYouItem, { kind: 'approval' }> }
 
-function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval }: JobRowProps) {
+function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps) {
   const { t } = useLocale()
+  const { kind, job } = item
   const { id, publicationId, title, slotAt, channels, lastError } = job
   const isBusy = plan.busy !== ''
   const post = postOf(job, plan.publications)
   const steps = post ? postSteps(post) : []
   const draftId = post?.draftId
-  const isSignedOut = waitsForSignIn(job, Date.now())
+  const hasWaited = waitsForSignIn(job, Date.now()) && (lastError?.message ?? '')
+  const signedOut = item.kind === 'signed-out' ? item.channel : hasWaited
   return (
     <Row
       picture={<PlanThumb src={post?.images?.[0]} />}
@@ -115,11 +117,11 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${dateAndTime(slotAt)} · ${t(isSignedOut ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code, post))}`}
+      line={`${dateAndTime(slotAt)} · ${t(signedOut !== false ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code, post))}`}
       channels={channels}
     >
-      {isSignedOut && !runsOnPhone() && (
-        <Button onClick={() => void openAccount(job, post?.accountTargets?.[lastError?.message ?? ''])}>
+      {signedOut !== false && !runsOnPhone() && (
+        <Button onClick={() => void openAccount(job, signedOut, post?.accountTargets?.[signedOut])}>
           {t('Anmelden')}
         </Button>
       )}
@@ -152,8 +154,12 @@ function JobRow({ item: { kind, job }, plan, titleOf, onResult, onReviewApproval
 const SIGN_IN_FIRST = 'Melde das Konto an, dann geht der Beitrag raus.'
 
 /** The page on which its owner signs in; where the account was removed, all accounts. */
-async function openAccount({ workspaceId, lastError }: ScheduleJob, target?: object): Promise<void> {
-  const request = { ...target, platform: lastError?.message, workspaceId }
+async function openAccount(
+  { workspaceId }: ScheduleJob,
+  platform: string,
+  target?: object | null,
+): Promise<void> {
+  const request = { ...target, platform, workspaceId }
   const opened =
     target &&
     (await desktopBridge()

@@ -22,6 +22,7 @@ import { needsYouItems, postOf } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
+import { useSignedOutPosts } from './use-signed-out-posts.ts'
 import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
 import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
@@ -60,7 +61,8 @@ export default function PlanView({
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
   const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
-  const needsYou = needsYouItems({ approvals, jobs, publications })
+  const signedOut = useSignedOutPosts(jobs, publications)
+  const needsYou = needsYouItems({ approvals, jobs, publications, signedOut })
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
   const posts = new Map(publications.map((post) => [post.id, post]))
   const titleOf = (publicationId: string): string =>
@@ -180,6 +182,7 @@ export default function PlanView({
           approvals={approvals}
           autopilotScheduled={plan.autopilotScheduled}
           posts={posts}
+          signedOut={signedOut}
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}

@@ -45,23 +45,30 @@ export const postOf = (
   publications: readonly ListedPublication[],
 ): ListedPublication | undefined => publications.find(({ id }) => id === publicationId)
 
+/** By publication: the channel whose account has to be signed in to before its time. */
+export type SignedOutPosts = ReadonlyMap<string, string>
+
 const WEEK_MS = 7 * 86_400_000
 
 export type NeedsYouItem =
   | { kind: 'approval'; at: string; approval: ApprovalItem }
   /** A post that missed its time, one that didn't go out, one that nobody can say of, and an edited one. */
   | { kind: 'missed' | 'failed' | 'check' | 'changed'; at: string; job: ScheduleJob }
+  /** Its time is still to come, but nobody is signed in on a channel. */
+  | { kind: 'signed-out'; at: string; job: ScheduleJob; channel: string }
 
 /** What waits for its owner, by its time. Old failures have been seen. */
 export function needsYouItems({
   approvals,
   jobs,
   publications,
+  signedOut = new Map(),
   now = Date.now(),
 }: {
   approvals: readonly ApprovalItem[]
   jobs: readonly ScheduleJob[]
   publications: readonly ListedPublication[]
+  signedOut?: SignedOutPosts
   now?: number
 }): NeedsYouItem[] {
   const waiting = approvals
@@ -71,6 +78,8 @@ export function needsYouItems({
     const { state, slotAt: at, updatedAt, lastError } = job
     const post = postOf(job, publications)
     if (state === 'scheduled' && post?.slideshow) return [{ kind: 'changed', at, job }]
+    const channel = signedOut.get(job.publicationId)
+    if (state === 'scheduled' && channel) return [{ kind: 'signed-out', at, job, channel }]
     if (post && (post.trashedAt || post.deletionReport || isSettledSince(post, publications))) return []
     if (state === 'missed') return [{ kind: 'missed', at, job }]
     if (now - Date.parse(updatedAt || at) >= WEEK_MS) return []
