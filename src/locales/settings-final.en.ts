@@ -27,5 +27,5 @@ export default {
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
   'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.': 'Signing out didn’t work. You are still connected to ChatGPT.',
   '{provider} ist gerade überlastet oder gestört': '{provider} is busy or down right now',
-  'An deinem Key liegt es nicht. Versuche es in ein paar Minuten erneut.': "It isn't your key. Try again in a few minutes.",
+  'Dein Key konnte noch nicht geprüft werden. Versuche es in ein paar Minuten erneut.': "Your key couldn't be checked yet. Try again in a few minutes.",
 }

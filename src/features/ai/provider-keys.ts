@@ -123,7 +123,7 @@ export function keyProblem(error: unknown): KeyProblem {
   if (recoveryOf(error) === 'wait') {
     return {
       title: '{provider} ist gerade überlastet oder gestört',
-      cure: 'An deinem Key liegt es nicht. Versuche es in ein paar Minuten erneut.',
+      cure: 'Dein Key konnte noch nicht geprüft werden. Versuche es in ein paar Minuten erneut.',
       details: '',
     }
   }
