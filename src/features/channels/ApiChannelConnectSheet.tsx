@@ -90,6 +90,8 @@ export function ApiChannelConnectSheet({
     if (!isWaiting()) return
     flowId.current = ''
     if (flow?.status === 'connected') {
+      // From now on the app is stored, and empty fields mean that one.
+      setAccount('')
       setPhase('done')
       return onConnected()
     }

@@ -15,6 +15,7 @@ test('an own app that lacks a permission is named, and connects once it is allow
   const outcomes: { id: string; status: string; error?: string; missingScopes?: string[] }[] = [
     { id: 'f', status: 'error', error: 'scopes', missingScopes: ['pins:write'] },
     { id: 'f', status: 'connected' },
+    { id: 'f', status: 'connected' },
   ]
   let isPageClosed = true
   const sent: unknown[] = []
@@ -29,7 +30,8 @@ test('an own app that lacks a permission is named, and connects once it is allow
       const outcome = outcomes.shift()
       if (outcome?.status === 'connected') {
         // The board that it had before.
-        pinterest = { ...pinterest, status: 'connected', handle: 'loma', boardId: '5', boardName: 'Herbst' }
+        const board = { boardId: '5', boardName: 'Herbst' }
+        pinterest = { ...pinterest, ...board, status: 'connected', handle: 'loma', clientIdHint: '…8207' }
       }
       return outcome
     }
@@ -64,5 +66,10 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await connect.click()
   await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
   await expect.element(page.getByLabelText('Board für neue Pins')).toHaveValue('5')
-  expect(sent).toEqual(Array(3).fill({ channel: 'pinterest', clientId: '1498207', clientSecret: 'a-secret' }))
+  const typed = { channel: 'pinterest', clientId: '1498207', clientSecret: 'a-secret' }
+  // Connecting again takes the stored app, with nothing typed anew.
+  await page.getByRole('button', { name: 'Neu verbinden' }).click()
+  await connect.click()
+  await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
+  expect(sent).toEqual([typed, typed, typed, expect.not.objectContaining({ clientId: '1498207' })])
 })
