@@ -8,8 +8,15 @@ import { runAgentActions } from './action-executor.ts'
 import type { ConsentDetails } from './chat-messages.ts'
 
 const openEditor = (slideshow: string) =>
-  registerAgentSurface('editor', { slideshow: () => slideshow, snapshot: () => ({}), apply: applied })
+  registerAgentSurface('editor', {
+    slideshow: () => slideshow,
+    slideKeys: () => keys,
+    snapshot: () => ({}),
+    apply: applied,
+  })
 
+/** Of the open slideshow's slides. */
+let keys: number[]
 let slides: { slide: number; title: string; body: string }[]
 let answers: Record<string, () => object>
 let sent: string[]
@@ -19,6 +26,7 @@ const leave: (() => void)[] = []
 
 beforeEach(() => {
   slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
+  keys = [1, 2, 3]
   answers = {}
   sent = []
   bodies = []
@@ -42,10 +50,12 @@ afterEach(() => {
 function run(
   actions: [AssistantAction['type'], JsonRecord][],
   consent: (details: ConsentDetails) => boolean,
+  slideKeys?: readonly number[],
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
+      slideKeys,
       ui: { t: (text) => text, step() {}, consent: async (details) => consent(details) },
       context: {
         workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
@@ -70,9 +80,34 @@ test('a slide goes only after a yes, and only if it is still the one that was me
   expect(applied).toHaveBeenCalledOnce()
 })
 
+test('what was asked for a slide reaches it, though slides were moved and removed before the answer came', async () => {
+  keys = [3, 2]
+  const changes = [1, 2, 3].map((slide) => ({ slide, title: `Neu ${slide}` }))
+  const results = await run(
+    [
+      ['editor.setTexts', { changes }],
+      ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
+      ['editor.rewrite', { slides: [1], instruction: 'kürzer' }],
+    ],
+    () => true,
+    [1, 2, 3],
+  )
+  expect(applied.mock.calls.map(([, args]) => args)).toMatchObject([
+    { changes: [{ slide: 0 }, { slide: 2, title: 'Neu 2' }, { slide: 1, title: 'Neu 3' }] },
+    { slide: 1, prompt: 'Ein See' },
+  ])
+  expect(results[2]).toMatchObject({ ok: false, error: expect.stringContaining('inzwischen geändert') })
+  expect(sent).toEqual([])
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
-  const asked = { slideshow: () => 'a', snapshot: () => ({}), apply: () => written.push('a') }
+  const asked = {
+    slideshow: () => 'a',
+    slideKeys: () => keys,
+    snapshot: () => ({}),
+    apply: () => written.push('a'),
+  }
   leave.push(registerAgentSurface('editor', asked))
   answers['/api/agent/rewrite'] = () => {
     leave.push(openEditor('b'))

@@ -30,6 +30,7 @@ import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
+import { isForGoneSlides, withPresentNumbers } from './meant-slides.ts'
 import { runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
@@ -57,6 +58,7 @@ const LONGEST_OPENING_MS = 15_000
 
 /** The slideshow in the editor; null while there is none. */
 export const openSlideshow = (): string | null => agentSurface('editor')?.slideshow() ?? null
+export const openSlideKeys = (): readonly number[] => agentSurface('editor')?.slideKeys() ?? []
 
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
@@ -67,14 +69,22 @@ interface RunOptions {
   context: ActionContext
   /** The one that was open when the user asked. */
   slideshow?: string | null
+  /** Its slides then. */
+  slideKeys?: readonly number[]
 }
 
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
-  actions: readonly AssistantAction[],
-  { ui, context, slideshow = openSlideshow() }: RunOptions,
+  wishes: readonly AssistantAction[],
+  { ui, context, slideshow = openSlideshow(), slideKeys = openSlideKeys() }: RunOptions,
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
+  const present = openSlideshow() === slideshow ? openSlideKeys() : slideKeys
+  const next = wishes.findIndex(({ type }) => leadsOn.has(type))
+  const actions = wishes.map((wish, index) => {
+    const isMeant = wish.type.startsWith('editor.') && (next < 0 || index < next)
+    return isMeant ? withPresentNumbers(wish, slideKeys, present) : wish
+  })
   const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
   let meant = slideshow
@@ -85,12 +95,14 @@ export async function runAgentActions(
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
   }
-  for (const [index, { type, args }] of actions.entries()) {
+  for (const [index, action] of actions.entries()) {
+    const { type, args } = action
     ui.step(index, { state: 'running' })
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
+      if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = await isAllowed({ type, args })
       requirePlace(type)
       const done = mayRun

@@ -1,7 +1,7 @@
 import { userTimeZone } from '../clients/user-time-zone.ts'
 import { type ActiveWorkspace, WORKSPACE_CHANGED } from '../clients/workspace-scope.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
-import { openSlideshow, runAgentActions } from './action-executor.ts'
+import { openSlideKeys, openSlideshow, runAgentActions } from './action-executor.ts'
 import { askAssistant } from './ask-assistant.ts'
 import { type ChatSession, createChatSession } from './chat-session.ts'
 
@@ -23,16 +23,19 @@ export function assistantChat(): ChatSession {
   if (chat) return chat
   // What a turn was asked for; the next one waits for its end.
   let slideshow: string | null = null
+  let slideKeys: readonly number[] = []
   const session = createChatSession({
     t,
     ask(messages, signal) {
       slideshow = openSlideshow()
+      slideKeys = openSlideKeys()
       return askAssistant(messages, brands.workspaces ?? [], signal)
     },
     runActions: (actions, ui) =>
       runAgentActions(actions, {
         ui,
         slideshow,
+        slideKeys,
         context: {
           workspaces: brands.workspaces ?? [],
           selectWorkspace: async (id) => (await brands.onSelectWorkspace?.(id)) ?? false,

@@ -29,6 +29,8 @@ export interface AppSurface extends AssistantSurface {
 export interface EditorSurface extends AssistantSurface {
   /** Names the slideshow, from its first moment on. */
   slideshow(): string | null
+  /** Its slides in their order, each by a key that it keeps wherever it goes. */
+  slideKeys(): readonly number[]
   apply(command: string, args: JsonRecord, report?: (text: string) => void): unknown
 }
 

@@ -128,6 +128,7 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
 
   return {
     slideshow: () => host.props().editor.draftId,
+    slideKeys: () => host.props().editor.slideKeys.follow(deck.slides()),
     snapshot: () => ({
       draftId: host.props().draftId,
       slide: deck.index() + 1,

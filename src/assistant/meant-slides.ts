@@ -1,0 +1,36 @@
+import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
+import { listOf, recordsOf } from '../models/core/json.ts'
+
+/**
+ * The assistant names slides by number, as they stood when it was asked. This gives their numbers of now; a slide that
+ * is gone gets 0.
+ */
+export function withPresentNumbers(
+  action: AssistantAction,
+  asked: readonly number[],
+  present: readonly number[],
+): AssistantAction {
+  const { slide, changes, slides, ...args } = action.args
+  const presentNumber = (number: unknown) => {
+    const key = asked[Number(number) - 1]
+    return key === undefined ? number : present.indexOf(key) + 1
+  }
+  return {
+    ...action,
+    args: {
+      ...args,
+      ...(slide !== undefined && { slide: presentNumber(slide) }),
+      ...(changes !== undefined && {
+        changes: recordsOf(changes).map((change) => ({ ...change, slide: presentNumber(change.slide) })),
+      }),
+      ...(slides !== undefined && { slides: listOf(slides).map(presentNumber) }),
+    },
+  }
+}
+
+/** True when an action is for slides of which none is left. */
+export function isForGoneSlides({ args }: AssistantAction): boolean {
+  const numbers = [args.slide, ...recordsOf(args.changes).map(({ slide }) => slide), ...listOf(args.slides)]
+  const named = numbers.filter((number) => number !== undefined)
+  return named.length > 0 && named.every((number) => number === 0)
+}
