@@ -30,7 +30,7 @@ beforeEach(() => {
   answers = {}
   sent = []
   bodies = []
-  applied.mockClear()
+  applied.mockReset().mockReturnValue({})
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit) => {
     if (body) {
       sent.push(address)
@@ -98,6 +98,29 @@ test('what was asked for a slide reaches it, though slides were moved and remove
   ])
   expect(results[2]).toMatchObject({ ok: false, error: expect.stringContaining('inzwischen geändert') })
   expect(sent).toEqual([])
+})
+
+test('a slide that goes while a run waits for an answer leaves the numbers of the others as they were meant', async () => {
+  applied.mockImplementation((command) => {
+    if (command === 'editor.addSlide') keys = [4, ...keys]
+    return {}
+  })
+  await run(
+    [
+      ['editor.addSlide', { position: 1, title: 'Neu' }],
+      ['editor.replaceImage', { slide: 3, prompt: 'Ein See' }],
+      ['editor.setTexts', { changes: [{ slide: 4, title: 'Drei' }] }],
+    ],
+    () => {
+      keys = keys.filter((key) => key !== 1)
+      return true
+    },
+  )
+  // Of 4, 1, 2 and 3, the second has gone.
+  expect(applied.mock.calls.slice(1).map(([, args]) => args)).toMatchObject([
+    { slide: 2 },
+    { changes: [{ slide: 3 }] },
+  ])
 })
 
 test('a run stays with the slideshow that it was asked for', async () => {

@@ -30,7 +30,7 @@ import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
-import { isForGoneSlides, withPresentNumbers } from './meant-slides.ts'
+import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
 import { runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
@@ -88,6 +88,8 @@ export async function runAgentActions(
   const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
   let meant = slideshow
+  /** The slides as the assistant counts them: with what it did itself, without what its user does meanwhile. */
+  let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = (type: string) => {
     if (type === 'brand.switch') return
@@ -105,10 +107,19 @@ export async function runAgentActions(
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = await isAllowed({ type, args })
       requirePlace(type)
+      const before = openSlideKeys()
+      const isForSlides = type.startsWith('editor.') && before.length > 0
+      const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
+      if (isForGoneSlides(wish)) throw changedMeanwhile()
       const done = mayRun
-        ? await runAgentAction({ type, args, ui, context, report })
+        ? await runAgentAction({ type, args: wish.args, ui, context, report })
         : { text: ui.t('Nichts geändert.') }
-      if (leadsOn.has(type)) meant = openSlideshow()
+      if (leadsOn.has(type)) {
+        meant = openSlideshow()
+        numbered = openSlideKeys()
+      } else if (type === 'editor.removeSlide' || type === 'editor.addSlide') {
+        numbered = withOwnChange(numbered, before, openSlideKeys())
+      }
       ui.step(index, { state: 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {

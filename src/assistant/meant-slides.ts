@@ -34,3 +34,14 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
   const named = numbers.filter((number) => number !== undefined)
   return named.length > 0 && named.every((number) => number === 0)
 }
+
+/** Counts on after the assistant itself has added or removed a slide. */
+export function withOwnChange(
+  numbered: readonly number[],
+  before: readonly number[],
+  after: readonly number[],
+): readonly number[] {
+  const left = numbered.filter((key) => after.includes(key) || !before.includes(key))
+  const added = after.findIndex((key) => !before.includes(key))
+  return added < 0 ? left : left.toSpliced(left.indexOf(after[added - 1] ?? 0) + 1, 0, after[added]!)
+}
