@@ -47,6 +47,7 @@ function openAccess(): MobileAccess {
     port: 0,
     network: { addresses: () => home, isPrivate: (address) => address === '127.0.0.1' },
     clock: () => now,
+    platform: 'linux',
     canPublish: () => true,
     workspaceFor(id) {
       if (id === 'main' || id === 'acme') return { id }
@@ -127,8 +128,9 @@ describe('pairing', () => {
   test('works once, from the page itself, with the code of the last five minutes', async () => {
     const { body } = await act('enable')
     expect(body).toMatchObject({ enabled: true, connectedDevices: 0, pairingExpiresAt: now + 300_000 })
-    const page = await fetch(`${gate()}/mobile`)
-    expect(await page.text()).toContain('Verbindung zum Mac wird hergestellt')
+    const page = await (await fetch(`${gate()}/mobile`)).text()
+    expect(page).toContain('Verbindung zum Computer wird hergestellt')
+    expect(page).not.toContain('Mac')
 
     const token = access.settings().pairingUrl?.split('#')[1]
     expect((await pair(token, 'http://evil.example')).status).toBe(403)

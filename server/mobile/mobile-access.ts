@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { nameComputer } from '../../src/locales/computer-name.ts'
 import { type Locale, translate } from '../../src/locales/translate.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -44,6 +45,7 @@ export interface MobileAccessOptions extends MobileCommandsOptions {
   port?: number
   network?: PrivateNetwork
   clock?: () => number
+  platform?: NodeJS.Platform
 }
 
 /** Lets a phone on the same private network use the interface: paired once, and only for what it may do. */
@@ -53,6 +55,7 @@ export function createMobileAccess({
   port: fixedPort,
   network = createPrivateNetwork(),
   clock = Date.now,
+  platform = process.platform,
   ...commandOptions
 }: MobileAccessOptions): MobileAccess {
   const { store, workspaceFor } = commandOptions
@@ -63,6 +66,8 @@ export function createMobileAccess({
   let port = fixedPort ?? (stored?.port || LAN_PORT)
   let listener: Server | null = null
   let starting: Promise<PhoneAccessSettings> | null = null
+
+  const named = (text: string) => (platform === 'darwin' ? text : nameComputer(text, locale))
 
   function settings(): PhoneAccessSettings {
     const offer = sessions.currentOffer
@@ -197,7 +202,7 @@ export function createMobileAccess({
       const { message, status } = error instanceof AppError ? error : { message: '', status: 400 }
       const text = message || 'Die Anfrage konnte nicht verarbeitet werden.'
       // The interface translates what it shows; the pairing page shows it as it comes.
-      const shown = target.startsWith('/mobile/') ? translate(locale, text) : text
+      const shown = target.startsWith('/mobile/') ? named(translate(locale, text)) : text
       send(response, { status: status ?? 400, value: { error: shown } })
     }
   }
@@ -244,7 +249,7 @@ export function createMobileAccess({
       'Content-Security-Policy':
         "default-src 'self'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'none'",
     })
-    response.end(pairingPage(locale))
+    response.end(named(pairingPage(locale)))
   }
 
   async function pair(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import { nameComputer } from '../locales/computer-name.ts'
 import {
   getCurrentLocale,
   getInitialLocale,
@@ -7,7 +8,6 @@ import {
   type TextValues,
   translate,
 } from '../locales/translate.ts'
-import { nameComputer } from './computer-name.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import {
   germanSentenceShown,
@@ -16,6 +16,7 @@ import {
   loadEnglishOfData,
   noteGerman,
 } from './load-english.ts'
+import { isMac } from './platform.ts'
 import { whenIdle } from './when-idle.ts'
 
 interface LocaleContextValue {
@@ -93,7 +94,7 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       t(german, values) {
         const text = translate(englishReady ? locale : 'de', german, values)
         if (locale === 'en' && text === german) noteGerman(german)
-        return german.includes('Mac') ? nameComputer(text, locale) : text
+        return isMac ? text : nameComputer(text, locale)
       },
     }),
     [locale, englishReady, arrivals],

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -173,4 +174,23 @@ test('what an automation made is looked at, described and planned on the phone',
   await phone.getByText('Goes out automatically').waitFor()
   const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
+})
+
+test('the photos of a collection are seen on the phone, which offers no change that only the Mac may make', async () => {
+  const picture = await readFile(new URL('../../public/ui/starter/food-1.jpg', import.meta.url), 'base64')
+  const photo = await service.request('/api/vault', { body: { data: `data:image/jpeg;base64,${picture}` } })
+  const { body: collection } = await service.request('/api/collections', { body: { name: 'Tea houses' } })
+  const items = [{ url: photo.body.url, source: 'upload' }]
+  await service.request(`/api/collections/${collection.id}/add`, { body: { items } })
+  const { page: phone } = await pairPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#resources`)
+  await phone.getByRole('tab', { name: 'Image collections' }).click()
+  await phone.getByRole('button', { name: 'Tea houses 1 image' }).first().click()
+  const sheet = phone.getByRole('dialog', { name: 'Tea houses' })
+  await sheet.getByText('Uploaded').waitFor()
+  const buttons = sheet.getByRole('button')
+  expect(await buttons.evaluateAll((all) => all.map((one) => one.ariaLabel || one.textContent))).toEqual([
+    'Close',
+    'Done',
+  ])
 })

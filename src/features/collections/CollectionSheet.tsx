@@ -2,6 +2,7 @@ import './collections.css'
 import { Images, Scissors, Trash2, Upload, X } from 'lucide'
 import { type DragEvent, type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -53,6 +54,8 @@ export function CollectionSheet({
   const [isOver, setIsOver] = useState(false)
   const [asksToDelete, setAsksToDelete] = useState(false)
   const { id, items } = collection
+  /** A phone uses what there is; it is kept on the computer. */
+  const mayChange = mayAsk(`collections/${id}/add`)
 
   async function run(work: string, action: () => Promise<unknown>): Promise<boolean> {
     setRunning(work)
@@ -95,7 +98,7 @@ export function CollectionSheet({
 
   return (
     <Modal
-      title={t('Bildsammlung')}
+      title={mayChange ? t('Bildsammlung') : collection.name}
       wide
       parted
       initialFocus=".modal-content button"
@@ -103,7 +106,7 @@ export function CollectionSheet({
       actions={
         <>
           <span className="modal-note">
-            {asksToDelete ? (
+            {!mayChange ? null : asksToDelete ? (
               <span className="collection-sheet-head">
                 <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
                 <Button look="danger-filled" busy={running === 'delete'} onClick={() => void remove()}>
@@ -123,40 +126,44 @@ export function CollectionSheet({
       }
     >
       <div className="collection-sheet">
-        <div className="collection-sheet-head">
-          <TextField
-            label={t('Name der Sammlung')}
-            labelHidden
-            value={name}
-            maxLength={80}
-            onChange={setName}
-            onBlur={rename}
-            onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
-          />
-          <Button icon={Images} onClick={onPinterest}>
-            {t('Bilder von Pinterest')}
-          </Button>
-          <Button icon={Upload} disabled={running !== ''} onClick={() => chooser.current?.click()}>
-            {t('Hochladen')}
-          </Button>
-        </div>
-        <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
-        <button
-          type="button"
-          className="collection-drop"
-          data-over={isOver || undefined}
-          disabled={running !== ''}
-          onClick={() => chooser.current?.click()}
-          onDragOver={(event) => {
-            event.preventDefault()
-            setIsOver(true)
-          }}
-          onDragLeave={() => setIsOver(false)}
-          onDrop={dropped}
-        >
-          {running === 'upload' ? <Spinner /> : <Icon icon={Upload} />}
-          {t('Bilder hierher ziehen oder auswählen')}
-        </button>
+        {mayChange && (
+          <>
+            <div className="collection-sheet-head">
+              <TextField
+                label={t('Name der Sammlung')}
+                labelHidden
+                value={name}
+                maxLength={80}
+                onChange={setName}
+                onBlur={rename}
+                onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
+              />
+              <Button icon={Images} onClick={onPinterest}>
+                {t('Bilder von Pinterest')}
+              </Button>
+              <Button icon={Upload} disabled={running !== ''} onClick={() => chooser.current?.click()}>
+                {t('Hochladen')}
+              </Button>
+            </div>
+            <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
+            <button
+              type="button"
+              className="collection-drop"
+              data-over={isOver || undefined}
+              disabled={running !== ''}
+              onClick={() => chooser.current?.click()}
+              onDragOver={(event) => {
+                event.preventDefault()
+                setIsOver(true)
+              }}
+              onDragLeave={() => setIsOver(false)}
+              onDrop={dropped}
+            >
+              {running === 'upload' ? <Spinner /> : <Icon icon={Upload} />}
+              {t('Bilder hierher ziehen oder auswählen')}
+            </button>
+          </>
+        )}
         {problem && <ErrorBanner title={problem} />}
         <ul className="collection-photos">
           {items.map((item) => (
@@ -165,32 +172,34 @@ export function CollectionSheet({
               <Chip size="sm" onPicture>
                 {t(ITEM_ORIGIN_LABELS[item.source] ?? item.source)}
               </Chip>
-              <span className="collection-photo-actions">
-                <IconButton
-                  icon={Scissors}
-                  size="compact"
-                  onPicture
-                  label={t('Freistellen')}
-                  busy={running === item.id}
-                  disabled={running !== ''}
-                  onClick={() =>
-                    void run(item.id, async () => {
-                      const { url } = await cutOut(item.url)
-                      await addToCollection(id, [{ url, source: 'cutout' }])
-                    })
-                  }
-                />
-                <IconButton
-                  icon={X}
-                  size="compact"
-                  onPicture
-                  label={t('Entfernen')}
-                  disabled={running !== ''}
-                  onClick={() =>
-                    void run('remove', async () => void (await removeFromCollection(id, [item.id])))
-                  }
-                />
-              </span>
+              {mayChange && (
+                <span className="collection-photo-actions">
+                  <IconButton
+                    icon={Scissors}
+                    size="compact"
+                    onPicture
+                    label={t('Freistellen')}
+                    busy={running === item.id}
+                    disabled={running !== ''}
+                    onClick={() =>
+                      void run(item.id, async () => {
+                        const { url } = await cutOut(item.url)
+                        await addToCollection(id, [{ url, source: 'cutout' }])
+                      })
+                    }
+                  />
+                  <IconButton
+                    icon={X}
+                    size="compact"
+                    onPicture
+                    label={t('Entfernen')}
+                    disabled={running !== ''}
+                    onClick={() =>
+                      void run('remove', async () => void (await removeFromCollection(id, [item.id])))
+                    }
+                  />
+                </span>
+              )}
             </li>
           ))}
         </ul>

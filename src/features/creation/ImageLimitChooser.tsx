@@ -4,6 +4,7 @@ import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { imageLimitPrompt } from '../../kit/help-tips.ts'
@@ -140,14 +141,16 @@ function Choices({
           disabled={running !== null}
           onClick={() => void run('template', async () => ({ source: 'template' }))}
         />
-        <OptionButton
-          label={t('Pinterest-Bilder')}
-          hint={t('Suchen, auswählen, fertig')}
-          photos={['travel-2', 'food-1', 'home-1', 'night-1'].map(thumb)}
-          busy={running === 'pinterest'}
-          disabled={running !== null}
-          onClick={() => setPicking(true)}
-        />
+        {mayAsk('collections') && (
+          <OptionButton
+            label={t('Pinterest-Bilder')}
+            hint={t('Suchen, auswählen, fertig')}
+            photos={['travel-2', 'food-1', 'home-1', 'night-1'].map(thumb)}
+            busy={running === 'pinterest'}
+            disabled={running !== null}
+            onClick={() => setPicking(true)}
+          />
+        )}
         <OptionButton
           label={t('Eigene Fotos')}
           hint={t('Hochladen oder aus deiner Sammlung')}

@@ -1,7 +1,5 @@
-import { expect, test, vi } from 'vitest'
-
-vi.stubGlobal('navigator', { platform: 'Linux x86_64' })
-const { nameComputer } = await import('./computer-name.ts')
+import { expect, test } from 'vitest'
+import { nameComputer } from './computer-name.ts'
 
 const cases = [
   ['en', "It stays in your Mac's Keychain.", "It stays in your computer's Keychain."],
