@@ -75,6 +75,12 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
     return draft.slides.map(({ image }: { image?: string }) => image || '')
   }
   const [own] = (await pictures()).filter(Boolean)
+  await codex.behave({ appServer: [{ error: 'usage limit, try again in 2 hours' }] })
+  // Another try from the panel of running work leads back here, and the panel makes room.
+  await page.getByRole('button', { name: /^Aktivität · braucht dich/ }).click()
+  await page.getByRole('button', { name: 'Erstellung fortsetzen' }).click()
+  await page.getByRole('dialog', { name: 'Aktivität' }).waitFor({ state: 'detached' })
+  await page.getByText('Das Bild-Limit deines ChatGPT-Abos ist für heute erreicht.').waitFor()
   // Whoever turned to the slideshow finds back to the missing pictures.
   await page.getByRole('button', { name: 'Entwurf ansehen' }).click()
   await page.getByRole('button', { name: 'Fehlende Bilder ersetzen' }).click()

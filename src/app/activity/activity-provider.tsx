@@ -114,10 +114,14 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         if (row.kind === 'publication') invalidatePublicationHistory(workspace.id)
       }),
     resume: (row) => act(row.key, () => steerSearch(row, 'resume')),
-    restart: (row) =>
-      act(`${row.key}:restart`, () =>
-        row.creationId ? app.commands.retryCreation(row.creationId) : steerSearch(row, 'restart'),
-      ),
+    restart(row) {
+      const { key, creationId } = row
+      // A creation goes on on its own page, which the panel would cover.
+      if (creationId) setPanelOpen(false)
+      return act(`${key}:restart`, () =>
+        creationId ? app.commands.retryCreation(creationId) : steerSearch(row, 'restart'),
+      )
+    },
     openResearchBrowser: () =>
       act(
         'browser',
