@@ -193,4 +193,17 @@ test('the photos of a collection are seen on the phone, which offers no change t
     'Close',
     'Done',
   ])
+
+  await sheet.getByRole('button', { name: 'Done' }).click()
+  await phone.getByRole('tab', { name: 'Templates' }).click()
+  await phone.getByRole('button', { name: /^Gym cheat sheets/ }).click()
+  await phone.getByRole('button', { name: 'Use in automation' }).click()
+  await phone.getByRole('textbox').first().fill('Five stretches')
+  await phone.getByRole('button', { name: 'Continue' }).click()
+  const sources = phone.getByRole('radiogroup', { name: 'Images' }).getByRole('radio')
+  await sources.first().waitFor()
+  expect(await sources.evaluateAll((all) => all.map((one) => one.closest('label')?.textContent))).toEqual([
+    'Template photos',
+    'My collection',
+  ])
 })

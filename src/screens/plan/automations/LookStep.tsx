@@ -4,6 +4,7 @@ import { type DragEvent, type JSX, useRef, useState } from 'react'
 import type { AutomationInput } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../../clients/may-ask.ts'
 import { CollectionSheet } from '../../../features/collections/CollectionSheet.tsx'
 import { addToCollection, createCollection } from '../../../features/collections/collections-client.ts'
 import { PhotoInput } from '../../../features/collections/PhotoInput.tsx'
@@ -49,6 +50,8 @@ export const BACKGROUND_SOURCE_CARDS: readonly { id: BackgroundSource; label: st
 
 const NEW = 'new'
 const SHOWN_PHOTOS = 24
+/** What needs no new photos, which only the computer keeps. */
+const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections']
 const hasPhotos = ({ items }: ImageCollection) => items.length > 0
 
 /** No more than the photos: whatever else was edited while they were loading stays. */
@@ -78,6 +81,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
     ...look.formatIds.map((id) => ({ kind: 'format', id }) as const),
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
   ]
+  const mayAddPhotos = mayAsk('collections')
   const openCollection = collections.find(({ id }) => id === openId)
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
 
@@ -92,6 +96,17 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
       setSource('starter')
       change({ ...next, images: 'starter', collections: null })
     } else change(next)
+  }
+
+  async function create(name: string): Promise<void> {
+    try {
+      const { id } = await createCollection(name)
+      await reloadCollections()
+      link(id)
+      setOpenId(id)
+    } catch (error) {
+      setProblem(messageOf(error))
+    }
   }
 
   function chooseSource(chosen: BackgroundSource): void {
@@ -152,10 +167,9 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           <Pills
             label={t('Bilder')}
             value={source}
-            options={BACKGROUND_SOURCE_CARDS.filter(({ id }) => id !== 'ai').map(({ id, label }) => ({
-              value: id,
-              label: t(label),
-            }))}
+            options={BACKGROUND_SOURCE_CARDS.filter(({ id }) =>
+              mayAddPhotos ? id !== 'ai' : READY_SOURCES.includes(id),
+            ).map(({ id, label }) => ({ value: id, label: t(label) }))}
             onChange={chooseSource}
           />
           <p className="field-hint">{t(BACKGROUND_SOURCE_CARDS.find(({ id }) => id === source)!.hint)}</p>
@@ -169,17 +183,8 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           collections={collections}
           value={value.collections?.hook}
           onPick={link}
-          onEdit={setOpenId}
-          onCreate={async (name) => {
-            try {
-              const { id } = await createCollection(name)
-              await reloadCollections()
-              link(id)
-              setOpenId(id)
-            } catch (error) {
-              setProblem(messageOf(error))
-            }
-          }}
+          onEdit={mayAddPhotos ? setOpenId : undefined}
+          onCreate={mayAddPhotos ? (name) => void create(name) : undefined}
         />
       )}
       {source === 'upload' && (
