@@ -1,7 +1,7 @@
 import './StartField.css'
 import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
 import { type FormEvent, useEffect, useRef, useState } from 'react'
-import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { openLinkFlow } from '../../clients/start-routing.ts'
@@ -24,6 +24,10 @@ const WAYS = [
 ] as const
 const ICONS = { empty: Lightbulb, link: Link, niche: Compass, idea: Lightbulb }
 const MAX_LENGTH = 600
+
+/** A phone says where slideshows are made before somebody types an idea. */
+const wayHint = (kind: (typeof WAYS)[number]['kind']) =>
+  kind === 'idea' && runsOnPhone() ? 'Am Mac verfügbar' : INTENT_HINTS[kind]
 
 /** One field for whatever someone starts from: a captured post, a niche to look into or an idea. */
 export function StartField({
@@ -98,7 +102,7 @@ export function StartField({
         <ul className="start-field-ways" aria-label={t('So geht es weiter')}>
           {WAYS.map(({ kind, name }) => (
             <li key={kind} aria-current={intent.kind === kind || undefined}>
-              <strong>{t(name)}</strong> {t(INTENT_HINTS[kind])}
+              <strong>{t(name)}</strong> {t(wayHint(kind))}
             </li>
           ))}
         </ul>
