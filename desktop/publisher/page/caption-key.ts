@@ -1,10 +1,12 @@
+import { HASHTAG } from '../../../src/models/core/hashtags.ts'
+
 /** The form in which a caption is compared with what a platform makes of it: shortened, restyled, without hashtags. */
 export function captionKey(caption: unknown): string {
   return String(caption ?? '')
     .normalize('NFKC')
     .replace(/[’‘´`]/g, "'")
     .replace(/[“”„]/g, '"')
-    .replace(/#[\p{L}\p{N}_]+/gu, ' ')
+    .replace(HASHTAG, ' ')
     .replace(/(?:\p{Extended_Pictographic}|\uFE0F|\u200D)/gu, ' ')
     .replace(/(?:…|\.\.\.)\s*$/, '')
     .replace(/\s+/g, ' ')

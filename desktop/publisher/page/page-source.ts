@@ -4,6 +4,7 @@ import { join } from 'node:path'
 
 /** Each file needs only those before it. */
 const files = [
+  '../../../src/models/core/hashtags',
   'elements',
   'caption-key',
   'composer-commands',

@@ -1,4 +1,5 @@
 import { clipText } from '../../../src/models/core/clip-text.ts'
+import { HASHTAG } from '../../../src/models/core/hashtags.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../../src/models/core/numbers.ts'
 import { oneLine, textForm } from '../../../src/models/core/text.ts'
@@ -14,7 +15,7 @@ const MIN_LENGTH = 8
 const COPIED = 0.6
 
 const address = String.raw`https?:\S+|www\.\S+|\S+@\S+|[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)*\.\p{L}{2,}(?:\/\S*)?`
-const account = String.raw`@[\p{L}\p{N}_.]+|#[\p{L}\p{N}_]+`
+const account = String.raw`@[\p{L}\p{N}_.]+|${HASHTAG.source}`
 /** As in "SAVE20" and "code SARAH". */
 const code = String.raw`\b(?=[A-Z\d]*\d)(?=[A-Z\d]*[A-Z]{2})[A-Z\d]{4,}\b|(?<=[Cc](?:ode|ODE)\W{1,3})[A-Z][A-Z\d]{2,}\b`
 const phone = String.raw`\+?\d[\d ()/-]{6,}\d`

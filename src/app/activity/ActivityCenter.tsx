@@ -78,6 +78,7 @@ const FINISHED_TONES: Partial<Record<StatusState, ToastTone>> = {
   succeeded: 'ok',
   failed: 'error',
   running: 'running',
+  cancelled: 'info',
 }
 
 /** Tells when work has ended, where the top bar is in sight. */

@@ -22,7 +22,8 @@ const labels: Readonly<Partial<Record<PostStep, string>>> = {
   stop: 'Abbrechen',
   restore: 'Wiederherstellen',
   trash: 'In den Papierkorb',
-  continue: 'Fortsetzen',
+  // Its channels go on one by one, on the post's own page.
+  continue: 'Details ansehen',
   look: 'Auf Plattform prüfen',
   reconnect: 'Neu verbinden',
 }

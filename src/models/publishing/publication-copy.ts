@@ -52,7 +52,7 @@ export function parseHashtags(value: unknown): string[] {
   return distinctHashtags(words.map((word) => `#${word}`)).slice(0, HASHTAG_LIMIT)
 }
 
-const HASHTAG_LINE = /^\s*(?:#[\p{L}\p{N}_]+[\s,]*)+$/u
+const HASHTAG_LINE = new RegExp(String.raw`^\s*(?:${HASHTAG.source}[\s,]*)+$`, 'u')
 
 /** Takes the lines of hashtags off the end of a caption. */
 export function splitCaptionHashtags(caption: unknown): { body: string; hashtags: string[] } {

@@ -189,9 +189,10 @@ function wordingOf(
       const next = isSilent
         ? 'Sie startet, sobald das Recherche-Fenster frei ist.'
         : 'Das Recherche-Fenster startet gleich.'
+      const isWaiting = isSilent || waitsForProgram
       return {
-        tone: isSilent ? 'idle' : 'run',
-        title: isSilent ? 'Suche wartet' : runningTitle[kind],
+        tone: isWaiting ? 'idle' : 'run',
+        title: isWaiting ? 'Suche wartet' : runningTitle[kind],
         text: waitsForProgram ? WAITS_FOR_PROGRAM : next,
         isOpen: true,
       }

@@ -22,8 +22,8 @@ export function ResultsSummary(props: SummaryProps): JSX.Element {
   const query = research.appliedQuery.trim()
   // The one post of a link is told of before it has pictures.
   const count = (source === 'link' ? answer?.counts.found : answer?.total) ?? 0
-  // While a search runs, its progress names the topic.
-  const isNamed = query !== '' && source !== 'running'
+  // While a search runs or waits, the field and its progress name the topic.
+  const isNamed = query !== '' && !research.researching
   const subject: Partial<Record<ResultsSource, string>> = {
     bookmarks: t('gemerkte Slideshows', { count }),
     all: t('Slideshows aus allen Themen', { count }),
