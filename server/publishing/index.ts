@@ -35,6 +35,7 @@ export function createPublishing({
     availability: publisher.availability,
     /** As lists show them, each with the state of its Short. */
     history: () => withShorts(publisher.history(), video.history()),
+    followMove: publisher.followMove,
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
     recoverChannelPosts: apiChannels.posts.recover,

@@ -1,3 +1,4 @@
+import { rename, rm } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { accounts, aDraft, aReviewedRequest } from '../../tests/support/publishing.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
@@ -7,7 +8,10 @@ beforeAll(async () => {
   service = await startService()
   await service.request('/api/workspaces', { body: { id: 'acme', name: 'Acme' } })
 })
-afterAll(() => service.stop())
+afterAll(async () => {
+  await service.stop()
+  await rm(service.data, { recursive: true, force: true })
+})
 
 async function prepare(draftId: string) {
   await service.request('/api/drafts', { body: aDraft({ id: draftId }) })
@@ -90,4 +94,34 @@ test('only what lies in the trash is removed for good, and stays removed', async
   expect((await purge()).body).toEqual({ removedPublicationIds: [id] })
   expect((await purge()).status).toBe(404)
   expect((await listed()).map((publication: { id: string }) => publication.id)).not.toContain(id)
+})
+
+test('a planned post of a library that was moved shows its pictures and is handed over', async () => {
+  const { id, reviewToken } = (await prepare('moved')).body
+  const at = new Date(Date.now() + 3_600_000).toISOString()
+  expect((await act(`${id}/schedule`, { reviewToken, scheduledAt: at })).status).toBe(200)
+
+  await service.kill()
+  const data = `${service.data}-elsewhere`
+  await rename(service.data, data)
+  service = await startService({ data })
+
+  const post = (await listed()).find((one: { id: string }) => one.id === id)
+  expect(post).toMatchObject({ status: 'scheduled', scheduledAt: at })
+  for (const { images } of Object.values<{ images: string[] }>(post.platformPreviews)) {
+    for (const image of images) expect((await fetch(service.url + image)).status).toBe(200)
+  }
+  await act(`${id}/cancel`, {})
+  const { desktopToken } = (
+    await act(`${id}/desktop-start`, {
+      reviewToken,
+      confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+      accountTargets: accounts,
+    })
+  ).body
+  for (const platform of ['tiktok', 'instagram'] as const) {
+    const accountProfileId = accounts[platform].profileId
+    const handedOver = await act(`${id}/desktop-manifest`, { platform, desktopToken, accountProfileId })
+    expect(handedOver.body.images?.[0].path, handedOver.body.error).toContain(`${data}/publications/${id}/`)
+  }
 })

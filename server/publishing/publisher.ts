@@ -13,6 +13,7 @@ import { publicationTargets } from './channels/registry.ts'
 import { claimedChannels, createDesktopClaims } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
+import { withMovedFiles } from './moved-files.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
@@ -141,6 +142,16 @@ export function createPublisher({
     desktopResume: offered('continue', desktopResume),
     abandonDesktop: offered('stop', abandonDesktop),
     linkPost: offered('link', linkPost),
+
+    /** Finds the files of every publication again after the library was moved or copied to another folder. */
+    followMove(): void {
+      store.transaction(() => {
+        for (const publication of publications.all()) {
+          const moved = withMovedFiles(publication, data)
+          if (moved) publications.save(moved)
+        }
+      })
+    },
 
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover(): void {

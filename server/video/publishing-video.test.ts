@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -72,7 +72,14 @@ describe('the video of a slideshow', () => {
     expect(red).toBeGreaterThan(100)
     expect(red).toBeLessThan(160)
 
-    expect(await renderSlideshowVideo(request)).toEqual(video)
+    // Found again as well after the library was moved.
+    const elsewhere = `${outputRoot}-elsewhere`
+    await rename(outputRoot, elsewhere)
+    expect(await renderSlideshowVideo({ ...request, outputRoot: elsewhere })).toEqual({
+      ...video,
+      videoPath: video.videoPath.replace(outputRoot, elsewhere),
+    })
+    await rename(elsewhere, outputRoot)
     await writeFile(video.videoPath, 'damaged')
     expect((await renderSlideshowVideo(request)).videoSHA256).toBe(video.videoSHA256)
   })

@@ -29,8 +29,11 @@ export async function intactRender(outputRoot: string, signature: string): Promi
   const text = await readIfThere(join(folder, manifestName))
   if (text === null) return null
   const manifest = JSON.parse(text) as PublishingVideo
-  const digest = await fileDigest(join(folder, videoName)).catch(() => '')
-  return manifest.signature === signature && manifest.videoSHA256 === digest ? manifest : null
+  // Its own path is that of the day it was rendered: the library may have been moved since.
+  const videoPath = join(folder, videoName)
+  const digest = await fileDigest(videoPath).catch(() => '')
+  const isIntact = manifest.signature === signature && manifest.videoSHA256 === digest
+  return isIntact ? { ...manifest, videoPath } : null
 }
 
 /** Gives a checked video its name and describes it. */

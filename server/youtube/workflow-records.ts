@@ -3,6 +3,7 @@ import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { VideoCheck } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { pathNow } from '../core/path-now.ts'
 import { openStateFile } from './state-file.ts'
 
 export type WorkStatus =
@@ -137,7 +138,11 @@ export function openWorkRecords({ data, now, onChange }: RecordsOptions) {
     file: join(data, 'youtube-workflow.json'),
     parse: (value) => ({
       version: 1,
-      records: recordsOf(recordOf(value).records) as unknown as WorkRecord[],
+      records: (recordsOf(recordOf(value).records) as unknown as WorkRecord[]).map((record) =>
+        record.videoPath
+          ? { ...record, videoPath: pathNow(record.videoPath, data, 'youtube-videos') }
+          : record,
+      ),
     }),
     onChange,
   })

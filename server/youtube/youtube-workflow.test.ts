@@ -1,4 +1,4 @@
-import { appendFile } from 'node:fs/promises'
+import { appendFile, rename } from 'node:fs/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelStatus } from '../../src/models/publishing/publication-types.ts'
@@ -186,7 +186,7 @@ test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alo
   expect(told()).toMatchObject({ code: 'signed-in-again', kind: 'retry-safe' })
 })
 
-test('a reel without YouTube is rendered and never uploaded', async () => {
+test('a reel without YouTube is rendered and never uploaded; its video moves with the library', async () => {
   const room = await openRoom()
   const reel = room.publication(
     beside({
@@ -202,6 +202,12 @@ test('a reel without YouTube is rendered and never uploaded', async () => {
   expect(youtube.calls).toEqual([])
   const photos = room.publication({ youtubeEnabled: false })
   expect(await room.workflow.enqueue(photos.id)).toBeNull()
+
+  room.kill()
+  const data = `${room.data}-elsewhere`
+  await rename(room.data, data)
+  const { workflow } = await openRoom({ data })
+  expect((await workflow.renderedVideo(reel.id))?.path).toContain(data)
 })
 
 test('a Short that YouTube keeps private is reported with its address', async () => {

@@ -46,4 +46,8 @@ test('a storyboard in two windows keeps the words of both, though the service go
       ...['Vom ersten Fenster', 'Vom zweiten Fenster'],
       ...['Ohne Dienst', 'Ohne Dienst und Fenster'],
     ])
+
+  await service.request(`${path}/discard`, { body: {} })
+  await one.page.getByRole('button', { name: 'Storyboard neu planen' }).waitFor()
+  expect(await one.page.getByRole('button', { name: 'Freigeben und bauen' }).isDisabled()).toBe(true)
 })

@@ -68,6 +68,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
   const [selectedId, setSelectedId] = useState('')
   const canPlan = kind === 'remix' || brief.topic.trim().length >= IDEA_MIN_LENGTH
   const isChanged = isBriefChanged(state)
+  const isDiscarded = record?.status === 'discarded'
   useOpenStoryboard(session, kind)
 
   const look = {
@@ -98,7 +99,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
   ]
   const hint = (() => {
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
-    if (!record) return t('Plane zuerst das Storyboard.')
+    if (!record || isDiscarded) return t('Plane zuerst das Storyboard.')
     if (isChanged) return t('Der Brief hat sich geändert. Plane neu oder setze ihn zurück.')
     return t('Bilder entstehen erst nach deiner Freigabe.')
   })()
@@ -140,7 +141,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                     {t('Brief geändert')}
                   </Chip>
                 )}
-                {(isChanged || record?.status === 'discarded') && (
+                {(isChanged || isDiscarded) && (
                   <Button size="compact" disabled={busy !== ''} onClick={() => void session.plan()}>
                     {t('Storyboard neu planen')}
                   </Button>
@@ -239,7 +240,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
               size="main"
               icon={Check}
               busy={busy === 'build'}
-              disabled={(busy !== '' && busy !== 'build') || !record || isChanged}
+              disabled={(busy !== '' && busy !== 'build') || !record || isChanged || isDiscarded}
               aria-describedby="storyboard-hint"
               onClick={() => void session.build()}
             >
