@@ -75,7 +75,7 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “night routine”' })
   await progress.waitFor()
   // Until it has found something, what is stored on the topic shows.
-  await page.getByText(/slideshows for “night routine”/).waitFor()
+  await page.getByText(/^\d+ slideshows found/).waitFor()
   await progress.getByRole('button', { name: 'Stop' }).click()
   await page.getByText('Search stopped').waitFor()
 

@@ -34,7 +34,7 @@ test('the bar shows the first find, and never more than all', () => {
 
 test('a search that nobody can take says what starts it', () => {
   const text = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
-  expect(stateOf({ status: 'pending', events: [{ text }] })?.textKey).toBe(text)
+  expect(stateOf({ status: 'pending', events: [{ text }] })).toMatchObject({ tone: 'idle', textKey: text })
   expect(stateOf({ status: 'pending' })?.textKey).toBe('Das Recherche-Fenster startet gleich.')
 })
 

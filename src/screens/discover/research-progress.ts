@@ -189,10 +189,9 @@ function wordingOf(
       const next = isSilent
         ? 'Sie startet, sobald das Recherche-Fenster frei ist.'
         : 'Das Recherche-Fenster startet gleich.'
-      const isWaiting = isSilent || waitsForProgram
       return {
-        tone: isWaiting ? 'idle' : 'run',
-        title: isWaiting ? 'Suche wartet' : runningTitle[kind],
+        tone: isSilent || waitsForProgram ? 'idle' : 'run',
+        title: isSilent ? 'Suche wartet' : runningTitle[kind],
         text: waitsForProgram ? WAITS_FOR_PROGRAM : next,
         isOpen: true,
       }
