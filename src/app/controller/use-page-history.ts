@@ -29,7 +29,7 @@ export function usePageHistory(app: AppController): void {
       const stood = knownPlace()
       const place = syncHistoryEntry()
       const entry = `${place} ${location.href}`
-      if (entry === last.entry && now - last.at < SAME_STEP_MS) return
+      if (place === stood && entry === last.entry && now - last.at < SAME_STEP_MS) return
       last = { entry, at: now }
       if (!catcher.arrived()) take(place - stood)
     }

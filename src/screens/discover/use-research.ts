@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
@@ -77,6 +77,8 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   /** A refused start that its person has gone on from. */
   const [leftFailure, setLeftFailure] = useState('')
   const typing = useRef(0)
+  /** What somebody is writing in the field stays there, whatever the service answers meanwhile. */
+  const isWriting = useRef(false)
   const stopTyping = () => clearTimeout(typing.current)
 
   // Of a remembered job, only its id is known until the service answers: it may have read a single post.
@@ -133,6 +135,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   const start: Research['start'] = async (given) => {
     const text = given.trim()
+    isWriting.current = false
     setLinkError('')
     setLeftFailure('')
     const canStart = !task.submitting && !isTopicActive
@@ -147,11 +150,13 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const switchTo: Research['switchTo'] = async (given) => {
     const text = given.trim()
     if (!text || task.submitting) return
+    isWriting.current = false
     await task.start({ keyword: jobKeyword || keyword, jobId: job?.id, action: 'cancel' })
     await startFresh(text)
   }
 
   const type: Research['type'] = (text) => {
+    isWriting.current = text !== ''
     change({ searchValue: text })
     stopTyping()
     if (!task.job) setLeftFailure(task.error)
@@ -166,7 +171,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   useFollowing({
     ...{ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId },
-    ...{ isTopicActive, start, queue, apply, showLink },
+    ...{ isTopicActive, start, queue, apply, showLink, isWriting },
   })
 
   const { linkFocus } = state
@@ -237,6 +242,7 @@ interface Followed
   /** Begins a search as soon as the one that runs has ended; answers with its id. */
   queue: (text: string) => Promise<string>
   showLink: (postId: string) => void
+  isWriting: RefObject<boolean>
   page: DiscoverPage
   isTopic: boolean
   isCapture: boolean
@@ -260,7 +266,7 @@ function useFollowing(followed: Followed): void {
   const followTopicShown = useEffectEvent(() => {
     const keepsText = isFirst.current && page.restored
     isFirst.current = false
-    if (keepsText || task.submitting || page.state.presetQuery !== null) return
+    if (keepsText || followed.isWriting.current || task.submitting || page.state.presetQuery !== null) return
     if (!job || isCapture) change({ searchValue: earlierTab?.query ?? keyword })
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: the topic, and whose it is
@@ -311,7 +317,7 @@ function useFollowing(followed: Followed): void {
     }
     if (followedId.current === id) return
     followedId.current = id
-    followed.apply(jobKeyword, null)
+    followed.apply(followed.isWriting.current ? page.state.searchValue : jobKeyword, null)
     change({ jobId: id, page: 1 })
   })
   useEffect(() => {
