@@ -17,6 +17,7 @@ import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
 import { trapTab } from '../kit/floating/focus.ts'
 import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
 import { prefersReducedMotion, usePhoneLayout } from '../kit/floating/media-queries.ts'
+import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
@@ -36,6 +37,7 @@ export default function AssistantPanel({ workspaces, onSelectWorkspace }: Assist
   useEffect(() => session.leave, [session])
   const chat = useSyncExternalStore(session.subscribe, session.getState)
   const [open, setOpen] = useState(false)
+  const presence = usePresence(open, 120)
   const toggle = useRef<HTMLButtonElement>(null)
   const slot = useAssistantSlot()
   const hidden = useModalOpen()
@@ -54,7 +56,9 @@ export default function AssistantPanel({ workspaces, onSelectWorkspace }: Assist
         toggle={toggle}
         onClick={() => (open ? close() : setOpen(true))}
       />
-      {open && <ChatPanel session={session} chat={chat} slot={slot} onClose={close} />}
+      {presence.mounted && (
+        <ChatPanel session={session} chat={chat} slot={slot} state={presence.state} onClose={close} />
+      )}
     </div>
   )
 }
@@ -99,16 +103,17 @@ interface ChatPanelProps {
   session: ChatSession
   chat: ChatState
   slot: HTMLElement | undefined
+  state: Presence['state']
   onClose: () => void
 }
 
-function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Element {
+function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX.Element {
   const { t } = useLocale()
   const top = useTopEdge(slot)
   const field = useRef<HTMLTextAreaElement>(null)
   // On phones it lies over a shade: what is behind can't be reached.
   const isModal = usePhoneLayout()
-  useEscape(onClose, chat.busy === null)
+  useEscape(state === 'open' ? onClose : undefined, chat.busy === null)
   const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
   return (
     <>
@@ -121,6 +126,8 @@ function ChatPanel({ session, chat, slot, onClose }: ChatPanelProps): JSX.Elemen
       />
       <section
         className={slot ? 'assistant' : 'assistant is-floating'}
+        data-state={state}
+        inert={state === 'closed'}
         style={{ '--assistant-top': `${top}px` } as React.CSSProperties}
         role="dialog"
         aria-modal={isModal || undefined}
@@ -337,8 +344,9 @@ function useTopEdge(slot: HTMLElement | undefined): number {
 const topEdge = (slot: HTMLElement | undefined) =>
   slot ? Math.max(8, slot.getBoundingClientRect().bottom + 8) : 56
 
-function useEscape(onClose: () => void, enabled: boolean): void {
+function useEscape(onClose: (() => void) | undefined, enabled: boolean): void {
   useEffect(() => {
+    if (!onClose) return
     const layer = {}
     const leave = pushLayer(layer)
     const closeOnEscape = (event: globalThis.KeyboardEvent) => {
