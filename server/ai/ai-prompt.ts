@@ -1,6 +1,7 @@
 import type { AiRequest, DescribedAiTask } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   contentLanguageInstruction,
   normalizeContentLanguage,
@@ -22,12 +23,14 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
 const slidesTask: DescribedAiTask = {
   describe: () => 'slides with a slides array; each slide must have string title and body',
   validate(answer, { slideCount }) {
-    const isSlide = (slide: unknown) =>
+    const isSlide = (slide: unknown): slide is JsonRecord =>
       isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'
     if (!isRecord(answer) || !hasEntries(answer.slides, slideCount) || !answer.slides.every(isSlide)) {
       throw new AppError('Der Anbieter lieferte keinen gültigen Slide-Entwurf.')
     }
-    return answer
+    // Words are asked for. A picture or a layer in the answer would end up on the slide.
+    const slides = answer.slides.map(({ title, body, icon }) => ({ title, body, ...(icon ? { icon } : {}) }))
+    return { slides, musicMood: textForm(answer.musicMood) }
   },
 }
 

@@ -29,6 +29,11 @@ export function madeOnThisMac(request: IncomingMessage): boolean {
   return isLoopbackPeer(request) && !cameFromPhone(request)
 }
 
+/** Whether a browser says that a page of somebody else asks. Other ports of this computer are somebody else, too. */
+export function isFromOtherPage({ headers }: IncomingMessage): boolean {
+  return ['cross-site', 'same-site'].includes(String(headers['sec-fetch-site']))
+}
+
 /** Compares a secret without telling by the time taken how much of it was right. Nothing matches an empty one. */
 export function secretMatches(given: unknown, expected: string): boolean {
   const left = Buffer.from(String(given ?? ''))

@@ -69,10 +69,14 @@ describe('who is let in', () => {
       headers: { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Dest': 'document' },
       status: 200,
     },
-    ...['image', 'object'].map((kind) => ({
-      name: `a website that looks for a captured post with an ${kind}`,
+    ...[
+      { page: 'a website', site: 'cross-site', kind: 'image' },
+      { page: 'a website', site: 'cross-site', kind: 'object' },
+      { page: 'a page on another port of this computer', site: 'same-site', kind: 'image' },
+    ].map(({ page, site, kind }) => ({
+      name: `${page} that looks for a captured post with an ${kind}`,
       path: '/discover-slide/7000000001/1',
-      headers: { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Dest': kind },
+      headers: { 'Sec-Fetch-Site': site, 'Sec-Fetch-Dest': kind },
       status: 403,
     })),
     {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
-import { isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
+import { isFromOtherPage, isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import { json } from './reply.ts'
 import { storageProblem } from './storage-problems.ts'
 
@@ -119,13 +119,14 @@ export function createRequestRoad({
 
 /**
  * A page can ask without naming itself, as for a picture; then its browser says where it comes from. Whether a picture
- * loads would tell any website what lies in the library, so from elsewhere one only gets here by a link.
+ * loads would tell any page what lies in the library, so from elsewhere one only gets here by a link.
  */
-function isForeign({ headers }: IncomingMessage, path: string, fromLocalOrigin: boolean): boolean {
+function isForeign(request: IncomingMessage, path: string, fromLocalOrigin: boolean): boolean {
+  const { headers } = request
   if (fromLocalOrigin) return false
   if (headers.origin !== undefined) return true
   const followsLink = headers['sec-fetch-dest'] === 'document' && !path.startsWith('/api/')
-  return headers['sec-fetch-site'] === 'cross-site' && !followsLink
+  return isFromOtherPage(request) && !followsLink
 }
 
 /** Parsing a whole address takes longer than many a reply, so a plain one waits until a route asks for its query. */

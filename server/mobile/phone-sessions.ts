@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
-import { secretMatches } from '../core/callers.ts'
+import { isFromOtherPage, secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 
 const PAIRING_TTL_MS = 300_000
@@ -114,7 +114,7 @@ export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): Pho
       const { origin, host } = request.headers
       const isOwnPage = origin === `http://${host}`
       const isRead = request.method === 'GET' || request.method === 'HEAD'
-      const isTrusted = (isOwnPage || (isRead && origin === undefined)) && !isCrossSite(request)
+      const isTrusted = (isOwnPage || (isRead && origin === undefined)) && !isFromOtherPage(request)
       if (!session || session.expiresAt <= clock() || !isTrusted) return null
       session.lastSeen = clock()
       return session
@@ -146,8 +146,4 @@ export function digest(text: string): string {
 function readCookie(request: IncomingMessage): string {
   const cookies = (request.headers.cookie ?? '').split(';').map((cookie) => cookie.trim())
   return cookies.find((cookie) => cookie.startsWith(`${cookieName}=`))?.slice(cookieName.length + 1) ?? ''
-}
-
-function isCrossSite(request: IncomingMessage): boolean {
-  return request.headers['sec-fetch-site'] === 'cross-site'
 }

@@ -8,6 +8,7 @@ import { dayKey, validTimeZone, zonedParts } from '../../src/models/planning/tim
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import type { CampaignBrief } from './campaign-product.ts'
 
 // The first brand could once run a daily campaign: a worker outside this program asks for its hours, makes a post
 // and tells how it went. Automations have taken its place; whoever still runs such a worker is served as before.
@@ -331,7 +332,7 @@ export function createCampaignAutopilot({
     },
 
     configureCampaign(
-      campaign: JsonRecord,
+      brief: CampaignBrief,
       { product, website }: { product: string; website: unknown },
     ): Campaign {
       const known = config()
@@ -342,11 +343,7 @@ export function createCampaignAutopilot({
         'Own adaptations of this product, including platform-specific metadata, auto-published in two additional daily slots on both configured accounts.'
       return save({
         ...known,
-        brand: textForm(campaign.brand),
-        keyword: textForm(campaign.keyword),
-        benefit: textForm(campaign.benefit),
-        audience: campaign.audience,
-        uncertainty: campaign.uncertainty,
+        ...brief,
         product,
         websiteEvidence: website,
         language: 'de',

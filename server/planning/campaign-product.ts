@@ -1,4 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
+import { clipText } from '../../src/models/core/clip-text.ts'
+import { recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { PublicFetch } from '../core/public-fetch.ts'
 
 const LONGEST_TEXT = 10_000
@@ -47,4 +50,22 @@ export async function readProductPage(product: string, fetchPublic: PublicFetch)
     )
   }
   return { url, text, fetchedAt: new Date().toISOString(), scope: 'public-page-text-only' }
+}
+
+const longest = { brand: 100, keyword: 150, benefit: 800, audience: 300, uncertainty: 800 }
+export type CampaignBrief = Record<keyof typeof longest, string>
+
+/** What an AI has made of the page: these texts, and nothing else that the page may have talked it into. */
+export function readCampaignBrief(answer: unknown): CampaignBrief {
+  const given = recordOf(answer)
+  const text = (name: keyof typeof longest) => clipText(textForm(given[name]).trim(), longest[name])
+  const [brand, keyword] = [text('brand'), text('keyword')]
+  if (!brand || !keyword) throw new AppError('Kein gültiges Produkt-Briefing von Codex.')
+  return {
+    brand,
+    keyword,
+    benefit: text('benefit'),
+    audience: text('audience'),
+    uncertainty: text('uncertainty'),
+  }
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
@@ -20,7 +20,7 @@ import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { CreationBusy } from '../core/work-priority.ts'
 import { type CampaignAutopilot, type PostingSlot, validatePlanningFields } from './campaign-autopilot.ts'
-import { isWebsite, readProductPage } from './campaign-product.ts'
+import { isWebsite, readCampaignBrief, readProductPage } from './campaign-product.ts'
 
 const ROOT = '/api/autopilot'
 const RUN = /^\/api\/autopilot\/([\w-]+)(\/source)?$/
@@ -197,7 +197,7 @@ export function createCampaignRoutes(options: CampaignRoutesOptions): RouteHandl
       { signal },
     )
     signal.throwIfAborted()
-    const config = campaign.configureCampaign(recordOf(answer.campaign), { product, website })
+    const config = campaign.configureCampaign(readCampaignBrief(answer.campaign), { product, website })
     const job = researchFor(config.keyword)
     return {
       config,

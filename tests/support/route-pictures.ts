@@ -3,7 +3,7 @@ import dns from 'node:dns/promises'
 import https from 'node:https'
 import { syncBuiltinESMExports } from 'node:module'
 
-const publicAddress = { address: '203.0.113.7', family: 4 }
+const publicAddress = { address: '192.88.99.7', family: 4 }
 const realRequest = https.request
 
 Object.assign(dns, { lookup: async () => [publicAddress] })
