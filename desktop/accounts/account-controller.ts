@@ -106,7 +106,11 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const check = checkOf(profile, found)
     // A page that was taken away knows less than whoever has looked since.
     if (isInconclusive(found)) return results.recall(profile) ?? check
-    if (results.versionOf(profile.id) === version) results.remember(profile, check)
+    if (results.versionOf(profile.id) === version) {
+      results.remember(profile, check)
+      // Whoever looked at an account for a reason of its own has found it out for everybody.
+      preflight.announce(profile.workspaceId)
+    }
     return check
   }
 
@@ -241,13 +245,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
       if (!opened) return null
       const { id: profileId, workspaceId } = opened
       opened = undefined
-      return inspectNow({ profileId, workspaceId }).then(
-        (check) => {
-          preflight.announce(workspaceId)
-          return check
-        },
-        () => null,
-      )
+      return inspectNow({ profileId, workspaceId }).catch(() => null)
     },
 
     async getAccountWarmup(request) {

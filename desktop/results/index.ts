@@ -61,7 +61,14 @@ export function createStudioMetrics({ settings, parts }: PartsContext): StudioMe
     post,
     busy: () => isPublishing(parts) || (parts.research?.isBusy() ?? false),
     file: join(dataDir, 'tiktok-studio-sync.json'),
-    log: (result) => console.log(`[Radarez] ${LABEL} ${JSON.stringify(result)}`),
+    onResult(result) {
+      console.log(`[Radarez] ${LABEL} ${JSON.stringify(result)}`)
+      const { profileId, status } = result
+      // Planned posts need this account, too: its owner should hear of it before their time.
+      if (status === 'login-required') {
+        parts.accounts?.inspectAccount({ profileId, fresh: true }).catch(() => {})
+      }
+    },
   })
   const pass = () => void sync.run().catch(() => {})
   setTimeout(pass, FIRST_PASS_MS).unref()

@@ -56,7 +56,7 @@ interface StudioSyncOptions {
   busy(): boolean
   /** Where the last readings are kept. */
   file: string
-  log?(result: StudioResult): void
+  onResult?(result: StudioResult): void
   now?: () => number
   minAgeMs?: number
   pollMs?: number
@@ -131,7 +131,7 @@ export async function readStudio(
 }
 
 export function createStudioMetricsSync(options: StudioSyncOptions) {
-  const { listProfiles, createView, post, busy, file, log = () => {}, pollMs } = options
+  const { listProfiles, createView, post, busy, file, onResult = () => {}, pollMs } = options
   const { now = Date.now, minAgeMs = MIN_AGE_MS } = options
   let running: Promise<StudioResult[]> | undefined
   let known: SyncFile = {}
@@ -188,7 +188,7 @@ export function createStudioMetricsSync(options: StudioSyncOptions) {
         ...(result.status === 'ok' ? { okAt: at } : {}),
       }
       results.push(result)
-      log(result)
+      onResult(result)
     }
     // Without the file, the next start reads once more than needed.
     await saveJson(file, known).catch(() => {})

@@ -26,7 +26,14 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     store.raisePublicationRevision()
     changes.record('youtube-workflow')
   }
-  const accounts = createYoutubeAccounts({ data, now, onSignIn: announce })
+  const accounts = createYoutubeAccounts({
+    data,
+    now,
+    onChange() {
+      announce()
+      changes.record('youtube-account')
+    },
+  })
   const settings = readSignInSettings(root)
   const signIn = settings && createYoutubeOAuth({ ...settings, accounts })
   const publicationOf = (id: string) => store.get<StoredPublication>('publication', id)

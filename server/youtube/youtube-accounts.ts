@@ -91,8 +91,8 @@ interface AccountsOptions {
   /** The user's data directory. */
   data: string
   now?: () => string
-  /** Told when a sign-in was gained or lost. */
-  onSignIn?: () => void
+  /** Told when a channel came, went, was chosen, or lost its sign-in. */
+  onChange?: () => void
 }
 
 export type YoutubeAccounts = ReturnType<typeof createYoutubeAccounts>
@@ -101,9 +101,9 @@ export type YoutubeAccounts = ReturnType<typeof createYoutubeAccounts>
 export function createYoutubeAccounts({
   data,
   now = () => new Date().toISOString(),
-  onSignIn,
+  onChange,
 }: AccountsOptions) {
-  const file = openStateFile({ file: join(data, 'youtube-accounts.json'), parse: parseRegistry })
+  const file = openStateFile({ file: join(data, 'youtube-accounts.json'), parse: parseRegistry, onChange })
 
   function found(registry: Registry, channelId: unknown, failure = notRegistered): YoutubeAccount {
     const account = registry.accounts.find((each) => each.channelId === idOf(channelId))
@@ -151,14 +151,12 @@ export function createYoutubeAccounts({
       const channelId = idOf(given)
       if (!channelPattern.test(channelId))
         throw new AppError('Eine gültige YouTube-Kanal-ID ist erforderlich.')
-      const account = file.change((registry) => {
+      return file.change((registry) => {
         const existing = registry.accounts.find((each) => each.channelId === channelId)
         const workspaceIds = existing ? withBrand(existing, workspaceId) : [workspaceId]
         const name = titleOf(title) ?? existing?.title ?? null
         return publicAccount(save(registry, channelId, { title: name, workspaceIds }))
       })
-      onSignIn?.()
-      return account
     },
 
     select(channelId: unknown, { workspaceId = LEGACY_WORKSPACE_ID }: Brand = {}) {
@@ -221,7 +219,6 @@ export function createYoutubeAccounts({
           save(registry, channelId, { connectionState: works ? 'connected' : 'reconnect-required' })
         }
       })
-      onSignIn?.()
     },
 
     /** Takes over a sign-in that was read back from YouTube. */

@@ -3,14 +3,9 @@ import type { AccountCheck, AccountPlatform } from '../models/bridge/account-typ
 import { isVerifiedAccountStatus } from '../models/publishing/account-handle.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { desktopBridge } from './desktop-bridge.ts'
+import { useYouTubeAccounts } from './use-youtube-accounts.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
-import {
-  peekYouTubeAccounts,
-  readYouTubeAccounts,
-  type YouTubeAccount,
-  youtubeAccountReady,
-  youtubeSignedOut,
-} from './youtube-accounts-client.ts'
+import { type YouTubeAccount, youtubeAccountReady, youtubeSignedOut } from './youtube-accounts-client.ts'
 
 // What is known of a brand's sign-ins. Nothing is checked for it, only looked up.
 
@@ -88,6 +83,7 @@ export function useChannelReadiness(
 ): ChannelReadiness {
   const key = [workspaceId, channels.tiktok, channels.instagram, channels.youtube].join('|')
   const [known, setKnown] = useState({ key, evidence: UNREAD })
+  const youtube = useYouTubeAccounts(workspaceId)
   useEffect(() => {
     let current = true
     const learn = (news: ChannelEvidence) => {
@@ -95,15 +91,11 @@ export function useChannelReadiness(
       setKnown((last) => ({ key, evidence: { ...(last.key === key ? last.evidence : UNREAD), ...news } }))
     }
     const desktop = desktopBridge()
-    const fresh = peekYouTubeAccounts(workspaceId, { freshOnly: true })
-    Promise.all([
-      desktop?.getAccountPreflight?.({ workspaceId }).catch(() => undefined),
-      fresh ?? readYouTubeAccounts({ workspaceId }).catch(() => undefined),
-    ]).then(([snapshot, youtube]) =>
+    const reading = desktop?.getAccountPreflight?.({ workspaceId }).catch(() => undefined)
+    void Promise.resolve(reading).then((snapshot) =>
       learn({
         socialProfiles: snapshot?.profiles,
         pending: Boolean(snapshot?.pendingProfileIds.length),
-        youtubeAccounts: youtube?.accounts,
         loading: false,
       }),
     )
@@ -116,5 +108,10 @@ export function useChannelReadiness(
       stop?.()
     }
   }, [key, workspaceId])
-  return projectChannelReadiness(channels, known.key === key ? known.evidence : UNREAD)
+  const evidence = known.key === key ? known.evidence : UNREAD
+  return projectChannelReadiness(channels, {
+    ...evidence,
+    youtubeAccounts: youtube.known?.accounts,
+    loading: evidence.loading || youtube.isLoading,
+  })
 }

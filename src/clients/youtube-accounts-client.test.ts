@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import {
   clearYouTubeAccountsClient,
-  peekYouTubeAccounts,
   readYouTubeAccounts,
   updateYouTubeAccounts,
 } from './youtube-accounts-client.ts'
@@ -68,7 +67,6 @@ test('changes go one after the other, and readings wait for them', async () => {
   requests[0]?.answer(listOf('UC1', 'UC2'))
   await first
   await asked(2)
-  expect(peekYouTubeAccounts(brand, { freshOnly: true })).toBeUndefined()
   requests[1]?.answer(listOf('UC2', 'UC1'))
   await second
   expect(await reading).toEqual(listOf('UC2', 'UC1'))

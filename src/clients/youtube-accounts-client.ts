@@ -108,14 +108,8 @@ function expire(entry: Entry): number {
 }
 
 /** What is known without asking. */
-export function peekYouTubeAccounts(
-  workspaceId = activeWorkspaceId(),
-  { freshOnly = false } = {},
-): YouTubeAccounts | undefined {
-  const entry = entryOf(workspaceId)
-  const isFresh = !entry.change && entry.freshUntil > Date.now()
-  return freshOnly && !isFresh ? undefined : entry.value
-}
+export const peekYouTubeAccounts = (workspaceId = activeWorkspaceId()): YouTubeAccounts | undefined =>
+  entryOf(workspaceId).value
 
 /** The next reading asks the service again. */
 export function invalidateYouTubeAccounts(workspaceId = activeWorkspaceId()): YouTubeAccounts | undefined {

@@ -1,15 +1,5 @@
-import { useEffect } from 'react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
-import { subscribeChanges } from '../../clients/live-events.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 
 /** A sign-in that was lost and a key that came or went, here or in another window, are known everywhere at once. */
-export function useAiConnectionEvents(): void {
-  useEffect(
-    () =>
-      subscribeChanges((frame, { kinds }) => {
-        if (frame === 'change' && Array.isArray(kinds) && kinds.includes('ai-connection'))
-          void refreshAiSetup()
-      }),
-    [],
-  )
-}
+export const useAiConnectionEvents = (): void => useChangesOf('ai-connection', () => void refreshAiSetup())

@@ -38,8 +38,6 @@ export interface DueJobRun {
   ran: boolean
   reason?: string
   code?: string
-  /** The channel whose account has to be signed in first. */
-  signIn?: string
   started?: true
   job?: unknown
 }
@@ -131,8 +129,7 @@ export async function runDueJob({
     : { outcome: 'started' }
   const answer = await report(job.id, { workspaceId, claimToken, ...outcome })
   if (!failure) return { ran: true, job: answer, started: true }
-  const { code, message } = failure
-  return { ran: true, job: answer, code, ...(code === 'reauth' && { signIn: message }) }
+  return { ran: true, job: answer, code: failure.code }
 }
 
 interface ScheduleRunnerOptions {
@@ -150,8 +147,8 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
     let running = false
     /** An account was signed in since the last look. */
     let signedInAt: string | undefined
-    /** Platforms by profile id, as far as we have been told. */
-    const signedIn = new Map<string, string>()
+    /** Profile ids, as far as we have been told. */
+    const signedIn = new Set<string>()
     let timer: ReturnType<typeof setTimeout> | undefined
     async function run(): Promise<void> {
       if (!live || running) return
@@ -162,7 +159,6 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
         const result = await runDueJob({ desktop: desktopBridge(), workspaceId, signedInAt })
         if (live && result.ran) tell(result)
         if (signedInAt === asked && result.reason !== 'busy') signedInAt = undefined
-        for (const [id, platform] of signedIn) if (platform === result.signIn) signedIn.delete(id)
       } catch {
         // The service is away, or has settled the job itself: the next run asks again.
       }
@@ -177,11 +173,15 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
       void run()
     }
     const stop = desktopBridge()?.onAccountPreflight?.(({ profiles }) => {
-      const back = profiles.filter(
-        ({ status, profileId }) => status === 'connected' && !signedIn.has(profileId),
-      )
-      for (const { profileId, platform } of back) signedIn.set(profileId, platform)
-      if (back.length > 0) accountIsBack()
+      let isBack = false
+      for (const { profileId, status } of profiles) {
+        if (status !== 'connected') signedIn.delete(profileId)
+        else if (!signedIn.has(profileId)) {
+          signedIn.add(profileId)
+          isBack = true
+        }
+      }
+      if (isBack) accountIsBack()
     })
     window.addEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
     timer = setTimeout(run, FIRST_RUN_MS)

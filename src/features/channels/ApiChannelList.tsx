@@ -7,6 +7,7 @@ import {
   readApiChannels,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -56,6 +57,8 @@ export function ApiChannelList({
   useEffect(() => {
     if (active) void load()
   }, [active, load])
+  // Another window may have changed them, or a post have found the sign-in gone.
+  useChangesOf('api-channel-connection', () => void load(), active)
 
   if (isMissing) return null
   return (

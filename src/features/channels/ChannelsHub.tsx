@@ -12,12 +12,9 @@ import {
   metricsFlowStatus,
   readChannels,
 } from '../../clients/results-client.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
-import {
-  readYouTubeAccounts,
-  type YouTubeAccounts,
-  youtubeAccountReady,
-} from '../../clients/youtube-accounts-client.ts'
+import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
@@ -58,7 +55,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   if (active && !wasShown) setWasShown(true)
   const [connections, setConnections] = useState<Connections | null>(null)
   const [accounts, setAccounts] = useState<AccountsState>({})
-  const [youtube, setYouTube] = useState<YouTubeAccounts | null>(null)
+  const youtube = useYouTubeAccounts(workspaceId, active).known
   const [queue, dispatch] = useReducer(reduceGuidedConnectionQueue, undefined, createGuidedConnectionQueue)
   const [reopened, setReopened] = useState(false)
   /** Rises when the user asks for the current step's sign-in again. */
@@ -75,7 +72,6 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
 
   const refresh = useCallback(async () => {
     setRefreshing(true)
-    const reading = readYouTubeAccounts({ workspaceId }).then(setYouTube, () => {})
     try {
       setConnections(await readChannels())
       setReadError('')
@@ -84,9 +80,8 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       if (reason instanceof AppError && reason.status === 404) setConnections({})
       else setReadError(messageOf(reason))
     }
-    await reading
     setRefreshing(false)
-  }, [workspaceId])
+  }, [])
   useEffect(() => {
     if (active) void refresh()
   }, [active, refresh])

@@ -5,6 +5,7 @@ import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useYouTubeNews } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import {
   cancelYouTubeOAuth,
@@ -154,6 +155,9 @@ function Connection({
   useEffect(() => {
     if (open) opened()
   }, [open])
+
+  // Another window may have changed them, or a post have found the sign-in gone.
+  useYouTubeNews(workspaceId, open, (next) => next && setKnown(next))
 
   // Whoever leaves the screen leaves no sign-in behind.
   const runningId = useRef('')

@@ -1,6 +1,6 @@
 import './ApiChannelSection.css'
 import { Send } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useCallback, useEffect, useRef, useState } from 'react'
 import {
   type ApiChannel,
   type ApiChannelConnection,
@@ -11,6 +11,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
@@ -106,9 +107,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const requestIds = useRef(new Map<ApiChannel, string>())
   const mounted = useRef(true)
 
-  useEffect(() => {
-    mounted.current = true
-    if (!mayAsk('channel-posts')) return
+  const read = useCallback(() => {
     readApiChannels().then(
       ({ channels = {}, stub = false }) => {
         if (!mounted.current) return
@@ -117,14 +116,20 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       },
       (failure: unknown) => {
         // Without these channels there is nothing to offer.
-        if (mounted.current && !isRefusedRoute(failure)) setConnections({})
+        if (mounted.current && !isRefusedRoute(failure)) setConnections((last) => last ?? {})
       },
     )
+  }, [])
+  const isOffered = mayAsk('channel-posts')
+  useEffect(() => {
+    mounted.current = true
+    if (isOffered) read()
     return () => {
       mounted.current = false
     }
-  }, [])
-  if (!mayAsk('channel-posts')) {
+  }, [isOffered, read])
+  useChangesOf('api-channel-connection', read, isOffered)
+  if (!isOffered) {
     const names = API_CHANNELS.map((id) => CHANNEL_CAPABILITIES[id].label).join(', ')
     return (
       <section className="publish-section">

@@ -1,13 +1,9 @@
 import { useEffect, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
-import {
-  peekYouTubeAccounts,
-  readYouTubeAccounts,
-  type YouTubeAccounts,
-  youtubeAccountReady,
-} from '../../clients/youtube-accounts-client.ts'
+import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -77,7 +73,7 @@ function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: nu
 export function usePublishVideo({ panel, workspaceId, open, onChanged }: PublishVideoOptions): PublishVideo {
   const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
   const isNative = desktopBridge() !== undefined
-  const accounts = useYoutubeAccounts(workspaceId, open && isNative)
+  const accounts = useYouTubeAccounts(workspaceId, open && isNative)
   const [isAsked, setIsAsked] = useState(false)
   // Chosen by default, but nobody who never connected a channel has to switch it off first.
   const isThere = accounts.known === undefined || accounts.known.accounts.length > 0
@@ -156,26 +152,6 @@ function youtubeProjection(isKnown: boolean, isReady: boolean, isLoading: boolea
   }
   if (isLoading) return { chip: { state: 'running', label: 'Wird geprüft …' }, checking: true }
   return { chip: { state: 'waiting', label: 'Nicht verbunden' }, action: 'connect', line: 'Noch kein Konto' }
-}
-
-function useYoutubeAccounts(workspaceId: string, isNeeded: boolean) {
-  const [known, setKnown] = useState<YouTubeAccounts | undefined>(() => peekYouTubeAccounts(workspaceId))
-  const [isLoading, setIsLoading] = useState(true)
-  useEffect(() => {
-    if (!isNeeded) return
-    let isCurrent = true
-    setIsLoading(true)
-    readYouTubeAccounts({ workspaceId })
-      .then((accounts) => isCurrent && setKnown(accounts))
-      .catch(() => {
-        // The row then asks to connect.
-      })
-      .finally(() => isCurrent && setIsLoading(false))
-    return () => {
-      isCurrent = false
-    }
-  }, [workspaceId, isNeeded])
-  return { known, isLoading }
 }
 
 function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): OwnVideo | null {

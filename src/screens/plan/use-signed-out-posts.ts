@@ -1,12 +1,8 @@
-import { useEffect, useState } from 'react'
 import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
-import {
-  readYouTubeAccounts,
-  type YouTubeAccount,
-  youtubeSignedOut,
-} from '../../clients/youtube-accounts-client.ts'
+import { youtubeSignedOut } from '../../clients/youtube-accounts-client.ts'
 import { useAccountProfiles } from '../../features/channels/use-account-profiles.ts'
 import type { AccountPlatform } from '../../models/bridge/account-types.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
@@ -14,7 +10,6 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { postOf, type SignedOutPosts } from './plan-states.ts'
 
 const PLATFORMS: readonly AccountPlatform[] = ['tiktok', 'instagram']
-const NO_ACCOUNTS: readonly YouTubeAccount[] = []
 
 /** Which planned posts would find nobody signed in, so that their owner learns of it before their time. */
 export function useSignedOutPosts(
@@ -39,7 +34,7 @@ export function useSignedOutPosts(
     choice: Object.fromEntries(inUse),
   })
   const isRead = Boolean(desktopBridge()?.listAccountProfiles) && !loading && !error
-  const youtube = useYouTubeAccounts(workspaceId, planned.length > 0)
+  const youtube = useYouTubeAccounts(workspaceId, planned.length > 0).known?.accounts ?? []
 
   const isSignedOut = (post: ListedPublication, platform: AccountPlatform): boolean => {
     const target = targetOf(post, platform)
@@ -61,20 +56,4 @@ export function useSignedOutPosts(
     if (channel) posts.set(post.id, channel)
   }
   return posts
-}
-
-function useYouTubeAccounts(workspaceId: string, isNeeded: boolean): readonly YouTubeAccount[] {
-  const [accounts, setAccounts] = useState(NO_ACCOUNTS)
-  useEffect(() => {
-    if (!isNeeded) return
-    let current = true
-    readYouTubeAccounts({ workspaceId }).then(
-      (known) => current && setAccounts(known.accounts),
-      () => {},
-    )
-    return () => {
-      current = false
-    }
-  }, [workspaceId, isNeeded])
-  return accounts
 }
