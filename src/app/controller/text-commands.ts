@@ -253,15 +253,16 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
   const { brand, benefit = '', ...facts } = draftBrand(app.get())
   const language = answer.language ?? facts.language
   const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
+  const promise = promiseOf(draft, answer)
   return {
+    // Lists and post texts name what the slides hold.
+    draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,
     caption:
       draft.caption ||
-      [promiseOf(draft, answer), benefit, !isPlaceholderBrandName(brand) && more]
-        .filter(Boolean)
-        .join('\n\n'),
+      [promise, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
   }
 }
 
