@@ -111,11 +111,12 @@ export function createStudioGeneration({
           'Für eine Vorlage ist die vollständige KI-Analyse nötig; ein Offline-Entwurf würde Original-Slides auslassen.',
         )
       }
-      if (!isFreeform) return { slides: outlineOf(request), engine: 'offline' }
-      const deck = assignCollectionPhotos(offlineDeck(request), takePhotos(slideCount))
+      if (!isFreeform) return { slides: outlineOf(request).slides, engine: 'offline' }
+      const outline = offlineDeck(request)
+      const deck = assignCollectionPhotos(outline.slides, takePhotos(slideCount))
       // A slide of no original says so with null, which is all that sets it apart from a stored one.
       const slides = (await keepStarterPhotos(deck)) as JsonRecord[] as unknown as Slide[]
-      return { slides: await legible(slides), engine: 'offline' }
+      return { slides: await legible(slides), language: outline.language, engine: 'offline' }
     }
     if (!isFreeform) return linkedToSource(await generate(request, { signal }), request)
     const plan = await generate({ task: 'creator-plan', ...request }, { signal })

@@ -89,9 +89,9 @@ test('texts for a captured post know which original they stand for', async () =>
 })
 
 test('without an AI an idea becomes a slideshow with photos of its subject', async () => {
-  const { body } = await write({ topic: 'drei Suppen für kalte Tage', slideCount: 5, brand: 'Deine Marke' })
+  const { body } = await write({ topic: 'suppen für kalte Tage', slideCount: 5, brand: 'Deine Marke' })
   const shown = body.slides.map(({ title, image }: Record<string, string>) => [title, image])
-  expect(shown[0]).toEqual(['Drei Suppen für kalte Tage', '/media/starter-plate-06.jpg'])
+  expect(shown[0]).toEqual(['Suppen für kalte Tage', '/media/starter-plate-06.jpg'])
   expect(shown.at(-1)?.[0]).toBe('Speicher dir das für später')
   expect(new Set(shown.map(([, image]: string[]) => image)).size).toBe(5)
   expect(JSON.stringify(body.slides)).not.toContain('Deine Marke')

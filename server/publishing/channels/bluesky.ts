@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { graphemesOf } from '../../../src/models/core/graphemes.ts'
+import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
@@ -314,6 +315,8 @@ async function send(request: BlueskyRequest): Promise<SendResult> {
   }
 }
 
+const hashtag = new RegExp(String.raw`(?<=^|\s)#(${HASHTAG_LETTER}{1,64})`, 'gu')
+
 /** Links and hashtags, which Bluesky wants named by their place in the text's UTF-8 bytes. */
 export function textFacets(text: string): JsonRecord[] {
   const facet = (start: number, covered: string, feature: JsonRecord) => {
@@ -321,7 +324,7 @@ export function textFacets(text: string): JsonRecord[] {
     return { index: { byteStart, byteEnd: byteStart + Buffer.byteLength(covered) }, features: [feature] }
   }
   const links = text.matchAll(/https?:\/\/[^\s<>"']+[^\s<>"'.,;:!?)\]]/g)
-  const tags = text.matchAll(/(?<=^|\s)#([\p{L}\p{N}_]{1,64})/gu)
+  const tags = text.matchAll(hashtag)
   return [
     ...Array.from(links, ({ index, 0: uri }) =>
       facet(index, uri, { $type: 'app.bsky.richtext.facet#link', uri }),

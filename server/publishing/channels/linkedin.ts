@@ -1,3 +1,4 @@
+import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
@@ -139,9 +140,11 @@ async function connect({ accessToken, fetchImpl }: { accessToken: string; fetchI
   return { accountId, handle: '', displayName: textForm(user.name).slice(0, 120) }
 }
 
+const loneHash = new RegExp(`#(?!${HASHTAG_LETTER})`, 'gu')
+
 /** LinkedIn reads some characters as markup. A "#" before a word stays a hashtag. */
 export function littleText(text: string): string {
-  return text.replace(/[\\|{}@[\]()<>*_~]/g, '\\$&').replace(/#(?![\p{L}\p{N}_])/gu, '\\#')
+  return text.replace(/[\\|{}@[\]()<>*_~]/g, '\\$&').replace(loneHash, '\\#')
 }
 
 function validate(request: LinkedinRequest): string[] {

@@ -65,6 +65,16 @@ test.each([
   expect(substantialChange(publishCopyBasis(from), publishCopyBasis(to)).reasons).toEqual(reasons)
 })
 
+test('a question on a slide stays one in the post text', () => {
+  const slides = [
+    { title: 'Oktopusse', body: '' },
+    { title: 'Was stimmt?', body: 'Schau nach.' },
+    { title: 'Weniger.', body: 'Drei genügen' },
+  ]
+  const { tiktok } = fallbackPublishCopy({ ...draft('Oktopusse'), slides } as unknown as Draft)
+  expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen.')
+})
+
 test('a slideshow without any text is named after its brand', () => {
   expect(fallbackPublishCopy(draft('', '', ''))).toEqual({
     title: 'My Brand',

@@ -38,6 +38,10 @@ function sentence(value: unknown): string {
   return !text || /[.!?…:]$/.test(text) ? text : `${text}.`
 }
 
+/** "Less is more: Three will do", but a question stays one. */
+const joined = (title: string, body: string) =>
+  /[?!]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.…:]+$/, '')}: ${body}`
+
 /** Adds as many points as fit behind the lead. */
 function gather(lead: string, points: readonly string[], limit: number, joiner: string): string {
   let text = clipWithDots(lead, limit)
@@ -59,9 +63,7 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   }))
   const hook = first?.title || first?.body || topic
   const points = others
-    .map(({ title, body }) =>
-      sentence(title && body ? `${title.replace(/[.!?…:]+$/, '')}: ${body}` : title || body),
-    )
+    .map(({ title, body }) => sentence(title && body ? joined(title, body) : title || body))
     .filter(Boolean)
 
   let title = cleanTitle(hook)

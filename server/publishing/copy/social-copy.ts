@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { distinctHashtags, hashtagsIn } from '../../../src/models/core/hashtags.ts'
+import { distinctHashtags, HASHTAG_LETTER, hashtagsIn } from '../../../src/models/core/hashtags.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import {
@@ -16,7 +16,7 @@ import {
 
 /** Tags and phrases that beg for reach. */
 const engagementBait = [
-  /#(?:fyp|trending|explorepage|reelsviral)(?![\p{L}\p{N}_])/iu,
+  new RegExp(`#(?:fyp|trending|explorepage|reelsviral)(?!${HASHTAG_LETTER})`, 'iu'),
   /download now|comment amen/i,
   /share.*blessing/i,
   /(?<![\p{L}\p{N}_])kommentier\p{L}*\s+[„"']?amen/iu,

@@ -36,6 +36,8 @@ const MORE_WITH = { de: 'Mehr mit', en: 'More from' }
 
 interface GeneratedTexts {
   slides?: unknown
+  /** Of a slideshow without an AI: the one that its idea is written in. */
+  language?: string
   musicMood?: string
   carouselLexicon?: Draft['carouselLexicon'] | null
 }
@@ -75,7 +77,7 @@ export function createTextCommands(app: AppController): TextCommands {
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
         const { offlineDeck } = await offlineDecks().catch(() => Promise.reject(error))
-        return { slides: offlineDeck({ ...input, topic: state.draft.topic, slideCount }) }
+        return offlineDeck({ ...input, topic: state.draft.topic, slideCount })
       },
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
@@ -248,16 +250,26 @@ function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
 }
 
 function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
-  const { brand, benefit = '', language } = draftBrand(app.get())
+  const { brand, benefit = '', ...facts } = draftBrand(app.get())
+  const language = answer.language ?? facts.language
   const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
+  const promise = promiseOf(draft, answer)
   return {
+    // Lists and post texts name what the slides hold.
+    draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,
     caption:
       draft.caption ||
-      [draft.topic, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
+      [promise, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
   }
+}
+
+/** Without an AI, a slideshow may hold less than its idea promised; then its cover says so. */
+function promiseOf({ topic }: OpenDraft, { language, slides }: GeneratedTexts): string {
+  const title = language && Array.isArray(slides) ? String(slides[0]?.title ?? '') : ''
+  return !title || title.endsWith('…') ? topic : title
 }
 
 function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {

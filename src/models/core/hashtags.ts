@@ -1,5 +1,6 @@
-/** "#" and letters, digits or underscores of any script; anything else ends the hashtag. */
-export const HASHTAG = /#[\p{L}\p{N}_]+/gu
+/** Letters, digits or underscores of any script; anything else ends a hashtag. */
+export const HASHTAG_LETTER = String.raw`[\p{L}\p{N}_]`
+export const HASHTAG = new RegExp(`#${HASHTAG_LETTER}+`, 'gu')
 
 /** Two hashtags are the same when their keys are equal. */
 export function hashtagKey(hashtag: string): string {

@@ -1,29 +1,13 @@
 import { deepFreeze } from '../core/deep-freeze.ts'
+import { about, type IdeaLines, photos, type SubjectLines } from './idea-lines.ts'
 
 // What a slideshow without an AI says and shows, by what its idea is about. The lines have to stand under any
 // idea of their subject: whoever adds one reads it under a list, a question and a story.
 
-type Line = readonly [title: string, body: string]
-
-export interface SubjectLines {
-  readonly de: readonly [Line, Line, Line, Line]
-  readonly en: readonly [Line, Line, Line, Line]
-}
-
-interface IdeaSubject extends SubjectLines {
+interface IdeaSubject extends IdeaLines {
   /** German and English words, or their beginnings, that name the subject. */
   readonly words: RegExp
-  /** Starter photos of one kind, the cover's first. */
-  readonly photos: readonly string[]
 }
-
-/** The beginning of a word; `~` ends one that is too short to be only a beginning. */
-function about(words: string): RegExp {
-  const list = words.trim().split(/\s+/).join('|').replaceAll('~', '(?![\\p{L}])')
-  return new RegExp(`(?<![\\p{L}])(?:${list})`, 'iu')
-}
-
-const photos = (names: string) => names.split(' ').map((name) => `${name}.jpg`)
 
 const hobby: SubjectLines = {
   de: [
@@ -42,21 +26,21 @@ const hobby: SubjectLines = {
 
 const meal: SubjectLines = {
   de: [
-    ['Wenn es schnell gehen muss', 'Eine Handvoll Zutaten genügt.'],
-    ['Für den großen Hunger', 'Mach gleich die doppelte Menge.'],
-    ['Mit Freunden am Tisch', 'Stell alles in die Mitte.'],
-    ['Heb dir etwas auf', 'Morgen schmeckt es noch besser.'],
+    ['Stell erst alles bereit', 'Dann wird es in der Küche nicht hektisch.'],
+    ['Weniger Zutaten, mehr Geschmack', 'Drei gute schlagen zehn beliebige.'],
+    ['Mach gleich die doppelte Menge', 'Morgen freust du dich darüber.'],
+    ['Iss nicht nebenbei', 'Zehn Minuten ohne Handy genügen.'],
   ],
   en: [
-    ['When you’re short on time', 'A handful of ingredients will do.'],
-    ['For a big appetite', 'Make twice as much right away.'],
-    ['With friends at the table', 'Put it in the middle and dig in.'],
-    ['Save some for later', 'It tastes even better tomorrow.'],
+    ['Set everything out first', 'It keeps the kitchen calm.'],
+    ['Fewer ingredients, more flavor', 'Three good ones beat ten random ones.'],
+    ['Make twice as much', 'You’ll be glad tomorrow.'],
+    ['Don’t eat on the side', 'Ten minutes without your phone will do.'],
   ],
 }
 
 /** The first that fits counts, so narrow subjects stand before wide ones. */
-const subjects: readonly IdeaSubject[] = [
+export const subjects: readonly IdeaSubject[] = [
   {
     words: about(
       'katze kater~ kätzchen cat~ cats~ kitten kratzbaum hund~ hunde welpe dog~ dogs~ puppy haustier pet~ pets~',
@@ -77,7 +61,7 @@ const subjects: readonly IdeaSubject[] = [
   },
   {
     words: about(
-      'schlaf einschlaf sleep insomnia bett~ bedtime abendroutine evening abends feierabend nacht~ night~',
+      'schlaf einschlaf sleep asleep insomnia bett~ bedtime abendroutine evening abends feierabend nacht~ night~',
     ),
     photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-03 apartment-07'),
     de: [
@@ -152,9 +136,9 @@ const subjects: readonly IdeaSubject[] = [
   },
   {
     words: about(
-      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ baking bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
+      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ bäcker baking bakery bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
     ),
-    photos: photos('plate-02 plate-01 mealprep-02 full-till-lunch-04 full-till-lunch-03 plate-07'),
+    photos: photos('mealprep-02 plate-01 full-till-lunch-04 plate-07 full-till-lunch-03 plate-02'),
     ...meal,
   },
   {
@@ -176,9 +160,23 @@ const subjects: readonly IdeaSubject[] = [
     ],
   },
   {
-    words: about(
-      'sport fitness gym~ training trainier workout muskel muscle abnehm yoga pilates übung exercise kraft stretch dehnen',
-    ),
+    words: about('yoga pilates stretch dehnen dehnung'),
+    photos: photos('core-01 core-02 core-05 core-03 core-04 flags-01'),
+    de: [
+      ['Roll die Matte abends schon aus', 'Morgens fällt dir der Anfang leichter.'],
+      ['Nur so weit, wie es guttut', 'Ziehen darf es, wehtun nicht.'],
+      ['Atme weiter', 'Wer die Luft anhält, will zu viel.'],
+      ['Jeden Tag ein bisschen', 'Schon zehn Minuten tun gut.'],
+    ],
+    en: [
+      ['Roll out the mat tonight', 'Starting is easier in the morning.'],
+      ['Only as far as it feels good', 'A stretch is fine, pain isn’t.'],
+      ['Keep breathing', 'Holding your breath means too much.'],
+      ['A little every day', 'Even ten minutes feel good.'],
+    ],
+  },
+  {
+    words: about('sport fitness gym~ training trainier workout muskel muscle abnehm übung exercise kraft'),
     photos: photos('gymtips-01 gymtips-04 gymtips-02 gymtips-06 gymtips-05 gymtips-03'),
     de: [
       ['Zehn Minuten zählen', 'An müden Tagen erst recht.'],
@@ -481,8 +479,25 @@ const subjects: readonly IdeaSubject[] = [
   },
 ]
 
+/** "5 mistakes when buying a used car" */
+export const mistakes: IdeaLines = {
+  photos: photos('rules-08 rules-07 rules-01 rules-04 rules-06 rules-05'),
+  de: [
+    ['Alles auf einmal wollen', 'Nimm dir eine Sache vor, nicht fünf.'],
+    ['Niemanden fragen', 'Irgendwer hat das alles schon hinter sich.'],
+    ['Auf den perfekten Moment warten', 'Er kommt selten von allein.'],
+    ['Nach dem ersten Fehler aufhören', 'Der zweite Versuch klappt oft besser.'],
+  ],
+  en: [
+    ['Wanting it all at once', 'Pick one thing, not five.'],
+    ['Not asking anyone', 'Someone has already been through it.'],
+    ['Waiting for the perfect moment', 'It rarely comes by itself.'],
+    ['Quitting after one slip', 'The second try often goes better.'],
+  ],
+}
+
 /** For ideas on something else. */
-const anything: Omit<IdeaSubject, 'words'> = {
+export const anything: IdeaLines = {
   photos: photos('late-12 late-06 late-04 late-11 late-08 late-01'),
   de: [
     ['Fang klein an', 'Ein erster Schritt reicht für heute.'],
@@ -499,7 +514,8 @@ const anything: Omit<IdeaSubject, 'words'> = {
 }
 
 /** What somebody tells of themselves. */
-const story: Omit<IdeaSubject, 'words'> = {
+export const story: IdeaLines = {
+  ends: 'reply',
   photos: photos('outdoor-1 places-03 freeze-06 places-01 freeze-05 places-02'),
   de: [
     ['Es kam nicht über Nacht', 'Der Gedanke war schon lange da.'],
@@ -515,12 +531,49 @@ const story: Omit<IdeaSubject, 'words'> = {
   ],
 }
 
+/** "Our wedding in the mountains" */
+export const moment: IdeaLines = {
+  ends: 'reply',
+  photos: photos('slowburn-06 late-09 late-06 late-05 late-01 late-07'),
+  de: [
+    ['Das musste ich dir zeigen', 'Weil es mir viel bedeutet.'],
+    ['Wie ist es bei dir?', 'Erzähl mir davon.'],
+    ['An wen denkst du gerade?', 'Schick es dieser Person.'],
+    ['Möchtest du mehr davon sehen?', 'Sag einfach Ja.'],
+  ],
+  en: [
+    ['I had to show you this', 'Because it means a lot to me.'],
+    ['What’s it like for you?', 'Tell me about it.'],
+    ['Who are you thinking of?', 'Send it to them.'],
+    ['Want to see more?', 'Just say yes.'],
+  ],
+}
+
+/** For what a brand tells of itself. */
+export const ours: IdeaLines = {
+  ends: 'visit',
+  photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
+  de: [
+    ['Frag uns ruhig danach', 'Wir erzählen gern mehr.'],
+    ['Probier es selbst', 'Danach weißt du Bescheid.'],
+    ['Sag uns, wie es war', 'Jede Rückmeldung hilft uns.'],
+    ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+  ],
+  en: [
+    ['Ask us about it', 'We’re happy to tell you more.'],
+    ['Try it yourself', 'Then you’ll know for sure.'],
+    ['Tell us how it was', 'Every word helps us.'],
+    ['Spread the word', 'Your friends don’t know yet.'],
+  ],
+}
+
 /** Some ideas say by their form what may follow, whatever they are about. */
-const forms: readonly IdeaSubject[] = [
+export const forms: readonly IdeaSubject[] = [
   {
     // "My café is open on Sundays now"
+    ends: 'visit',
     words: about(
-      'eröffn geöffnet offen~ öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
+      'eröffn geöffnet offen~ tag.der.offenen öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
     ),
     photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
     de: [
@@ -538,6 +591,7 @@ const forms: readonly IdeaSubject[] = [
   },
   {
     // "Our new candle smells like rain"
+    ends: 'visit',
     words: about('(?:unsere?|meine?).neue[rsn]?~ (?:our|my).new~'),
     photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
     de: [
@@ -554,7 +608,28 @@ const forms: readonly IdeaSubject[] = [
     ],
   },
   {
+    // "Thank you for 1,000 followers"
+    ends: 'reply',
+    words: about(
+      'glückwunsch glückwünsche alles.gute~ danke~ happy.birthday happy.anniversary congratulations thank.you~ thanks~',
+    ),
+    photos: photos('books-01 goal-02 budget-07 goal-01 flags-02 signoff-01'),
+    de: [
+      ['Von ganzem Herzen', 'Und das nicht nur heute.'],
+      ['So etwas sagt man viel zu selten', 'Deshalb steht es jetzt hier.'],
+      ['Wem möchtest du das auch sagen?', 'Schick es dieser Person.'],
+      ['Auf alles, was noch kommt', 'Das Beste fängt gerade erst an.'],
+    ],
+    en: [
+      ['From the bottom of my heart', 'And not just today.'],
+      ['We say it far too rarely', 'That’s why it’s here now.'],
+      ['Who else should hear it?', 'Send it to them.'],
+      ['Here’s to what’s next', 'The best part is just beginning.'],
+    ],
+  },
+  {
     // "Is an electric car worth it?"
+    ends: 'reply',
     words: about('lohnt~ lohnen~ worth.it~ worth.the~'),
     photos: photos('selfgrowth-2 rules-07 rules-04 rules-03 rules-06 goal-01'),
     de: [
@@ -579,20 +654,40 @@ const forms: readonly IdeaSubject[] = [
   },
 ]
 
-deepFreeze([subjects, anything, story, forms])
+/** What some ideas show, though nothing is known to tell of them. */
+export const scenes: readonly Pick<IdeaSubject, 'words' | 'photos'>[] = [
+  {
+    words: about(
+      'o[kc]topus oktopoden tintenfisch fische?~ fish meer~ meere ozean ocean sea~ seas~ hai~ haie~ shark wal~ wale~ whale qualle jellyfish tauch diving koralle coral aquarium',
+    ),
+    photos: photos('deep-02 deep-05 deep-04 deep-01 deep-03 deep-06'),
+  },
+  {
+    words: about(
+      'weltall universum weltraum space~ universe planet stern~ sterne stars?~ mond~ moon mars~ galaxi galax astro rakete rocket komet comet schwarze.löcher black.hole',
+    ),
+    photos: photos('rabbit-03 mystery-02 dusk-02 mystery-01 dusk-06 places-03'),
+  },
+  {
+    words: about(
+      'vulkan volcano berge?~ gebirge mountain natur~ nature wälder wald~ forest wüste desert wander hik(?:e|ing) erde~ earth~ geolog dinosaur steinzeit klippen insel island~ islands~',
+    ),
+    photos: photos('places-06 places-01 places-02 places-04 places-03 places-05'),
+  },
+  {
+    words: about(
+      'orte?~ ausflug ausflüge sehenswürdig viertel stadt~ städte places~ spots?~ neighbou?rhood city~ cities~ town~ day.trip things.to.(?:do|see)',
+    ),
+    photos: photos('dates-06 dates-01 dates-05 dates-02 dates-03 dates-04'),
+  },
+  {
+    words: about('film~ filme~ filmabend serien?~ kino movie films?~ series~ cinema netflix'),
+    photos: photos('slowburn-04 dates-02 rabbit-05 slowburn-06 dates-01 slowburn-02'),
+  },
+  {
+    words: about('schnee snow winter~ weihnacht christmas advent frost eis~ kälte~ ski~ skiing'),
+    photos: photos('freeze-07 freeze-03 freeze-02 freeze-01 freeze-06 freeze-08'),
+  },
+]
 
-/** "Why I never eat alone" */
-const tellsOfOneself = about('(?:warum|weshalb|wieso|was|wie).(?:ich|mir|mich)~ (?:why|what|how).i~')
-
-const subjectOf = (idea: string) => subjects.find(({ words }) => words.test(idea))
-const formOf = (idea: string) => forms.find(({ words }) => words.test(idea))
-const otherwise = (idea: string) => (tellsOfOneself.test(idea) ? story : anything)
-
-export function linesForIdea(idea: string): SubjectLines {
-  return formOf(idea) ?? subjectOf(idea) ?? otherwise(idea)
-}
-
-/** Names of starter photos that go with an idea, the best for the cover first. */
-export function photosForIdea(idea: string): readonly string[] {
-  return (subjectOf(idea) ?? formOf(idea) ?? otherwise(idea)).photos
-}
+deepFreeze([subjects, mistakes, anything, ours, moment, story, forms, scenes])

@@ -3,7 +3,10 @@ import { clipText } from '../core/clip-text.ts'
 import { textForm } from '../core/text.ts'
 import { GENERATED_TEXT_BUDGET, shortenToWords } from '../slide/text-budget.ts'
 import { isPlaceholderBrandName } from '../workspace/workspaces.ts'
-import { linesForIdea, type SubjectLines } from './idea-subjects.ts'
+import { contentsForIdea } from './idea-contents.ts'
+import { languageOfIdea } from './idea-language.ts'
+import type { SubjectLines } from './idea-lines.ts'
+import { mistakes } from './idea-subjects.ts'
 
 interface OutlineInput {
   topic: unknown
@@ -20,23 +23,6 @@ interface OutlineSlide {
 }
 
 type Language = keyof SubjectLines
-
-const mistakes: SubjectLines = {
-  de: [
-    ['Zu viel auf einmal', 'Nimm dir eine Sache vor, nicht fünf.'],
-    ['„Irgendwann“ steht nicht im Kalender', 'Such dir jetzt einen Tag aus.'],
-    ['Sich mit anderen vergleichen', 'Du siehst nur ihre guten Tage.'],
-    ['Nach einem Fehler aufhören', 'Morgen geht es einfach weiter.'],
-  ],
-  en: [
-    ['Too much at once', 'Pick one thing, not five.'],
-    ['“Someday” isn’t on the calendar', 'Choose a day right now.'],
-    ['Comparing yourself', 'You only see their good days.'],
-    ['Quitting after one slip', 'Tomorrow you simply go on.'],
-  ],
-}
-
-const namesMistakes = /fehler|mistake/i
 
 /** "5 tips for better sleep" counts what follows; "10 minutes of yoga" doesn't. */
 const countedThings =
@@ -55,21 +41,54 @@ const save = {
     title: 'Speicher dir das für später',
     more: 'Mehr davon gibt es bei',
     share: 'Und schick es jemandem, dem es hilft.',
+    find: 'Mehr davon findest du bei uns.',
   },
   en: {
     title: 'Save this for later',
     more: 'More like this from',
     share: 'And send it to someone who needs it.',
+    find: 'Find more like this with us.',
+  },
+}
+
+const replyIn = {
+  de: ['Jetzt bist du dran', 'Schreib es in die Kommentare.', 'ist gespannt.'],
+  en: ['Your turn', 'Tell us in the comments.', 'is all ears.'],
+} as const
+const visitIn = {
+  de: ['Bis bald', 'bei', 'Wir freuen uns auf dich.'],
+  en: ['See you soon', 'at', 'We can’t wait to meet you.'],
+} as const
+
+const endings = {
+  reply(language: Language, brand: string): OutlineSlide {
+    const [title, body, listens] = replyIn[language]
+    return { title, body: brand ? `${body} ${brand} ${listens}` : body }
+  },
+  visit(language: Language, brand: string): OutlineSlide {
+    const [title, at, body] = visitIn[language]
+    return { title: brand ? `${title} ${at} ${brand}` : title, body }
   },
 }
 
 function lastSlide(language: Language, format: unknown, brand: string, benefit: string): OutlineSlide {
-  const { title, more, share } = save[language]
+  const { title, more, share, find } = save[language]
   if (!brand) return { title, body: share }
   // A product's slideshow ends with its name.
   return format === 'App-Promo'
-    ? { title: brand, body: shortenToWords(benefit, GENERATED_TEXT_BUDGET.prompt.bodyWords, { language }) }
+    ? {
+        title: brand,
+        body: shortenToWords(benefit || find, GENERATED_TEXT_BUDGET.prompt.bodyWords, { language }),
+      }
     : { title, body: `${more} ${brand}.` }
+}
+
+interface Outline {
+  slides: OutlineSlide[]
+  /** The idea's own language. */
+  language: Language
+  /** Names of starter photos, the cover's first. */
+  photos: readonly string[]
 }
 
 /** Up to six slides on an idea, for those who work without an AI. */
@@ -78,34 +97,31 @@ export function outlineOf({
   brand,
   benefit,
   format,
-  language = 'de',
+  language: wanted = 'de',
   slideCount,
-}: OutlineInput): OutlineSlide[] {
+}: OutlineInput): Outline {
   const idea = clipText(textForm(topic).trim(), 150)
   if (!idea) throw new AppError('Bitte ein Thema eingeben.')
-  const spoken = language === 'de' ? 'de' : 'en'
-  const lines = (format === 'Fehler & Lösung' || namesMistakes.test(idea) ? mistakes : linesForIdea(idea))[
-    spoken
-  ]
+  const language = languageOfIdea(idea, wanted === 'de' ? 'de' : 'en')
+  const named = textForm(brand).trim()
+  const ownName = isPlaceholderBrandName(named) ? '' : named
+  const contents = contentsForIdea(idea, ownName)
+  const { ends, photos } = contents
+  const lines = (format === 'Fehler & Lösung' && !ends ? mistakes : contents)[language]
   const most = lines.length + 2
   if (slideCount > most) throw new AppError(`Ohne KI sind höchstens ${most} Vorlagen-Slides verfügbar.`)
   const points = lines.slice(0, slideCount - 2)
-  const named = textForm(brand).trim()
-  return [
-    {
-      title: coverTitle(idea, points.length, spoken),
-      // A checklist is seen at once.
-      body: format === 'Checkliste' ? points.map(([point]) => `– ${point}`).join('\n') : '',
-    },
-    ...points.map(([title, body], index) => ({
-      title: format === 'Tipp-Liste' ? `${index + 1}. ${title}` : title,
-      body,
-    })),
-    lastSlide(
-      spoken,
-      format,
-      isPlaceholderBrandName(named) ? '' : named,
-      clipText(textForm(benefit).trim(), 250),
-    ),
-  ]
+  const cover = {
+    title: coverTitle(contents.title, points.length, language),
+    // A checklist is seen at once.
+    body: format === 'Checkliste' && !ends ? points.map(([point]) => `– ${point}`).join('\n') : '',
+  }
+  const middle = points.map(([title, body], index) => ({
+    title: format === 'Tipp-Liste' && !ends ? `${index + 1}. ${title}` : title,
+    body,
+  }))
+  const last = ends
+    ? endings[ends](language, ownName)
+    : lastSlide(language, format, ownName, clipText(textForm(benefit).trim(), 250))
+  return { slides: [cover, ...middle, last], language, photos }
 }

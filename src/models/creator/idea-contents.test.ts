@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { contentsForIdea } from './idea-contents.ts'
+import { languageOfIdea } from './idea-language.ts'
+import { outlineOf } from './offline-outline.ts'
+
+test.each([
+  ['Why I tidy up every Sunday', 'One drawer, not everything', 'nook'],
+  ['Why I quit my job at 40', 'It didn’t happen overnight', 'collage'],
+  ['Warum ich nie allein verliere', 'It didn’t happen overnight', 'outdoor'],
+  ['How to quit sugar', 'Start small', 'late'],
+  ['Mein Café hat jetzt sonntags offen', 'Come by', 'italy'],
+  ['Unsere neue Duftkerze riecht nach Regen', 'It’s finally here', 'signoff'],
+  ['Is an electric car worth it?', 'Do the honest math', 'selfgrowth'],
+  ['New yoga classes at Loma from September', 'Ask us about it', 'core'],
+  ['My dog turns one today', 'I had to show you this', 'pets'],
+  ['Vintage watches', 'What comes to mind first?', 'late'],
+])('%s: the lines may stand under it, and the photos show its subject', (idea, line, photo) => {
+  const { en, photos } = contentsForIdea(idea, 'Loma')
+  expect([en[0][0], photos[0]]).toEqual([line, expect.stringContaining(photo)])
+})
+
+// What only somebody who knows could tell is asked, in the words of the idea.
+test.each([
+  ['5 Fakten über Oktopusse', 'Was weißt du über Oktopusse?', 'Nenn drei Dinge'],
+  ['5 facts about octopuses', 'What do you know about octopuses?', 'Name three things'],
+  ['3 Rezepte mit Linsen', 'Dein bestes Rezept mit Linsen?', 'Zehn Minuten oder drei Stunden?'],
+  ['Drei schnelle Rezepte ohne Ofen', 'Schnelle Rezepte ohne Ofen', 'Zehn Minuten oder drei Stunden?'],
+  ['Why do cats purr', 'Why do cats purr?', 'Take a guess first'],
+  ['Wie Vulkane entstehen', 'Weißt du, wie Vulkane entstehen?', 'Rate erst einmal'],
+  ['5 reasons why bees matter', 'Do you know why bees matter?', 'Take a guess first'],
+  ['Wie viele Sterne gibt es', 'Wie viele Sterne gibt es?', 'Rate erst einmal'],
+  ['My 5 favorite cafés in Vienna', 'Your favorite cafés in Vienna', 'What’s your number one?'],
+  ['Top 10 Filme für kalte Abende', 'Filme für kalte Abende', 'Was ist dein Platz eins?'],
+  ['Coffee or tea?', 'Coffee or tea?', 'You have to pick one'],
+  ['I actually only wanted to', 'I actually only wanted to…', 'Finish the sentence'],
+  // Advice can be given.
+  ['How can I fall asleep faster', 'How can I fall asleep faster?', 'Big light off, lamp on'],
+  ['5 tips for beekeepers', '3 tips for beekeepers', 'Start small'],
+])('"%s" promises nothing that its slides don’t hold', (topic, title, line) => {
+  // Written in the other language than the brand's, an idea keeps its own.
+  const other = languageOfIdea(topic, 'en') === 'de' ? 'en' : 'de'
+  const { slides } = outlineOf({ topic, language: other, slideCount: 5 })
+  expect(slides.slice(0, 2).map((slide) => slide.title)).toEqual([title, line])
+})
