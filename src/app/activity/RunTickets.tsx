@@ -63,15 +63,7 @@ function ticketsWithRoom(box: HTMLElement, count: number): number {
   return room
 }
 
-function RunTicket({
-  row,
-  collapsed,
-  hasRoom,
-}: {
-  row: ActivityRow
-  collapsed: boolean
-  hasRoom: boolean
-}) {
+function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: boolean; hasRoom: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   if (!activity) return null
