@@ -89,6 +89,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         post={row.post}
         most={1}
         size="compact"
+        quiet
         onOpen={() => activity.open(row)}
         onRenew={(wish) => activity.renew(wish)}
       />

@@ -1,4 +1,5 @@
 import { Clock, Hand, RotateCcw, X } from 'lucide'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { Icon } from '../../kit/Icon.tsx'
@@ -11,36 +12,58 @@ import { activityDisplayTitle, statusDetail, statusLabel } from './activity-text
 
 const MOST_TICKETS = 4
 
-/** Running work in the rail. */
+/** Running work in the rail: as much as it has room for, and how much more there is. */
 export function RunTickets({ collapsed }: { collapsed: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
-  if (!activity || activity.tickets.length === 0) return null
+  const box = useRef<HTMLDivElement>(null)
+  const [room, setRoom] = useState(MOST_TICKETS)
+  const count = activity?.tickets.length ?? 0
+
+  useLayoutEffect(() => {
+    const { current } = box
+    if (!current || count === 0) return
+    const measure = () => setRoom(ticketsWithRoom(current, count))
+    measure()
+    const observer = new ResizeObserver(measure)
+    for (const element of [current, ...current.children]) observer.observe(element)
+    return () => observer.disconnect()
+  }, [count])
+
+  if (!activity || count === 0) return null
   const order = (row: ActivityRow) => (row.status.state === 'running' ? 0 : row.status.stalled ? 1 : 2)
-  const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b))
-  const more = tickets.length - MOST_TICKETS
+  const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b)).slice(0, MOST_TICKETS)
+  const shown = Math.min(room, tickets.length)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears where the focus goes
-    <div
-      className="run-tickets"
-      // The keyboard brings those into sight that had no room; then the first ones are back.
-      onBlur={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget)) currentTarget.scrollLeft = 0
-      }}
-    >
-      {tickets.slice(0, MOST_TICKETS).map((row) => (
-        <RunTicket key={row.key} row={row} collapsed={collapsed} />
+    <div ref={box} className="run-tickets">
+      {tickets.map((row, index) => (
+        <RunTicket key={row.key} row={row} collapsed={collapsed} hasRoom={index < shown} />
       ))}
-      {more > 0 && (
-        <button type="button" className="run-tickets-more" onClick={() => activity.setPanelOpen(true)}>
-          {t('+{count} weitere', { count: more })}
-        </button>
-      )}
+      <button
+        type="button"
+        className="run-tickets-more"
+        data-no-room={shown === count || undefined}
+        onClick={() => activity.setPanelOpen(true)}
+      >
+        {shown === 0 ? t('{count} aktiv', { count }) : t('+{count} weitere', { count: count - shown })}
+      </button>
     </div>
   )
 }
 
-function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean }) {
+/** What has no room stays in the box, unseen, so that it can be measured. */
+function ticketsWithRoom(box: HTMLElement, count: number): number {
+  const gap = Number.parseFloat(getComputedStyle(box).rowGap)
+  const heights = Array.from(box.children, (child) => (child as HTMLElement).offsetHeight + gap)
+  const more = heights.pop() ?? 0
+  const free = box.clientHeight + gap
+  const needed = (tickets: number) => heights.slice(0, tickets).reduce((sum, height) => sum + height, 0)
+  let room = heights.length
+  while (room > 0 && needed(room) + (room < count ? more : 0) > free) room--
+  return room
+}
+
+function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: boolean; hasRoom: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   if (!activity) return null
@@ -67,7 +90,7 @@ function RunTicket({ row, collapsed }: { row: ActivityRow; collapsed: boolean })
     </button>
   )
   return (
-    <article className="run-ticket" data-state={status.state}>
+    <article className="run-ticket" data-state={status.state} data-no-room={!hasRoom || undefined}>
       {/* It also names a button of which only the icon shows; else its own words do. */}
       {collapsed ? (
         <Tooltip label={`${t(state)}: ${t(row.label)}${isNamed ? ` · ${title}` : ''}`} side="right">

@@ -107,8 +107,10 @@ export function CaptionEditor({
           {instagramOverride && (
             <li>
               <ChannelLogo id="instagram" small />
-              {platformName('instagram')}
-              <span>· {showsOverride ? t('Eigene Beschreibung') : t('Gleiche Beschreibung')}</span>
+              <span>
+                {platformName('instagram')} ·{' '}
+                {showsOverride ? t('Eigene Beschreibung') : t('Gleiche Beschreibung')}
+              </span>
               <button
                 type="button"
                 className="publish-link"
