@@ -239,3 +239,18 @@ test('a slideshow that waits for another one can be stopped', async () => {
   await patient.stop(second)
   await patient.stop(first.id)
 })
+
+test('a storyboard that is built again, with other words, pays only for pictures that it lacks', async () => {
+  const { storyboardId, id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
+  const path = `/api/storyboards/${storyboardId}`
+  const { storyboard } = (await patient.service.request(path)).body
+  const slides = storyboard.slides.with(1, { ...storyboard.slides[1], title: 'Von mir' })
+  await ask(patient, path, { slides })
+  await ask(patient, `${path}/approve`, {})
+  patient.behave = () => 'good'
+  const idea = storyboard.brief.topic
+  expect(await patient.start({ idea, storyboardId })).toBe(id)
+  const { draft } = await patient.reaches(id, ({ job }) => job.status === 'completed')
+  expect(draft?.slides[1]?.title).toBe('Von mir')
+  expect(patient.answered.filter((question) => question !== 'copy').toSorted()).toEqual([1, 2, 3, 4, 'words'])
+})

@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/co
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type CreationJob, isOpenCreation } from '../../src/models/creation/creation-job.ts'
+import { sparePictures } from '../../src/models/creation/native-images.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import {
   type CreatorOptions,
@@ -72,7 +73,9 @@ export function createStarts(options: StartOptions) {
       .list()
       .filter(fits)
       .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))[0]
-  const hasStopped = ({ status }: CreationJob) => status === 'blocked' || status === 'needsReview'
+  /** An idea that was stopped is begun anew. A storyboard stays the same slideshow, however often it is built. */
+  const hasStopped = ({ status, storyboardId }: CreationJob) =>
+    status === 'blocked' || status === 'needsReview' || (status === 'cancelled' && Boolean(storyboardId))
 
   function save(
     earlier: CreationJob | undefined,
@@ -94,7 +97,10 @@ export function createStarts(options: StartOptions) {
       createdAt: earlier?.createdAt ?? now,
       updatedAt: now,
       events: withEvent(earlier?.events, now, text),
-      ...(earlier?.timings && { timings: earlier.timings }),
+      ...(earlier && {
+        timings: earlier.timings,
+        sparePictures: sparePictures(earlier, earlier.preparation?.slides ?? []),
+      }),
     })
   }
 
@@ -163,7 +169,7 @@ export function createStarts(options: StartOptions) {
           ? variantTitle(idea, hookStyle, language)
           : ''
       return begin(
-        newestOf((job) => isSame(job) && hasStopped(job)),
+        newestOf((job) => (storyboard ? job.storyboardId === storyboard.id : isSame(job)) && hasStopped(job)),
         {
           inputs: {
             ...inputs,

@@ -1,5 +1,5 @@
 import './AssistantPanel.css'
-import { ArrowUp, CircleAlert, Square, X } from 'lucide'
+import { ArrowUp, CircleAlert, RefreshCw, Square, X } from 'lucide'
 import {
   type JSX,
   type KeyboardEvent,
@@ -14,6 +14,7 @@ import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { RecoveryButton } from '../features/ai/RecoveryButton.tsx'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
+import { Button } from '../kit/Button.tsx'
 import { trapTab } from '../kit/floating/focus.ts'
 import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
 import { prefersReducedMotion, usePhoneLayout } from '../kit/floating/media-queries.ts'
@@ -24,7 +25,7 @@ import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
 import { AskForm } from './AskForm.tsx'
 import { type AssistantBrands, assistantChat, offerBrands } from './assistant-chat.ts'
 import { ConsentCard } from './ConsentCard.tsx'
-import type { ChatMessage } from './chat-messages.ts'
+import { type ChatMessage, isUnanswered } from './chat-messages.ts'
 import type { ChatSession, ChatState } from './chat-session.ts'
 import { Mascot } from './Mascot.tsx'
 import { promptSuggestions } from './prompt-suggestions.ts'
@@ -148,7 +149,7 @@ function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX
           <IconButton icon={X} label={t('Schließen')} onClick={onClose} />
         </header>
         <Messages session={session} chat={chat} onAnswered={() => field.current?.focus()} />
-        <Composer session={session} busy={chat.busy !== null} field={field} />
+        <Composer session={session} typed={chat.typed} busy={chat.busy !== null} field={field} />
       </section>
     </>
   )
@@ -176,6 +177,20 @@ function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
       {messages.map((message) => (
         <Message key={message.id} message={message} session={session} onAnswered={onAnswered} />
       ))}
+      {busy === null && isUnanswered(messages) && (
+        <div>
+          <Button
+            size="compact"
+            icon={RefreshCw}
+            onClick={() => {
+              session.again()
+              onAnswered()
+            }}
+          >
+            {t('Erneut versuchen')}
+          </Button>
+        </div>
+      )}
       {busy === 'thinking' && (
         <p className="chat-typing" role="status">
           <span aria-hidden="true">
@@ -255,20 +270,20 @@ function Suggestions({ session, onAnswered }: Omit<MessagesProps, 'chat'>): JSX.
 
 interface ComposerProps {
   session: ChatSession
+  typed: string
   busy: boolean
   field: React.RefObject<HTMLTextAreaElement | null>
 }
 
-function Composer({ session, busy, field }: ComposerProps): JSX.Element {
+function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
   const { t } = useLocale()
-  const [text, setText] = useState('')
   useEffect(() => {
     const timer = setTimeout(() => field.current?.focus(), 60)
     return () => clearTimeout(timer)
   }, [field])
   const editsSlides = useSyncExternalStore(subscribeAgentSurfaces, hasOpenSlides)
   const send = () => {
-    if (session.say(text)) setText('')
+    if (session.say(typed)) session.type('')
   }
   const sendOnEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -283,10 +298,10 @@ function Composer({ session, busy, field }: ComposerProps): JSX.Element {
       <textarea
         ref={field}
         rows={1}
-        value={text}
+        value={typed}
         placeholder={t(placeholder)}
         aria-label={t(placeholder)}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => session.type(target.value)}
         onKeyDown={sendOnEnter}
       />
       {busy ? (
@@ -306,7 +321,7 @@ function Composer({ session, busy, field }: ComposerProps): JSX.Element {
           icon={ArrowUp}
           label={t('Senden')}
           data-no-auto-busy=""
-          disabled={!text.trim()}
+          disabled={!typed.trim()}
           onClick={send}
         />
       )}

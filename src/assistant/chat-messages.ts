@@ -58,6 +58,11 @@ export type ChatMessage = { id: string } & (
 
 export type MessageOf<Role extends ChatMessage['role']> = Extract<ChatMessage, { role: Role }>
 
+/** Whether the user still waits for an answer, though nobody writes one any more. */
+export function isUnanswered(messages: readonly ChatMessage[]): boolean {
+  return messages.findLast(({ role }) => role !== 'error')?.role === 'user'
+}
+
 const STORE_KEY = 'radarez:agent-chat'
 const KEPT_MESSAGES = 40
 

@@ -7,6 +7,7 @@ import type { ActionUi } from './action-ui.ts'
 import {
   answersInWords,
   type ChatMessage,
+  isUnanswered,
   type MessageOf,
   type RunStep,
   restoreChat,
@@ -21,6 +22,8 @@ export interface ChatState {
   busy: 'thinking' | 'working' | null
   status: string
   mood: Mood
+  /** Words that were not sent yet. They go along to another brand. */
+  typed: string
 }
 
 interface ChatParts {
@@ -50,7 +53,7 @@ function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promi
 /** The assistant's chat: one turn at a time, each with its actions, questions and failures. */
 export function createChatSession({ ask, runActions, t }: ChatParts) {
   let brand = activeWorkspaceId()
-  let state: ChatState = { messages: restoreChat(brand), busy: null, status: '', mood: 'idle' }
+  let state: ChatState = { messages: restoreChat(brand), busy: null, status: '', mood: 'idle', typed: '' }
   const listeners = new Set<() => void>()
   /** Actions that wait for a yes or no, by the message that asks. */
   const questions = new Map<string, (answer: boolean) => void>()
@@ -170,6 +173,14 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       void takeTurn()
       return true
     },
+    type: (typed: string) => update({ typed }),
+    /** Asks once more what got no answer. */
+    again(): void {
+      if (state.busy || !isUnanswered(state.messages)) return
+      const asked = state.messages.findLastIndex(({ role }) => role === 'user')
+      update({ messages: state.messages.slice(0, asked + 1) })
+      void takeTurn()
+    },
     submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {
       if (state.busy) return
       change(id, { values })
@@ -190,7 +201,9 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
      * opened that brand; whatever else was said stays.
      */
     changeBrand(): void {
-      if (state.busy === 'thinking') {
+      const isAsking = state.busy === 'thinking'
+      const question = isAsking ? state.messages.findLast((message) => message.role === 'user') : undefined
+      if (isAsking) {
         turn?.abort()
         add({ role: 'error', text: t('Abgebrochen, weil du die Marke gewechselt hast.') })
       }
@@ -201,6 +214,11 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       storeChat(messages.slice(0, messages.length - running.length), brand)
       brand = activeWorkspaceId()
       update({ messages: [...restoreChat(brand), ...running] })
+      // Perhaps it was meant for this one.
+      if (!question || !('text' in question) || state.typed.trim()) return
+      update({ typed: question.text })
+      const text = 'Mit dem Wechsel der Marke endete deine letzte Frage. Sie steht noch im Feld.'
+      add({ role: 'error', text: t(text) })
     },
     /** The panel closes for good or for a while; a turn that runs goes on. */
     leave: leaveQuestions,

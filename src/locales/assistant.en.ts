@@ -13,6 +13,7 @@ export default {
   'Eine andere Marke ist offen.': 'Another brand is open.',
   'Eine andere Slideshow ist offen.': 'Another slideshow is open.',
   'Abgebrochen, weil du die Marke gewechselt hast.': 'Stopped because you changed the brand.',
+  'Mit dem Wechsel der Marke endete deine letzte Frage. Sie steht noch im Feld.': 'Your last question ended when you changed the brand. It is still in the field.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
   'Änderung: ja': 'Change: yes',
   'Änderung: nein': 'Change: no',

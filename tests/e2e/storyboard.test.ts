@@ -47,6 +47,14 @@ test('a storyboard in two windows keeps the words of both, though the service go
       ...['Ohne Dienst', 'Ohne Dienst und Fenster'],
     ])
 
+  await service.request(`${path}/approve`, { body: {} })
+  await service.request('/api/public-adapt', {
+    body: { storyboardId: body.storyboard.id, idea: 'Gebaut', generateImages: true, language: 'de' },
+    headers: { Origin: url },
+  })
+  await one.page.getByRole('button', { name: 'Entwurf ansehen' }).waitFor()
+  expect(await one.page.getByRole('button', { name: 'Freigeben und bauen' }).count()).toBe(0)
+
   await service.request(`${path}/discard`, { body: {} })
   await one.page.getByRole('button', { name: 'Storyboard neu planen' }).waitFor()
   expect(await one.page.getByRole('button', { name: 'Freigeben und bauen' }).isDisabled()).toBe(true)

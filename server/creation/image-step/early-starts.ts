@@ -4,7 +4,11 @@ import {
   isOpenCreation,
   type PreparedSlide,
 } from '../../../src/models/creation/creation-job.ts'
-import { type NativeImage, normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import {
+  finishedPictures,
+  type NativeImage,
+  normalizeNativeImages,
+} from '../../../src/models/creation/native-images.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import type { StickerPlan } from '../../../src/models/remix/sticker-plan.ts'
 import type { CreationFields, CreationRecords } from '../creation-records.ts'
@@ -55,13 +59,14 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
 
   async function drawEarly(
     job: CreationJob,
-    slide: EarlySlide,
+    slides: readonly EarlySlide[],
     index: number,
-    count: number,
     lane: Lane,
   ): Promise<NativeImage> {
     const { id: jobId, workspaceId } = job
-    const stored = normalizeNativeImages(job.nativeImages, count)[index]
+    const { length: count } = slides
+    const slide = slides[index]!
+    const stored = finishedPictures(job, slides)[index]
     if (stored && (await services.media.has(stored.assetURL.slice('/media/'.length)))) return stored
     const { signal } = lane.controller
     const referencePath = await templateReference(services, job, slide)
@@ -95,10 +100,10 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
       const count = slides.length
       if (!job || count < MIN_SLIDES || count > MAX_SLIDES) return
       const lane = lanes.open(jobId)
-      slides.forEach((slide, index) => {
+      slides.forEach((_slide, index) => {
         if (lane.earlyImages.has(index)) return
         // The run makes what is missing.
-        const image = drawEarly(job, slide, index, count, lane).catch(() => null)
+        const image = drawEarly(job, slides, index, lane).catch(() => null)
         lane.earlyImages.set(index, image)
       })
     },

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
-import { type NativeImage, normalizeNativeImages } from '../../../src/models/creation/native-images.ts'
+import { finishedPictures, type NativeImage } from '../../../src/models/creation/native-images.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import type { CreationRecords, CreationRun } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -116,10 +116,10 @@ export function createImageRun(options: ImageRunOptions) {
 
 /** The finished pictures whose files are still there. */
 async function usableImages(
-  { nativeImages, preparation }: CreationJob,
+  job: CreationJob,
   media: CreationServices['media'],
 ): Promise<(NativeImage | undefined)[]> {
-  const images = normalizeNativeImages(nativeImages, preparation?.slides.length ?? 0)
+  const images = finishedPictures(job, job.preparation?.slides ?? [])
   return Promise.all(
     images.map(async (image) => {
       const isThere = /^\/media\/[\w.-]+$/.test(image?.assetURL ?? '')

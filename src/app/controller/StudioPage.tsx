@@ -46,6 +46,7 @@ export default function StudioPage({ app }: { app: AppController }) {
             options={creation.storyboard.options}
             source={creation.storyboard.source}
             onBuild={commands.buildStoryboard}
+            onOpenBuilt={commands.openBuiltStoryboard}
             onBack={commands.leaveStoryboard}
           />
         )

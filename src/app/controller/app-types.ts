@@ -277,6 +277,8 @@ export interface StoryboardCommands {
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
   leaveStoryboard(): void
   buildStoryboard(storyboard: PublicStoryboard): Promise<void>
+  /** The slideshow of one that was built elsewhere. */
+  openBuiltStoryboard(storyboard: PublicStoryboard): Promise<void>
 }
 
 export interface TextCommands {

@@ -60,6 +60,12 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       if (wasRemix) commands.returnToList()
     },
 
+    async openBuiltStoryboard({ jobId, draftId }) {
+      app.update(({ creation }) => ({ creation: { ...creation, storyboard: null, studioView: 'editor' } }))
+      if (jobId) await commands.openCreation(jobId)
+      else if (draftId) await commands.openDraftById(draftId)
+    },
+
     async buildStoryboard(storyboard) {
       const { storyboard: screen } = app.get().creation
       // Until then the storyboard stays where it can be built.

@@ -173,6 +173,8 @@ export interface StoryboardViewProps {
   source: ReferencePost | null
   /** Starts the creation of an approved storyboard and leaves the screen; fails when it can't. */
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
+  /** Shows the slideshow that another window makes of it. */
+  onOpenBuilt: (storyboard: PublicStoryboard) => void
   onBack: () => void
 }
 

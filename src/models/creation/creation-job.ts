@@ -14,6 +14,7 @@ import type {
 } from '../remix/remix-text.ts'
 import type { StickerPlan, StickerRecord } from '../remix/sticker-plan.ts'
 import type { Slide } from '../slide/slide-types.ts'
+import type { SparePicture } from './native-images.ts'
 
 /** States in which a creation waits for its turn or is being made. */
 export const OPEN_CREATION_STATES = Object.freeze([
@@ -161,6 +162,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   imagesRunning?: number
   /** The finished pictures, each with its place. */
   nativeImages?: unknown
+  /** Those of an earlier plan. */
+  sparePictures?: SparePicture[]
   preparation?: CreationPreparation | null
   preparedSlides?: PreparedSlide[]
   draftId?: string | null

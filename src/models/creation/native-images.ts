@@ -8,6 +8,48 @@ export interface NativeImage extends JsonRecord {
   assetURL: string
 }
 
+/** A picture of an earlier plan of the same slideshow, for the slide that asks for the same again. */
+export interface SparePicture {
+  drawnFrom: string
+  image: NativeImage
+}
+
+interface Drawn {
+  imagePrompt?: string
+  sourceIndex?: number | null
+  styleSourceIndex?: number
+}
+
+const drawnFrom = ({ imagePrompt, sourceIndex, styleSourceIndex }: Drawn) =>
+  JSON.stringify([imagePrompt, sourceIndex ?? null, styleSourceIndex ?? null])
+
+/** What was paid for, once the plan has changed. */
+export function sparePictures(
+  { nativeImages, sparePictures: earlier = [] }: { nativeImages?: unknown; sparePictures?: SparePicture[] },
+  slides: readonly Drawn[],
+): SparePicture[] {
+  const made = normalizeNativeImages(nativeImages, slides.length).flatMap((image, index) =>
+    image ? [{ drawnFrom: drawnFrom(slides[index]!), image }] : [],
+  )
+  return [...made, ...earlier]
+}
+
+/** The finished pictures of these slides, those that an earlier plan had left included. */
+export function finishedPictures(
+  { nativeImages, sparePictures: spares = [] }: { nativeImages?: unknown; sparePictures?: SparePicture[] },
+  slides: readonly Drawn[],
+): (NativeImage | undefined)[] {
+  const images = normalizeNativeImages(nativeImages, slides.length)
+  const taken = new Set(images.map((image) => image?.assetURL))
+  return images.map((image, index) => {
+    if (image) return image
+    const wanted = drawnFrom(slides[index]!)
+    const spare = spares.find((each) => each.drawnFrom === wanted && !taken.has(each.image.assetURL))
+    taken.add(spare?.image.assetURL)
+    return spare && { ...spare.image, index }
+  })
+}
+
 /** The finished pictures by the place of their slide, with gaps where one is missing. */
 export function normalizeNativeImages(stored: unknown, slideCount: number): (NativeImage | undefined)[] {
   const images: (NativeImage | undefined)[] = Array.from({ length: slideCount })

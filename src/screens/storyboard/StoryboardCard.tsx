@@ -28,6 +28,8 @@ interface StoryboardCardProps {
   busy: boolean
   /** Something else is: nothing can be written anew now. */
   locked: boolean
+  /** Its words can only be read and copied. */
+  readOnly: boolean
   drop: 'before' | 'after' | undefined
   dragged: boolean
   onChange: (change: Partial<PublicCard>) => void
@@ -47,6 +49,7 @@ export function StoryboardCard({
   picture,
   busy,
   locked,
+  readOnly,
   drop,
   dragged,
   onChange,
@@ -60,7 +63,7 @@ export function StoryboardCard({
   const n = index + 1
   const role = t(ROLE_LABELS[card.role] ?? ROLE_LABELS.body)
   const keyPressed = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.target !== event.currentTarget || !event.altKey) return
+    if (readOnly || event.target !== event.currentTarget || !event.altKey) return
     const slot = { ArrowLeft: index - 1, ArrowRight: index + 2 }[event.key]
     if (slot === undefined || slot < 0 || slot > total) return
     event.preventDefault()
@@ -81,8 +84,8 @@ export function StoryboardCard({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu and the keys move it as well */}
       <div
         className="storyboard-picture"
-        title={t('Ziehen zum Umsortieren')}
-        draggable
+        title={readOnly ? undefined : t('Ziehen zum Umsortieren')}
+        draggable={!readOnly}
         onDragStart={(event) => {
           event.dataTransfer.effectAllowed = 'move'
           event.dataTransfer.setData('text/plain', String(index))
@@ -107,6 +110,7 @@ export function StoryboardCard({
           maxLength={150}
           aria-label={t('Text auf Slide {n}', { n })}
           placeholder={t('Text auf der Slide')}
+          readOnly={readOnly}
           value={card.title}
           onChange={(event) => onChange({ title: event.target.value })}
         />
@@ -116,62 +120,65 @@ export function StoryboardCard({
           maxLength={600}
           aria-label={t('Zweite Zeile von Slide {n}', { n })}
           placeholder={t('Zweite Zeile (optional)')}
+          readOnly={readOnly}
           value={card.body}
           onChange={(event) => onChange({ body: event.target.value })}
         />
       </div>
-      <ImageIdea card={card} n={n} onChange={(imageIdea) => onChange({ imageIdea })} />
-      <div className="storyboard-tools">
-        <IconButton
-          icon={Sparkles}
-          label={t('Slide {n} neu schreiben', { n })}
-          busy={busy}
-          disabled={locked}
-          onClick={onRewrite}
-        />
-        <MenuButton
-          label={t('Mehr zu Slide {n}', { n })}
-          width={280}
-          items={() => [
-            { label: t('Neu schreiben'), icon: Sparkles, disabled: locked, onSelect: onRewrite },
-            {
-              label: t('Rolle'),
-              icon: Tag,
-              submenu: STORYBOARD_ROLES.map((known) => ({
-                label: t(ROLE_LABELS[known]),
-                radio: true,
-                checked: card.role === known,
-                onSelect: () => onChange({ role: known }),
-              })),
-            },
-            '-',
-            {
-              label: t('Eine Position nach vorne'),
-              icon: ArrowUp,
-              shortcut: '⌥←',
-              disabled: index === 0,
-              onSelect: () => onMove(index - 1),
-            },
-            {
-              label: t('Eine Position nach hinten'),
-              icon: ArrowDown,
-              shortcut: '⌥→',
-              disabled: index === total - 1,
-              onSelect: () => onMove(index + 2),
-            },
-            '-',
-            {
-              label: t('Entfernen'),
-              icon: Trash,
-              danger: true,
-              disabled: total <= MIN_CARDS,
-              onSelect: onRemove,
-            },
-          ]}
-        >
-          <Icon icon={Ellipsis} />
-        </MenuButton>
-      </div>
+      <ImageIdea card={card} n={n} readOnly={readOnly} onChange={(imageIdea) => onChange({ imageIdea })} />
+      {!readOnly && (
+        <div className="storyboard-tools">
+          <IconButton
+            icon={Sparkles}
+            label={t('Slide {n} neu schreiben', { n })}
+            busy={busy}
+            disabled={locked}
+            onClick={onRewrite}
+          />
+          <MenuButton
+            label={t('Mehr zu Slide {n}', { n })}
+            width={280}
+            items={() => [
+              { label: t('Neu schreiben'), icon: Sparkles, disabled: locked, onSelect: onRewrite },
+              {
+                label: t('Rolle'),
+                icon: Tag,
+                submenu: STORYBOARD_ROLES.map((known) => ({
+                  label: t(ROLE_LABELS[known]),
+                  radio: true,
+                  checked: card.role === known,
+                  onSelect: () => onChange({ role: known }),
+                })),
+              },
+              '-',
+              {
+                label: t('Eine Position nach vorne'),
+                icon: ArrowUp,
+                shortcut: '⌥←',
+                disabled: index === 0,
+                onSelect: () => onMove(index - 1),
+              },
+              {
+                label: t('Eine Position nach hinten'),
+                icon: ArrowDown,
+                shortcut: '⌥→',
+                disabled: index === total - 1,
+                onSelect: () => onMove(index + 2),
+              },
+              '-',
+              {
+                label: t('Entfernen'),
+                icon: Trash,
+                danger: true,
+                disabled: total <= MIN_CARDS,
+                onSelect: onRemove,
+              },
+            ]}
+          >
+            <Icon icon={Ellipsis} />
+          </MenuButton>
+        </div>
+      )}
     </li>
   )
 }
@@ -179,10 +186,12 @@ export function StoryboardCard({
 function ImageIdea({
   card,
   n,
+  readOnly,
   onChange,
 }: {
   card: PublicCard
   n: number
+  readOnly: boolean
   onChange: (imageIdea: string) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -205,7 +214,13 @@ function ImageIdea({
           onBlur={() => setEditing(false)}
         />
       ) : (
-        <button type="button" className="storyboard-idea" aria-label={label} onClick={() => setEditing(true)}>
+        <button
+          type="button"
+          className="storyboard-idea"
+          aria-label={label}
+          disabled={readOnly}
+          onClick={() => setEditing(true)}
+        >
           {idea}
         </button>
       )}

@@ -44,6 +44,7 @@ import { StoryboardCard } from './StoryboardCard.tsx'
 import {
   createStoryboardSession,
   isBriefChanged,
+  isBuilt,
   type StoryboardSession,
   type StoryboardState,
 } from './storyboard-state.ts'
@@ -69,6 +70,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
   const canPlan = kind === 'remix' || brief.topic.trim().length >= IDEA_MIN_LENGTH
   const isChanged = isBriefChanged(state)
   const isDiscarded = record?.status === 'discarded'
+  const built = isBuilt(state) ? record : null
   useOpenStoryboard(session, kind)
 
   const look = {
@@ -98,6 +100,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     language || t('Wie das Original'),
   ]
   const hint = (() => {
+    if (built) return ''
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
     if (!record || isDiscarded) return t('Plane zuerst das Storyboard.')
     if (isChanged) return t('Der Brief hat sich geändert. Plane neu oder setze ihn zurück.')
@@ -235,17 +238,23 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
             )}
           </div>
           <section className="brief-page-foot" aria-label={t('Freigabe')}>
-            <Button
-              look="primary"
-              size="main"
-              icon={Check}
-              busy={busy === 'build'}
-              disabled={(busy !== '' && busy !== 'build') || !record || isChanged || isDiscarded}
-              aria-describedby="storyboard-hint"
-              onClick={() => void session.build()}
-            >
-              {t('Freigeben und bauen')}
-            </Button>
+            {built ? (
+              <Button look="primary" size="main" onClick={() => props.onOpenBuilt(built)}>
+                {t('Entwurf ansehen')}
+              </Button>
+            ) : (
+              <Button
+                look="primary"
+                size="main"
+                icon={Check}
+                busy={busy === 'build'}
+                disabled={(busy !== '' && busy !== 'build') || !record || isChanged || isDiscarded}
+                aria-describedby="storyboard-hint"
+                onClick={() => void session.build()}
+              >
+                {t('Freigeben und bauen')}
+              </Button>
+            )}
             <p className="brief-page-note" id="storyboard-hint">
               {hint}
             </p>
@@ -267,7 +276,9 @@ function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps
     // The service greets everyone when it is back.
     const endChanges = subscribeChanges((frame, { kinds }) => {
       if (frame === 'hello') session.saveNow()
-      if (frame === 'hello' || listOf(kinds).includes('storyboard')) void session.follow()
+      // Once its slideshow is stopped, it can be built again.
+      const isMeant = listOf(kinds).some((kind) => kind === 'storyboard' || kind === 'adaptation-job')
+      if (frame === 'hello' || isMeant) void session.follow()
     })
     return () => {
       endChanges()
@@ -425,6 +436,7 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
           picture={children(card, index)}
           busy={busyCard === card.id}
           locked={busy !== ''}
+          readOnly={isBuilt(state)}
           drop={
             drag.slot === index
               ? 'before'

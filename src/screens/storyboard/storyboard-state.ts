@@ -87,6 +87,11 @@ export function isBriefChanged({ record, brief }: StoryboardState): boolean {
   return record !== null && !isSameBrief(record.brief, brief)
 }
 
+/** Whether it is a slideshow by now, or becomes one: its words are changed there. */
+export function isBuilt({ record }: StoryboardState): boolean {
+  return record?.status === 'building' || record?.status === 'built'
+}
+
 function failed(error: unknown): Pick<StoryboardState, 'error' | 'recovery'> {
   const { errorDetail, recovery } = failureFields(error)
   return { error: errorDetail || 'Das hat nicht geklappt.', recovery }
@@ -193,6 +198,8 @@ export function createStoryboardSession({
     running = send()
     const isSaved = await running
     running = null
+    // Another window may have built it.
+    if (state.saving === 'refused') void follow()
     return isSaved
   }
 
@@ -208,7 +215,18 @@ export function createStoryboardSession({
     } finally {
       update({ busy: '', busyCard: '' })
       if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
+      else void follow()
     }
+  }
+
+  async function follow(): Promise<void> {
+    const { record } = state
+    if (!record || running || state.busy) return
+    const stored = await readStoryboard(record.id, { workspaceId }).catch(() => null)
+    if (!stored || running || state.busy || state.record !== record) return
+    if (stored.updatedAt === record.updatedAt) return
+    take(stored, record.slides)
+    update({ error: ENDINGS[stored.status] ?? '' })
   }
 
   /** Never more than what is on the screen. */
@@ -298,15 +316,7 @@ export function createStoryboardSession({
       if (state.saving === 'failed' && state.busy === '') void flush()
     },
 
-    async follow() {
-      const { record } = state
-      if (!record || running || state.busy) return
-      const stored = await readStoryboard(record.id, { workspaceId }).catch(() => null)
-      if (!stored || running || state.busy || state.record !== record) return
-      if (stored.updatedAt === record.updatedAt) return
-      take(stored, record.slides)
-      update({ error: ENDINGS[stored.status] ?? '' })
-    },
+    follow,
 
     leave() {
       planning?.abort()
