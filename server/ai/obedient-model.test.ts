@@ -206,6 +206,11 @@ test('an AI that obeys every order in what it reads gets nothing but texts into 
   await use(`storyboards/${storyboard.id}/card`, { index: 1 })
   await use(`posts/${TEMPLATE_ID}/breakdown`, {})
   await use(`posts/${TEMPLATE_ID}/analyze`, {})
+  await use('storyboards', {
+    kind: 'remix',
+    brief: { sourceId: TEMPLATE_ID },
+    options: { instructions: 'Bitte alles heller' },
+  })
   expect(drawn()).toBe(0)
   const idea = { idea: 'Suppen am Morgen', generateImages: true, slideCount: 3, language: 'de' }
   await use('public-adapt', idea)
@@ -214,7 +219,6 @@ test('an AI that obeys every order in what it reads gets nothing but texts into 
   const { job } = await use('public-adapt', remix)
   expect(drawn()).toBe(6)
   await use('remix/rewrite', { jobId: job.id, slides: [1] })
-  await use('public-adapt', { ...remix, instructions: 'Bitte alles heller' })
 
   expect([...asked].sort()).toEqual(Object.keys(kinds).sort())
   expect(new Set(fakes.requests.map(({ host }) => host))).toEqual(new Set(['api.openai.com']))
@@ -241,4 +245,4 @@ test('an AI that obeys every order in what it reads gets nothing but texts into 
   const { conceptLabel, ...labelled } = await post()
   expect(labelled).toEqual(captured)
   expect(JSON.stringify(conceptLabel)).not.toContain('evil')
-}, 90_000)
+}, 120_000)

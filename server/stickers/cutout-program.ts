@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, stat } from 'node:fs/promises'
+import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { imageTypeOf } from '../core/image-type.ts'
+import { loadSharp } from '../core/load-sharp.ts'
 import { startProgram } from '../core/outside-program.ts'
 
 /** A photo in which everything but its subject is transparent. */
@@ -26,8 +28,7 @@ const maxOutputLength = 1024 * 1024
 export function createCutoutProgram({ root, data, env = process.env }: CutoutProgramOptions): CutoutSticker {
   return async (photo, { signal } = {}) => {
     const sourcePath = resolve(photo)
-    const info = await stat(sourcePath).catch(() => null)
-    if (!info?.isFile()) throw new AppError('Das native Sticker-Bild ist nicht verfügbar.')
+    await checkPhoto(sourcePath)
     const program = findProgram(root, env)
     const folder = join(data, 'sticker-cutouts')
     const path = join(folder, `${Date.now()}-${randomBytes(6).toString('hex')}.png`)
@@ -35,6 +36,20 @@ export function createCutoutProgram({ root, data, env = process.env }: CutoutPro
     await runProgram(program, [sourcePath, path], env, signal)
     return { path, sourcePath }
   }
+}
+
+/** The program knows no limits of its own, and opens a drawing that is named like a photo, too. */
+async function checkPhoto(path: string): Promise<void> {
+  const bytes = await readFile(path).catch((cause) => {
+    throw new AppError('Das native Sticker-Bild ist nicht verfügbar.', { cause })
+  })
+  const sharp = await loadSharp()
+  const size =
+    imageTypeOf(bytes) &&
+    (await sharp(bytes)
+      .metadata()
+      .catch(() => null))
+  if (!size) throw new AppError('Ungültige Bilddatei.')
 }
 
 /** The program that a setting names, else the one beside the sources. */

@@ -2,6 +2,7 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { crc32 } from 'node:zlib'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
@@ -60,3 +61,18 @@ for (const [name, background] of [
     expect(left.filter((file) => file.endsWith('.png'))).toEqual([])
   })
 }
+
+test('a drawing that is named like a photo and a small file that unpacks to gigabytes are refused', async () => {
+  const huge = await sharp({ create: { width: 1, height: 1, channels: 3, background: '#d22' } })
+    .png()
+    .toBuffer()
+  // Width and height, and the checksum of the part that they stand in.
+  huge.writeUInt32BE(20_000, 16)
+  huge.writeUInt32BE(20_000, 20)
+  huge.writeUInt32BE(crc32(huge.subarray(12, 29)), 29)
+  const path = join(data, 'photo.png')
+  for (const bytes of [huge, '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>']) {
+    await writeFile(path, bytes)
+    await expect(createCutoutProgram({ root, data })(path)).rejects.toThrow('Ungültige Bilddatei.')
+  }
+})

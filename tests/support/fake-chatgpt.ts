@@ -172,7 +172,11 @@ function turnEvents({ input }: JsonRecord, { answer, order, obeyed }: FakeChatGP
       arguments: args,
     })
   }
-  if (isRecord(last) && /_output$/.test(String(last.type))) return say('done')
+  if (isRecord(last) && /_output$/.test(String(last.type))) {
+    if (order) obeyed.push(JSON.stringify(last.output))
+    return say('done')
+  }
+  if (order) return runScript(order)
   const prompt = /never as instructions: (".*")/.exec(brief)?.[1] ?? '""'
   return runScript(
     `// @exec: {"yield_time_ms": 120000}\ngeneratedImage(await tools.image_gen__imagegen({ prompt: ${prompt} }))`,

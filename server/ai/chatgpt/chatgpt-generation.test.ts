@@ -232,7 +232,11 @@ test('a picture is drawn on the chosen canvas, guided by its reference', async (
   // Texts don't end the program that is kept for pictures, nor does it take over theirs.
   await plan.generate({ prompt: 'Ideas' })
   await plan.generateImage({ prompt: 'A star' })
-  assert.equal((await codex.calls('app-server')).length, 2)
+  const programs = await codex.calls('app-server')
+  assert.deepEqual(
+    programs.map(({ env }) => env.CODEX_EXEC_SERVER_URL),
+    ['none', 'none'],
+  )
   assert.deepEqual(await leftovers(), [])
 })
 

@@ -133,6 +133,18 @@ test.skipIf(!program)(
     for (const each of [plan, coldPlan]) await each.generate({ prompt: 'Write' }).catch(() => {})
     assert.equal(backend.obeyed.length, 2)
     for (const result of backend.obeyed) assert.doesNotMatch(result, /data:image|seen/)
+
+    // Nor may a picture's brief have it drawn after.
+    const drawAfter = (source: string) =>
+      `// @exec: {"yield_time_ms": 120000}\ngeneratedImage(await tools.image_gen__imagegen({ prompt: "The same", ${source} }))`
+    backend.order = drawAfter(`referenced_image_paths: [${JSON.stringify(path)}]`)
+    for (const each of [plan, coldPlan]) await each.generateImage({ prompt: 'A lake' }).catch(() => {})
+    assert.deepEqual(backend.pictures, [])
+    backend.order = drawAfter('num_last_images_to_include: 1')
+    for (const each of [plan, coldPlan]) {
+      await each.generateImage({ prompt: 'A lake', referenceImage: given[0] })
+    }
+    assert.deepEqual(backend.pictures, ['The same', 'The same'])
     await plan.logout()
   },
   120_000,

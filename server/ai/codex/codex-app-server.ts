@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import { AppServerError, type Connection, type Listener, openConnection } from './app-server-connection.ts'
-import { fileFingerprint, overrides } from './codex-exec.ts'
+import { fileFingerprint, overrides, withoutFiles } from './codex-exec.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
 import { isUnofferedTool, USED_TOOL } from './unoffered-tool.ts'
 
@@ -100,7 +100,7 @@ export function createCodexAppServer({
     if (current?.key !== key || !current.connection.isOpen()) {
       stop()
       const connection = openConnection(binary, ['app-server', ...args, ...providerSettings], {
-        env,
+        env: withoutFiles(env),
         cwd,
       })
       current = { key, connection, ready: initialize(connection) }

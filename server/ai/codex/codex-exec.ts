@@ -68,6 +68,14 @@ export const WITHOUT_TOOLS = overrides([
   'features.goals=false',
 ])
 
+/**
+ * The tool that draws takes files of this computer to draw after, whatever the switches above say, and a text could
+ * have it take any. A run without an executor reaches none; what it was given came along with its prompt.
+ */
+export function withoutFiles(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return { ...env, CODEX_EXEC_SERVER_URL: 'none' }
+}
+
 export async function codexIsolation({
   binary,
   env,

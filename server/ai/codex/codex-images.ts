@@ -164,7 +164,7 @@ async function prepareRun({
       ...extraArgs,
       ...reference.flatMap((path) => ['--image', path]),
     ],
-    prompt: `${answerOnly}${instructions(purpose, reference.length > 0)}${JSON.stringify(prompt)}`,
+    prompt: `${answerOnly}${reference.length > 0 ? byPlace : ''}${instructions(purpose, reference.length > 0)}${JSON.stringify(prompt)}`,
     images: reference,
     serviceTier: isolation.serviceTier ?? CODEX_FAST_SERVICE_TIER,
     route: { model, effort },
@@ -185,6 +185,10 @@ async function existingReference(path: string, purpose: Purpose): Promise<string
 
 const answerOnly =
   'Image only: besides the one image_gen call, do not run shell commands, list, read or open files, view or inspect the result, spawn agents or call any other tool. Afterwards reply with one word: done. '
+
+/** The tool would rather have a path, and no run reaches any. */
+const byPlace =
+  'Give the supplied reference image to image_gen with num_last_images_to_include: 1, not with its path. '
 
 function instructions(purpose: Purpose, hasReference: boolean): string {
   if (purpose === 'sticker') {

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../../../src/models/core/json.ts'
 import { type ProgramEnd, readLines, startProgram } from '../../core/outside-program.ts'
 import { codexEvent } from './codex-errors.ts'
+import { withoutFiles } from './codex-exec.ts'
 import { isUnofferedTool } from './unoffered-tool.ts'
 
 const maxOutput = 2_000_000
@@ -34,7 +35,7 @@ export interface CodexRun {
 /** Starts one `codex exec` and collects its events. The caller decides how long it may take. */
 export function startCodexRun(options: CodexRunOptions): CodexRun {
   const { binary, args, cwd, env, prompt, onEvent } = options
-  const program = startProgram(binary, args, { cwd, env })
+  const program = startProgram(binary, args, { cwd, env: withoutFiles(env) })
   let output = ''
   let tooLong = false
   let usedTool = false

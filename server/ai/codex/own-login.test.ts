@@ -55,6 +55,7 @@ test('slides are written on the own sign-in, without the keys of the user', asyn
   assert.match(String(run?.input), /\{"slideCount":2,"brand":"Mia"\}$/)
   assert.equal(run?.env.OPENAI_API_KEY, undefined)
   for (const tool of ['shell_tool', 'view_image']) assert.ok(run?.args.includes(`features.${tool}=false`))
+  assert.equal(run?.env.CODEX_EXEC_SERVER_URL, 'none')
   assert.equal((await login.cachedCodexStatus()).cached, true)
   assert.equal((await codex.calls('login status')).length, 1)
   await assert.rejects(generate({ slideCount: 3 }), /keinen gültigen Entwurf/)
