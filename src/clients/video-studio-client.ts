@@ -1,26 +1,15 @@
-import { t } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord } from '../models/core/json.ts'
 import type { ExportPlan } from '../models/video/export-plan.ts'
 import type { VideoProject } from '../models/video/video-project.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
-import type { workspaceFetch } from './workspace-scope.ts'
+import { lastingFetch } from './workspace-scope.ts'
 
 // One function for each route of the video studio. Projects belong to a draft, whatever brand is open: a save
 // on its way must not end with a change of brand.
 
-/** To the service without the brand that is open. */
-export const reachService: typeof workspaceFetch = async (input, options) => {
-  try {
-    return await fetch(input, options)
-  } catch (cause) {
-    if (!(cause instanceof TypeError)) throw cause
-    throw new AppError(t('Verbindung zum lokalen Dienst unterbrochen.'), { cause })
-  }
-}
-
 const ask = <Reply>(path: string, body?: unknown, options?: JsonRequestOptions): Promise<Reply> =>
-  apiRequest<Reply>(`video-studio/${path}`, body, { ...options, fetchImpl: reachService })
+  apiRequest<Reply>(`video-studio/${path}`, body, { ...options, fetchImpl: lastingFetch })
 
 const projectPath = (draftId: string) => `project/${encodeURIComponent(draftId)}`
 

@@ -2,7 +2,7 @@ import { AppError } from '../models/core/app-error.ts'
 import { normalizeTranscript, type Segment } from '../models/video/captions/caption-sources.ts'
 import type { ProjectVoiceOver } from '../models/video/video-project.ts'
 import { apiRequest } from './json-request.ts'
-import { reachService } from './video-studio-client.ts'
+import { lastingFetch } from './workspace-scope.ts'
 
 export type Transcription =
   | { available: true; segments: Required<Segment>[] }
@@ -20,7 +20,7 @@ export async function transcribeVoiceOver(
   if (!media) return { available: false, error: 'unavailable' }
   try {
     const request = { media, locale, installAssets, maxChars }
-    const reply = await apiRequest('on-device/transcribe', request, { fetchImpl: reachService, failure: '' })
+    const reply = await apiRequest('on-device/transcribe', request, { fetchImpl: lastingFetch, failure: '' })
     const { segments } = normalizeTranscript(reply, offsetMs)
     if (segments.length > 0) return { available: true, segments }
     return { available: false, error: 'unavailable', reason: 'empty' }

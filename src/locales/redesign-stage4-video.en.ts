@@ -8,6 +8,7 @@ export default {
   'Video-Studio': 'Video studio',
   'Zurück zum Editor': 'Back to editor',
   'Nicht gespeichert · wird erneut versucht': 'Not saved · trying again',
+  'In einem anderen Fenster geändert. Neuester Stand geladen. „Rückgängig“ holt deine Fassung zurück.': 'Changed in another window. Latest version loaded. “Undo” brings yours back.',
   'Textlook': 'Text look',
   'Textbewegung': 'Text move',
   '{count} Beats': '{count} beats',

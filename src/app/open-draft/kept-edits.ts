@@ -14,6 +14,7 @@ import {
 const RETRY_MS = 15_000
 
 const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
+const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
@@ -42,6 +43,8 @@ export function saveKeptEdits(app: AppController): () => void {
         await retryUnsavedDrafts(deviceStorage(id), persistFor(id))
         await saveKeptStoryboards(id)
       }
+      const { saveKeptFilms } = await keptFilms()
+      await saveKeptFilms()
     } finally {
       saving = false
     }

@@ -55,10 +55,11 @@ interface VideoStudioPageProps {
 }
 
 export function VideoStudioPage(props: VideoStudioPageProps): JSX.Element {
-  return props.look.slides.length < 2 ? <TooFewSlides {...props} /> : <StudioPage {...props} />
+  const reason = 'Mindestens 2 Slides für ein Video'
+  return props.look.slides.length < 2 ? <NoFilm {...props} reason={reason} /> : <StudioPage {...props} />
 }
 
-function TooFewSlides({ onBack }: VideoStudioPageProps): JSX.Element {
+function NoFilm({ onBack, reason }: VideoStudioPageProps & { reason: string }): JSX.Element {
   const { t } = useLocale()
   return (
     <section className="video-studio" aria-label={t('Video-Studio')}>
@@ -68,7 +69,9 @@ function TooFewSlides({ onBack }: VideoStudioPageProps): JSX.Element {
         <span className="video-head-gap" />
         <AssistantSlot />
       </header>
-      <p className="video-too-few">{t('Mindestens 2 Slides für ein Video')}</p>
+      <p role="status" className="video-too-few">
+        {t(reason)}
+      </p>
     </section>
   )
 }
@@ -153,6 +156,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
       music={musicLibrary(isVoiceAlone(project))}
     />
   )
+  if (state.isAwaited) return <NoFilm {...props} reason="Video wird vorbereitet …" />
   const reason = blockReason(project, isMusicReady)
   const warnings = animationWarnings(project, slides).length
   return (

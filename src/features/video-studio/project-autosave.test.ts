@@ -2,13 +2,18 @@ import { expect, test, vi } from 'vitest'
 import { aSlide } from '../../../tests/support/video-projects.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { projectFromSlides } from '../../models/video/project-reconcile.ts'
 import { rippleResize } from '../../models/video/timeline-operations.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
 import { createProjectSession } from './project-autosave.ts'
 
 /** A session beside a service that keeps one project, and a clock that the test moves. */
-function openSession({ draftId = 'draft' as string | null } = {}) {
-  const service = { stored: null as VideoProject | null, saves: [] as number[], isAway: false }
+function openSession({
+  draftId = 'draft' as string | null,
+  stored = null as VideoProject | null,
+  isAway = false,
+} = {}) {
+  const service = { stored, saves: [] as number[], isAway, losesAnswers: false }
   const told: string[] = []
   let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
   const session = createProjectSession({
@@ -18,13 +23,17 @@ function openSession({ draftId = 'draft' as string | null } = {}) {
       slides = next
     },
     notify: (message) => told.push(message),
-    load: async () => service.stored,
+    load: async () => {
+      if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
+      return service.stored
+    },
     save: async (_draftId, project, baseRevision) => {
       if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       const { stored } = service
       if (stored && stored.revision !== baseRevision) return { project: stored, conflict: true }
       service.saves.push(project.revision)
       service.stored = project
+      if (service.losesAnswers) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       return { project, conflict: false }
     },
   })
@@ -71,22 +80,62 @@ test('a save that failed is repeated by itself, with what came since', async () 
   expect(session.state().saveStatus).toBe('saved')
 })
 
-test('what another window saved first is taken over', async () => {
+const faded = (project: VideoProject, videoInMs: number) =>
+  commit(project, { fades: { ...project.fades, videoInMs } })
+
+test('two windows that changed different things have both', async () => {
   const { session, service, told, lengthen } = openSession()
   await passed(0)
   lengthen(100)
   await passed(900)
-  service.stored = commit(service.stored!, {
-    fades: { videoInMs: 700, videoOutMs: 0, audioInMs: 0, audioOutMs: 0 },
-  })
+  service.stored = faded(service.stored!, 700)
+  lengthen(100)
+  await passed(1800)
+  expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
+  const both = { shots: [{ durationMs: 3200 }, {}], fades: { videoInMs: 700 } }
+  expect(session.state()).toMatchObject({ present: both, saveStatus: 'saved' })
+  expect(service.stored).toMatchObject(both)
+})
+
+test('where two windows changed the same, the own version is one step away', async () => {
+  const { session, service, told, lengthen } = openSession()
+  await passed(0)
   lengthen(100)
   await passed(900)
-  expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
-  expect(session.state()).toMatchObject({
-    present: { revision: 2, fades: { videoInMs: 700 } },
-    canUndo: false,
-    saveStatus: 'saved',
-  })
+  service.stored = faded(service.stored!, 700)
+  session.change(faded(session.state().present, 300))
+  await passed(900)
+  expect(told).toEqual([expect.stringContaining('„Rückgängig“ holt deine Fassung zurück')])
+  expect(session.state().present.fades.videoInMs).toBe(700)
+  session.undo()
+  await passed(900)
+  expect(service.stored?.fades.videoInMs).toBe(300)
+})
+
+test('a save whose answer was lost is nobody else’s, and what came since stays', async () => {
+  const { session, service, told, lengthen } = openSession()
+  await passed(0)
+  service.losesAnswers = true
+  lengthen(100)
+  await passed(900)
+  service.losesAnswers = false
+  lengthen(100)
+  await passed(5000)
+  expect(told).toEqual([])
+  expect(service.stored?.shots[0]?.durationMs).toBe(3200)
+  expect(session.state()).toMatchObject({ canUndo: true, saveStatus: 'saved' })
+})
+
+test('a film that can’t be read yet is waited for, and takes in what was changed meanwhile', async () => {
+  const stored = faded(projectFromSlides([aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]), 700)
+  const { session, service } = openSession({ stored, isAway: true })
+  await passed(0)
+  session.change(commit(session.state().present, { export: { preset: 'instagram', fps: 30, srt: false } }))
+  await passed(900)
+  expect(session.state().saveStatus).toBe('pending')
+  service.isAway = false
+  await passed(5000)
+  expect(service.stored).toMatchObject({ fades: { videoInMs: 700 }, export: { preset: 'instagram' } })
 })
 
 test('whoever leaves at once loses nothing', async () => {

@@ -1,13 +1,19 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
+import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { isSameFilm, joinFilms } from '../../models/video/join-films.ts'
 import { normalizeProject } from '../../models/video/project-normalizer.ts'
 import { projectFromSlides, toLegacySlides } from '../../models/video/project-reconcile.ts'
-import type { VideoProject } from '../../models/video/video-project.ts'
+import { commit, type VideoProject } from '../../models/video/video-project.ts'
 import { type ProjectHistory, recordChange, redoChange, startHistory, undoChange } from './project-history.ts'
 
 export const PROJECT_SAVE_DELAY_MS = 900
 const WRITE_BACK_DELAY_MS = 300
+
+const JOINED = 'In einem anderen Fenster geändert. Neuester Stand geladen.'
+const REPLACED =
+  'In einem anderen Fenster geändert. Neuester Stand geladen. „Rückgängig“ holt deine Fassung zurück.'
 
 export type SaveStatus = 'saved' | 'pending' | 'saving' | 'error'
 
@@ -109,6 +115,8 @@ export interface ProjectState {
   canUndo: boolean
   canRedo: boolean
   saveStatus: SaveStatus
+  /** The service doesn't answer with the film: this one was only made from the slides. */
+  isAwaited: boolean
 }
 
 /** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
@@ -126,7 +134,10 @@ export function createProjectSession({
   /** The project as the service has it, or as it was made from the slides. */
   let stored = history.present
   let baseRevision = 0
+  /** Sent, without an answer: the service may have them. */
+  let unanswered: VideoProject[] = []
   let isLoaded = !draftId
+  let isAwaited = false
   let isTouched = false
   let isOpen = false
   let gesture: { hasStep: boolean } | null = null
@@ -138,7 +149,7 @@ export function createProjectSession({
   let state: ProjectState = read()
   function read(): ProjectState {
     const { present, past, future } = history
-    return { present, canUndo: past.length > 0, canRedo: future.length > 0, saveStatus }
+    return { present, canUndo: past.length > 0, canRedo: future.length > 0, saveStatus, isAwaited }
   }
   const tell = () => {
     state = read()
@@ -153,22 +164,31 @@ export function createProjectSession({
     saveStatus = 'saving'
     tell()
     try {
+      unanswered = [...unanswered.filter((sent) => sent !== project), project]
       const answer = await save(savedFor, project, baseRevision, { keepalive })
       if (savedFor !== draftId) return
       failures = 0
-      baseRevision = answer.project.revision
-      stored = project
-      if (answer.conflict) {
-        adopt(answer.project)
-        notify('In einem anderen Fenster geändert. Neuester Stand geladen.', 'warn')
+      if (answer.conflict) meet(answer.project)
+      else {
+        baseRevision = answer.project.revision
+        stored = project
+        unanswered = []
       }
       saveStatus = scheduler.pending ? 'pending' : 'saved'
+      if (history.present === stored) void dropFilm(savedFor)
     } catch {
       failures++
       saveStatus = 'error'
+      keep()
       if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
     }
     tell()
+  }
+
+  /** On this device, for whoever opens the film next. */
+  function keep(): void {
+    const { present } = history
+    if (draftId && isTouched && present !== stored) keepFilm({ draftId, project: present, base: stored })
   }
 
   function adopt(project: VideoProject): void {
@@ -176,6 +196,34 @@ export function createProjectSession({
     baseRevision = project.revision
     history = startHistory(normalizeProject(project, slides()))
     stored = history.present
+  }
+
+  /** The service has another film than this one went on from. What was changed here stays, or is one step away. */
+  function meet(found: VideoProject): void {
+    const mine = history.present
+    const repaired = (project: VideoProject) => normalizeProject(project, slides())
+    // A save whose answer was lost is nobody else's.
+    const own = unanswered.find((sent) => isSameFilm(normalizeProject(sent), normalizeProject(found)))
+    const base = repaired(own ?? stored)
+    const theirs = repaired(found)
+    unanswered = []
+    if (own || isSameFilm(base, theirs)) {
+      baseRevision = found.revision
+      stored = own ?? theirs
+      scheduleSave()
+      return
+    }
+    const joined = joinFilms({ base, mine: repaired(mine), theirs })
+    // Nobody is there who could take it back: it waits for them.
+    if (!joined && !isOpen) {
+      keep()
+      return
+    }
+    adopt(found)
+    if (!joined) history = recordChange(startHistory(mine), history.present)
+    else if (joined !== theirs) history = startHistory(commit({ ...joined, revision: found.revision }, {}))
+    if (isOpen) notify(joined ? JOINED : REPLACED, 'warn')
+    scheduleSave()
   }
 
   function show(next: ProjectHistory): void {
@@ -190,9 +238,9 @@ export function createProjectSession({
   }
 
   function scheduleSave(): void {
-    if (!draftId || !isLoaded || history.present === stored) return
+    if (!draftId || history.present === stored) return
     if (saveStatus !== 'saving') saveStatus = 'pending'
-    scheduler.schedule(history.present)
+    if (isLoaded) scheduler.schedule(history.present)
   }
 
   /** The slides carry their own timing for posts without a video project. */
@@ -207,17 +255,38 @@ export function createProjectSession({
 
   function flush(options?: FlushOptions): Promise<void> {
     writeBack()
+    // A page that goes may take its requests along.
+    if (options?.keepalive || !isLoaded) keep()
     return scheduler.flush(options)
   }
 
   async function loadStored(): Promise<void> {
     const loadedFor = draftId
     if (!loadedFor) return
-    const found = await load(loadedFor).catch(() => null)
-    if (!isOpen || draftId !== loadedFor) return
+    const kept = keptFilm(loadedFor)
+    if (kept) {
+      stored = normalizeProject(kept.base, slides())
+      history = startHistory(normalizeProject(kept.project, slides()))
+      unanswered = [kept.project]
+      isTouched = true
+      tell()
+    }
+    let found: VideoProject | null | undefined
+    for (let attempt = 1; found === undefined; attempt++) {
+      found = await load(loadedFor).catch(() => undefined)
+      if (found === undefined) {
+        isAwaited = !kept
+        tell()
+        await new Promise((again) => setTimeout(again, autosaveRetryDelay(attempt)))
+      }
+      if (!isOpen || draftId !== loadedFor) return
+    }
     isLoaded = true
-    if (found) adopt(found)
-    else scheduleSave()
+    isAwaited = false
+    if (!found) scheduleSave()
+    else if (isTouched) meet(found)
+    else adopt(found)
+    if (history.present === stored) saveStatus = 'saved'
     tell()
   }
 
