@@ -90,5 +90,9 @@ export function findSlides(
     const isAfter = index === 0 || previous !== -1
     found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
   }
-  return found
+  // With none added or deleted, what is left was rewritten and moved.
+  const left = [...known.keys()].filter(isFree)
+  const isWhole =
+    known.length === slides.length && left.length === found.filter((place) => place === -1).length
+  return isWhole ? found.map((place) => (place === -1 ? left.shift()! : place)) : found
 }

@@ -103,7 +103,7 @@ export function reconcileWithSlides(
   const isLeftOut = (index: number) => {
     // A film of one slide is none.
     if (shown.size < 2) return false
-    if (!project.slides) return isUnmoved && index < known.length
+    if (!project.slides) return isUnmoved && (index < known.length || wasInFilm(slides, index))
     const remembered = project.slides[found[index] ?? -1]
     return remembered !== undefined && isSameContent(remembered, slides[index], slides)
   }
@@ -123,6 +123,15 @@ export function reconcileWithSlides(
     captions: { ...project.captions, items },
   }
   return followSlideTexts(withNewCaptions(joined, slides, kept), slides)
+}
+
+/** Slides got their time from the film. A copy has it from the slide that it was made of. */
+function wasInFilm(slides: readonly unknown[], index: number): boolean {
+  const { look } = appearanceOf(slides[index])
+  return (
+    hasStoredDuration(slides[index]) &&
+    slides.findIndex((slide) => appearanceOf(slide).look === look) === index
+  )
 }
 
 function isUnchanged(known: readonly KnownSlide[] | undefined, slides: readonly unknown[]): boolean {

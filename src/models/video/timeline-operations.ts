@@ -134,13 +134,13 @@ const withShot = (project: VideoProject, id: string, change: Partial<Shot>): Vid
   return commit(project, { shots: project.shots.with(index, { ...project.shots[index]!, ...change }) })
 }
 
-/** A new length for a shot; those after it move along. The whole video stays within its limit. */
+/** A new length for a shot; those after it move along. No video grows beyond its limit, and a longer one can shrink. */
 export function rippleResize(project: VideoProject, shotId: string, durationMs: number): VideoProject {
   const shot = project.shots.find(({ id }) => id === shotId)
   if (!shot) return project
   const others = projectDurationMs(project) - shot.durationMs
   const wanted = clamp(Math.round(durationMs), SHOT_MIN_MS, SHOT_MAX_MS)
-  const length = Math.min(wanted, Math.max(SHOT_MIN_MS, PROJECT_MAX_MS - others))
+  const length = Math.min(wanted, Math.max(shot.durationMs, PROJECT_MAX_MS - others))
   return length === shot.durationMs ? project : withShot(project, shotId, { durationMs: length })
 }
 

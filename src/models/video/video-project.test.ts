@@ -182,6 +182,12 @@ describe('a shot belongs to its slide', () => {
     },
     { why: 'left out', before: texts, now: texts, leftOut: 1, gives: ['0:1', '2:3', '3:4'] },
     {
+      why: 'one written anew and moved',
+      before: texts,
+      now: [slide('Kalt duschen'), first, second, last],
+      gives: ['1:1', '2:2', '0:3', '3:4'],
+    },
+    {
       why: 'left out, corrected and moved',
       before: texts,
       now: [corrected, first, second, last],
@@ -219,6 +225,10 @@ describe('a shot belongs to its slide', () => {
     expect(played(normalizeProject(earlier, [first, second, slide('Neu'), third, last]))).toEqual([
       0, 1, 2, 3, 4,
     ])
+    const { slides: _all, ...shorter } = without(projectFromSlides(texts), 3)
+    const timed = toLegacySlides(projectFromSlides(texts), texts)
+    expect(played(normalizeProject(shorter, timed))).toEqual([0, 1, 2])
+    expect(played(normalizeProject(shorter, [...timed, slide('Neu')]))).toEqual([0, 1, 2, 4])
   })
 
   test('text animations stay after a correction, and one slide alone has them', () => {
