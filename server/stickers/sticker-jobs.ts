@@ -69,6 +69,8 @@ export interface StickerJobs {
   /** Changes nothing about a job that has ended or whose sticker is just being saved. */
   cancel(id: string): StickerJob | null
   getPublic(id: string): JsonRecord | null
+  /** The id of the last one that was wished for in a slideshow. */
+  lastOf(draftId: string, workspaceId: string): string | null
   /** Ends what an earlier process left running, and goes on with what waits. */
   recover(): void
 }
@@ -249,6 +251,14 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
         cancelledAt,
         ...(waitsForCreation && { waitsForCreation }),
       }
+    },
+
+    lastOf(draftId, workspaceId) {
+      const own = store
+        .cachedList<StickerJob>('sticker-job')
+        .filter((job) => job.draftId === draftId && job.workspaceId === workspaceId)
+        .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
+      return own.at(-1)?.id ?? null
     },
 
     recover() {

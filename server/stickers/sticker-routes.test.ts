@@ -19,7 +19,7 @@ async function photo(shapes: string): Promise<string> {
 }
 
 test('a described sticker is drawn with real transparency and outlives a power cut', async () => {
-  const { status, body } = await ask('', { prompt: ' Ein Stern ' })
+  const { status, body } = await ask('', { prompt: ' Ein Stern ', draftId: 'morning' })
   expect({ status, body }).toMatchObject({
     status: 202,
     body: { job: { prompt: 'Ein Stern', name: 'Ein Stern' } },
@@ -34,7 +34,8 @@ test('a described sticker is drawn with real transparency and outlives a power c
   expect(sticker).toMatchObject({ kind: 'sticker', name: 'Ein Stern', width: 512, generator: 'qa-stub' })
 
   service = await restarted(service)
-  expect((await ask(`?jobId=${body.job.id}`)).body).toEqual(done.body)
+  expect((await ask('?draftId=morning')).body).toEqual(done.body)
+  expect((await ask('?draftId=evening')).body.job).toBeNull()
   const picture = await fetch(service.url + sticker.url)
   const stats = await sharp(await picture.arrayBuffer()).stats()
   expect(stats.isOpaque).toBe(false)

@@ -111,7 +111,9 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
     if (path !== '/api/stickers' || !(isPost || request.method === 'GET')) return false
     if (!isPost) {
       const workspaceId = workspaceFor(workspaceFromRequest(request)).id
-      const jobId = context.url.searchParams.get('jobId')
+      const { searchParams } = context.url
+      const draftId = searchParams.get('draftId')
+      const jobId = searchParams.get('jobId') ?? (draftId && jobs.lastOf(draftId, workspaceId))
       const job = jobId ? ownJob(jobId, workspaceId) : null
       json(response, 200, { job, assets: stickersOf(workspaceId) })
       return true

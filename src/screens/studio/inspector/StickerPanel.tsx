@@ -57,7 +57,7 @@ export default function StickerPanel({
     if (isPlaced && activeWorkspaceId() === brand) remember(item)
     notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
   }
-  const jobs = useStickerJob(props.draftId, () => {
+  const jobs = useStickerJob(props.editor, () => {
     const insert = insertLater('KI-Sticker eingefügt.')
     return (asset) => {
       setIdea('')

@@ -1,9 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { type FollowedWork, followWork } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
-import { activeWorkspaceId, lastingFetch, workspaceKey } from '../../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch } from '../../../clients/workspace-scope.ts'
 import type { Recovery } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
+import type { EditorContext } from '../../../models/editor/slide-operations.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 
 export interface StickerAsset {
@@ -32,7 +33,6 @@ interface StickersAnswer {
 }
 
 const POLL_MS = 2500
-const KEY = 'radarez:sticker-job:v1'
 const FAILURE = 'Sticker konnte nicht geladen werden.'
 
 export function stickerOf({ url, width = 0, height = 0, name = '' }: StickerAsset): StickerPayload {
@@ -51,14 +51,18 @@ interface StickerState {
   assets: readonly StickerAsset[]
 }
 
-/** A brand's stickers. One in the making is followed while its panel, its slideshow or the brand itself is closed. */
-function createStickerWork(workspaceId: string) {
-  const key = workspaceKey(KEY, workspaceId)
+/**
+ * The stickers of a brand, as a slideshow sees them. One in the making is followed while its panel, its slideshow or
+ * the brand itself is closed.
+ */
+function createStickerWork(workspaceId: string, draftId: string | null) {
   const listeners = new Set<() => void>()
   let state: StickerState = { job: null, isBusy: false, refusal: '', lost: '', assets: [] }
   /** Takes the sticker that was started last; after a reload, none goes on a slide by itself. */
   let place: ((asset: StickerAsset) => void) | null = null
   let followed: FollowedWork | null = null
+  /** What was started or stopped here, until it is over; else the last of the slideshow counts, in any window. */
+  let askedId = ''
 
   function update(patch: Partial<StickerState>): void {
     state = { ...state, ...patch }
@@ -68,23 +72,16 @@ function createStickerWork(workspaceId: string) {
   const request = (path: string, body?: object, signal?: AbortSignal) =>
     apiRequest<StickersAnswer>(path, body, { failure: FAILURE, workspaceId, fetchImpl: lastingFetch, signal })
 
-  function lastJobId(): string {
-    try {
-      return localStorage.getItem(key) ?? ''
-    } catch {
-      return state.job?.id ?? ''
-    }
-  }
-
   function follow(): void {
-    const id = lastJobId()
+    const job = askedId ? `?jobId=${encodeURIComponent(askedId)}` : ''
+    const last = draftId ? `?draftId=${encodeURIComponent(draftId)}` : ''
     followed?.end()
     followed = followWork({
-      read: (signal) =>
-        request(id ? `stickers?jobId=${encodeURIComponent(id)}` : 'stickers', undefined, signal),
+      read: (signal) => request(`stickers${job || last}`, undefined, signal),
       take({ job = null, assets = [] }) {
         update({ job, assets, lost: '' })
         if (isWorking(job)) return 'again'
+        askedId = ''
         const placeIt = place
         place = null
         // A stop that was refused no longer matters.
@@ -104,11 +101,7 @@ function createStickerWork(workspaceId: string) {
     try {
       const { job = null } = await request('stickers', body)
       update({ job })
-      try {
-        if (job) localStorage.setItem(key, job.id)
-      } catch {
-        // The job goes on; it only can't be found again after a reload.
-      }
+      askedId = job?.id ?? ''
       return true
     } catch (failure) {
       update({ refusal: messageOf(failure) || FAILURE })
@@ -128,7 +121,7 @@ function createStickerWork(workspaceId: string) {
     follow,
     addAsset: (asset: StickerAsset) =>
       update({ assets: [asset, ...state.assets.filter(({ id }) => id !== asset.id)] }),
-    async start(prompt: string, draftId: string | null, onDone: (asset: StickerAsset) => void) {
+    async start(prompt: string, onDone: (asset: StickerAsset) => void) {
       if (await send({ prompt: prompt.trim(), draftId })) place = onDone
     },
     async stop() {
@@ -147,9 +140,10 @@ function isWorking(job: StickerJob | null): boolean {
 
 const works = new Map<string, ReturnType<typeof createStickerWork>>()
 
-function stickerWork(brand: string): ReturnType<typeof createStickerWork> {
-  const work = works.get(brand) ?? createStickerWork(brand)
-  works.set(brand, work)
+function stickerWork(brand: string, { draftId, key }: EditorContext): ReturnType<typeof createStickerWork> {
+  const name = `${brand} ${draftId ?? key}`
+  const work = works.get(name) ?? createStickerWork(brand, draftId)
+  works.set(name, work)
   return work
 }
 
@@ -166,10 +160,10 @@ export interface StickerJobControl extends Pick<StickerState, 'job' | 'isBusy' |
  * started now.
  */
 export function useStickerJob(
-  draftId: string | null,
+  editor: EditorContext,
   prepare: () => (asset: StickerAsset) => void,
 ): StickerJobControl {
-  const [work] = useState(() => stickerWork(activeWorkspaceId()))
+  const [work] = useState(() => stickerWork(activeWorkspaceId(), editor))
   const state = useSyncExternalStore(work.subscribe, work.getState)
   useEffect(() => work.follow(), [work])
   return {
@@ -177,7 +171,7 @@ export function useStickerJob(
     isWorking: isWorking(state.job),
     error: state.refusal || state.lost,
     addAsset: work.addAsset,
-    start: (prompt) => work.start(prompt, draftId, prepare()),
+    start: (prompt) => work.start(prompt, prepare()),
     stop: work.stop,
   }
 }
