@@ -114,6 +114,25 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   answer()
   await expect.poll(() => titlesOf(evening)).toEqual(['Evening one', 'Short'])
 
+  // A picture in the making is known by its slide. Whoever looks elsewhere when it is refused hears of it.
+  const { promise: refused, resolve: refuse } = Promise.withResolvers<void>()
+  await page.route('**/api/agent/slide-image', async (route) => {
+    await refused
+    await route.fulfill({ status: 422, json: { error: 'No such picture.' } })
+  })
+  const makePicture = page.getByRole('region', { name: 'New image' }).locator('.button-primary')
+  await slide(page, 2).click()
+  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
+  await page.getByRole('button', { name: 'Create new' }).click()
+  await makePicture.click()
+  await slide(page, 1).click()
+  await expect.poll(() => makePicture.isEnabled()).toBe(true)
+  await slide(page, 2).click()
+  await expect.poll(() => makePicture.isEnabled()).toBe(false)
+  await slide(page, 1).click()
+  refuse()
+  await page.getByText('No such picture.').first().waitFor()
+
   // Each slide has its own earlier forms, and none its neighbour's.
   await slide(page, 2).click()
   await page.keyboard.press('Escape')

@@ -9,6 +9,7 @@ import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController } from './app-types.ts'
@@ -500,11 +501,11 @@ test('an export shows the slideshow that it was asked for, whichever is open whe
   expect(await files[0]?.text()).toContain('slide-02.png')
 })
 
-test('of two images for one slide the later choice stays, whichever arrives last', async () => {
-  app.commands.loadDraft(aDraft('d1', ['One']))
+test('of two images for one slide the later choice stays, whichever arrives last, wherever it moves', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   const arrived = { first: Promise.withResolvers<void>(), second: Promise.withResolvers<void>() }
   service.vault = async ({ name }) => {
-    await arrived[name as 'first' | 'second'].promise
+    await arrived[name as keyof typeof arrived]?.promise
     return { id: name, url: `/media/${name}.png` }
   }
   const canvas = new OffscreenCanvas(1, 1)
@@ -516,12 +517,15 @@ test('of two images for one slide the later choice stays, whichever arrives last
     return app.commands.uploadImage(event as unknown as React.ChangeEvent<HTMLInputElement>, (slide) => slide)
   }
   const uploads = [choose('first'), choose('second')]
+  const { editor, slides } = app.get().draft
+  changeDraft(app, editor, { slides: slides.toReversed() })
+  await choose('third')
   arrived.second.resolve()
   await uploads[1]
   arrived.first.resolve()
   await uploads[0]
-  expect(app.get().draft.slides[0]?.image).toBe('/media/second.png')
-  expect(app.get().brandState?.vault).toHaveLength(2)
+  expect(app.get().draft.slides.map(({ image }) => image)).toEqual(['/media/third.png', '/media/second.png'])
+  expect(app.get().brandState?.vault).toHaveLength(3)
 })
 
 test('a damaged picture is refused, and the slide keeps the one it has', async () => {

@@ -79,8 +79,9 @@ export function createExportCommands(app: AppController): ExportCommands {
       const asked = slides[slideIndex]
       if (!asked) return
       const upload = {}
-      editor.uploads.set(slideIndex, upload)
-      const isLatest = () => editor.uploads.get(slideIndex) === upload
+      const key = editor.slideKeys.follow(slides)[slideIndex]!
+      editor.uploads.set(key, upload)
+      const isLatest = () => editor.uploads.get(key) === upload
       changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
       app.update({ error: '' })
       try {

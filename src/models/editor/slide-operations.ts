@@ -118,7 +118,7 @@ export interface EditorContext {
   /** Settles when every save queued so far has settled. */
   saveTail: Promise<unknown>
   rewrite: { abort(reason?: unknown): void } | null
-  /** The token of the latest image upload by slide position. */
+  /** The token of the latest image upload by slide key. */
   uploads: Map<number, unknown>
   /** Finds the slide that an answer was asked for. */
   slideKeys: SlideKeys

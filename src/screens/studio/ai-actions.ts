@@ -2,7 +2,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
 import { showToast } from '../../kit/toast-stack.ts'
-import { RECOVERY_LABELS, recoveryOf } from '../../models/ai/recovery.ts'
+import { RECOVERY_LABELS, type Recovery, recoveryOf } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -14,6 +14,13 @@ import type { EditorHost, OpenDeck } from './open-deck.ts'
 const NO_ANSWER = 'Die KI hat gerade nicht geantwortet.'
 export const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 const TIMEOUT_MS = 120_000
+
+/** What went wrong, with what helps against it. */
+export function showFailure(message: string, recovery: Recovery | null): void {
+  const onClick = recoveryWay({ recovery })
+  const action = recovery && onClick && { label: RECOVERY_LABELS[recovery], onClick }
+  showToast(action ? { message, tone: 'error', action } : { message })
+}
 
 /** What AI writes into the open deck. */
 export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorCommands, 'assist'> {
@@ -58,10 +65,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         notify(action === 'shorter' ? 'Gekürzt · mit ⌘Z rückgängig' : 'Geändert · mit ⌘Z rückgängig')
       } catch (error) {
         const message = (!(error instanceof DOMException) && messageOf(error)) || NO_ANSWER
-        const recovery = recoveryOf(error)
-        const onClick = recoveryWay({ recovery })
-        if (!recovery || !onClick) return notify(message)
-        showToast({ message, tone: 'error', action: { label: RECOVERY_LABELS[recovery], onClick } })
+        showFailure(message, recoveryOf(error))
       } finally {
         host.update({ assistBusy: '' })
       }

@@ -1,5 +1,5 @@
 import { Copy, Sparkles } from 'lucide'
-import { type JSX, useState } from 'react'
+import { type JSX, useEffect, useRef, useState } from 'react'
 import { agentSurface } from '../../../clients/agent-surfaces.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
@@ -10,7 +10,9 @@ import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { failureFields } from '../../../models/ai/recovery.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
+import { showFailure } from '../ai-actions.ts'
 import { useEditor } from '../editor-state.ts'
+import { setPictureWish, usePictureWish } from '../picture-wishes.ts'
 
 const IMAGE_STYLE_CHOICES = [
   { value: 'reference', label: 'Wie diese Vorlage' },
@@ -25,11 +27,19 @@ type ImageStyleChoice = (typeof IMAGE_STYLE_CHOICES)[number]['value']
 /** Makes a new picture for the slide, in a style and after an idea that can be changed first. */
 export function NewImage(): JSX.Element {
   const { t } = useLocale()
-  const { props, slide, commands } = useEditor()
+  const { props, slide, slideKey, commands } = useEditor()
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
-  const [making, setMaking] = useState(false)
-  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
+  const { slideKeys } = props.editor
+  const wish = usePictureWish(slideKeys, slideKey)
+  const making = wish !== null && !wish.problem
+  const shownKey = useRef<number | null>(null)
+  useEffect(() => {
+    shownKey.current = slideKey
+    return () => {
+      shownKey.current = null
+    }
+  }, [slideKey])
   const briefFor = (choice: ImageStyleChoice) =>
     imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
   const idea = slide.imagePrompt || briefFor(style)
@@ -40,16 +50,18 @@ export function NewImage(): JSX.Element {
     commands.updateSlide({ imagePrompt: briefFor(choice) })
   }
   const make = async () => {
-    setMaking(true)
-    setProblem(null)
+    setPictureWish(slideKeys, slideKey, { problem: null })
     try {
       // As the assistant does it: the picture finds its slide, wherever that goes meanwhile.
       const order = { slide: props.slideIndex + 1, prompt: idea }
       await agentSurface('editor')?.apply('editor.replaceImage', order)
+      setPictureWish(slideKeys, slideKey, null)
     } catch (error) {
-      setProblem(failureFields(error))
+      const problem = failureFields(error)
+      setPictureWish(slideKeys, slideKey, { problem })
+      // Whoever looks elsewhere would wait for it.
+      if (shownKey.current !== slideKey) showFailure(problem.errorDetail, problem.recovery)
     }
-    setMaking(false)
   }
   const copy = async () => {
     const isCopied = await copyText(idea)
@@ -70,10 +82,10 @@ export function NewImage(): JSX.Element {
       <Button look="primary" icon={Sparkles} disabled={making || props.cloud} onClick={() => void make()}>
         {t(making ? 'Wird erstellt' : 'Bild erstellen')}
       </Button>
-      {problem && (
+      {wish?.problem && (
         <ErrorBanner
-          title={t(problem.errorDetail)}
-          action={<RecoveryButton recovery={problem.recovery} size="compact" />}
+          title={t(wish.problem.errorDetail)}
+          action={<RecoveryButton recovery={wish.problem.recovery} size="compact" />}
         />
       )}
       <details>
