@@ -72,10 +72,12 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   expect(await wizard.count()).toBe(0)
 })
 
-test('a brand that was typed and then passed by is saved at the end of the setup', async () => {
+test('a brand that was typed and then passed by is saved at the end of the setup, and never dropped unasked', async () => {
   const { page } = await openPage(service.url, { newcomer: true })
   const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
   await wizard.getByLabel('Brand name').fill('Loma Garden')
+  await wizard.getByRole('button', { name: 'Skip setup' }).click()
+  await wizard.getByRole('button', { name: 'Keep editing' }).click()
   await wizard.getByRole('button', { name: 'Channels' }).click()
   await wizard.getByRole('button', { name: 'Connect later' }).click()
   await wizard.getByRole('heading', { name: "You're set, Loma Garden." }).waitFor()

@@ -11,6 +11,7 @@ import { Button } from '../../kit/Button.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { TextField } from '../../kit/TextField.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -89,7 +90,7 @@ function NameStep({
       initialFocus="input"
       actions={
         <>
-          <Button look="plain" onClick={onClose}>
+          <Button look="plain" onClick={workspace ? () => void closeTopDialog() : onClose}>
             {t(workspace ? 'Später verbinden' : 'Abbrechen')}
           </Button>
           <Button look="primary" type="submit" form={form} busy={saving} disabled={!cleanName}>

@@ -7,6 +7,7 @@ import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { PillChecks, Pills } from '../../kit/Pills.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
@@ -123,7 +124,7 @@ export function PostingTimesEditor({
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>{t('Schließen')}</Button>
+          <Button onClick={() => void closeTopDialog()}>{t('Schließen')}</Button>
           <Button
             look="primary"
             busy={busy}

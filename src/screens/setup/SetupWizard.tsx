@@ -13,6 +13,7 @@ import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { SetupAiStep } from './SetupAiStep.tsx'
@@ -120,7 +121,7 @@ export default function SetupWizard({
 
   const footers = [
     <>
-      <Button key="skip" look="plain" className="setup-back" onClick={close}>
+      <Button key="skip" look="plain" className="setup-back" onClick={() => void closeTopDialog()}>
         {t('Einrichtung überspringen')}
       </Button>
       <Button key="next" look="primary" trailing={ArrowRight} busy={saving} onClick={goOn}>
