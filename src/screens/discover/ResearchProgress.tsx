@@ -1,5 +1,5 @@
 import './ResearchProgress.css'
-import { CircleAlert, CircleCheck, Clock, ShieldCheck } from 'lucide'
+import { CircleAlert, CircleCheck, CircleSlash, Clock, ShieldCheck } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
@@ -102,7 +102,7 @@ function ToneIcon({
 }: Pick<ResearchProgressState, 'tone' | 'handoff' | 'canStop'>): JSX.Element {
   if (tone === 'run') return <Spinner size={18} />
   // What waits is not done.
-  if (tone === 'idle' && canStop) return <Icon icon={Clock} size={18} />
+  if (tone === 'idle') return <Icon icon={canStop ? Clock : CircleSlash} size={18} />
   if (tone === 'warn') return <Icon icon={handoff === 'captcha' ? ShieldCheck : CircleAlert} size={18} />
   return <Icon icon={tone === 'err' ? CircleAlert : CircleCheck} size={18} />
 }

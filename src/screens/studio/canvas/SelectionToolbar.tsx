@@ -403,7 +403,7 @@ function VersionsButton(): JSX.Element | null {
     <ToolPopover label={t('Version wiederherstellen')} button={<Icon icon={History} size={15} />}>
       {(close) => (
         <div className="toolbar-versions">
-          <h4>{t('Gespeicherte Versionen')}</h4>
+          <h3>{t('Gespeicherte Versionen')}</h3>
           <div>
             {versions.slice(0, SHOWN_VERSIONS).map((version) => (
               <button

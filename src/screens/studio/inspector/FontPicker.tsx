@@ -130,7 +130,7 @@ export function FontPicker({
           {options.map((option, index) => (
             <div key={`${option.section}-${option.font.id}`} role="none">
               {option.section !== options[index - 1]?.section && option.section !== 'search' && (
-                <h4>{t(sections.find(({ id }) => id === option.section)?.label ?? '')}</h4>
+                <h3>{t(sections.find(({ id }) => id === option.section)?.label ?? '')}</h3>
               )}
               <FontChoice
                 id={`${listId}-${index}`}

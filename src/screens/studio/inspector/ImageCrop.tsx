@@ -79,7 +79,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
           {t('Zurücksetzen')}
         </Button>
       </div>
-      <h4>{t('Bildfläche')}</h4>
+      <h3>{t('Bildfläche')}</h3>
       <Pills
         label={t('Bildfläche')}
         options={translated(PLACEMENTS)}

@@ -139,7 +139,7 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
         defaultOpen={false}
         className="look-more"
       >
-        <h4>{t('App-Name')}</h4>
+        <h3>{t('App-Name')}</h3>
         <Pills
           label={t('App-Name')}
           options={translated(BRAND_PLACEMENTS)}

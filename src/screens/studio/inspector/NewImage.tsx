@@ -69,7 +69,7 @@ export function NewImage(): JSX.Element {
   }
   return (
     <section className="image-panel-mode" aria-label={t('Neues Bild')}>
-      <h4>{t('Bildstil')}</h4>
+      <h3>{t('Bildstil')}</h3>
       <Pills
         label={t('Bildstil')}
         options={IMAGE_STYLE_CHOICES.map((option) => ({ ...option, label: t(option.label) }))}

@@ -140,7 +140,7 @@ export default function StickerPanel({
 function Tiles({ title, children }: { title: string; children: ReactNode }): JSX.Element {
   return (
     <section aria-label={title}>
-      <h4>{title}</h4>
+      <h3>{title}</h3>
       <div className="sticker-tiles">{children}</div>
     </section>
   )

@@ -10,11 +10,11 @@ export function StickerTab(): JSX.Element {
   const { t } = useLocale()
   const { canAddLayer, commands } = useEditor()
   return (
-    <section aria-label={t('Sticker')}>
+    <div>
       {!canAddLayer && <p className="inspector-note">{t('Diese Slide hat schon 20 Ebenen.')}</p>}
       <Suspense fallback={null}>
         <StickerPanel disabled={!canAddLayer} onInsert={(item, on) => commands.insertSticker(item, { on })} />
       </Suspense>
-    </section>
+    </div>
   )
 }
