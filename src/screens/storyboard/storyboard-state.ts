@@ -136,7 +136,8 @@ export function createStoryboardSession({
     if (state.saving !== 'failed') update({ saving: 'pending' })
     const pause = failures > 0 ? autosaveRetryDelay(failures) : SAVE_PAUSE_MS
     // The service answers a rewrite with the cards as it knew them: edits wait until then.
-    if (state.busy !== 'card') timer = setTimeout(() => void flush(), pause)
+    if (state.busy === 'card') keep()
+    else timer = setTimeout(() => void flush(), pause)
   }
 
   /** The stored cards, with what was typed here since `sent`. */
