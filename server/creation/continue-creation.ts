@@ -35,15 +35,6 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
     if (storyboard && isAsItWas) storyboards.markBuilding(storyboard, id)
   }
 
-  /** What was saved when it stopped is the same slideshow, unless a person has made it one of its own. */
-  function takeBackPartial({ partialDraftId, partialDraftAt }: CreationJob, now: string): CreationFields {
-    const partial = partialDraftId ? store.get<Draft>('draft', partialDraftId) : null
-    const isPosted = store.cachedList('publication').some(({ draftId }) => draftId === partialDraftId)
-    if (!partial || partial.updatedAt !== partialDraftAt || isPosted) return {}
-    store.put('draft', { ...partial, trashedAt: partial.trashedAt ?? now })
-    return { partialDraftId: null }
-  }
-
   return (job) => {
     const { job: current, gaps } = readWithDraft(job)
     if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
@@ -54,7 +45,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       holdStoryboard(job)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
-        ...takeBackPartial(job, now),
+        ...takeBackPartial(store, job, now),
         execution: 'native-direct',
         preparationRequested: true,
         status: isPrepared ? 'pendingNative' : 'pending',
@@ -76,6 +67,19 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
     if (job.automation) awaitRunAgain(job.automation.runId)
     return continued
   }
+}
+
+/** What was saved when it stopped is the same slideshow, unless a person has made it one of its own. */
+export function takeBackPartial(
+  store: DocumentStore,
+  { partialDraftId, partialDraftAt }: CreationJob,
+  now: string,
+): CreationFields {
+  const partial = partialDraftId ? store.get<Draft>('draft', partialDraftId) : null
+  const isPosted = store.cachedList('publication').some(({ draftId }) => draftId === partialDraftId)
+  if (!partial || partial.updatedAt !== partialDraftAt || isPosted) return {}
+  store.put('draft', { ...partial, trashedAt: partial.trashedAt ?? now })
+  return { partialDraftId: null }
 }
 
 /** Whoever goes on has seen to what the capture of the originals waited for. */

@@ -229,6 +229,12 @@ test('a new window takes up what waits for somebody, and nothing else', async ()
   expect(await takenUp()).toBe(made.id)
   await edit(({ slides }) => ({ slides: slides.with(2, { ...slides[2]!, image: slides[0]!.image }) }))(made)
   expect(await takenUp()).not.toBe(made.id)
+
+  const gone = await reach(row)
+  const { id } = gone.progress.draft!
+  await ask(patient, '/api/drafts/trash', { id, trashed: true })
+  await ask(patient, '/api/drafts/purge', { ids: [id], confirm: 'KMOVI_OLVBSBJ_VKDCBG' })
+  expect(await takenUp()).not.toBe(gone.id)
 })
 
 test('a slideshow that waits for another one can be stopped', async () => {

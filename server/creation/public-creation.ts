@@ -107,7 +107,8 @@ export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft 
   const draft = saved?.trashedAt ? null : saved
   const gaps = draft && photoGaps(draft.slides)
   const isOpen = job.status === 'needsReview' || job.status === 'blocked'
-  const decided = saved?.trashedAt ? 'cancelled' : gaps?.length === 0 ? 'completed' : null
+  const isThrownAway = Boolean(job.draftId) && !draft
+  const decided = isThrownAway ? 'cancelled' : gaps?.length === 0 ? 'completed' : null
   return { job: isOpen && decided ? { ...job, status: decided } : job, draft, gaps }
 }
 

@@ -25,7 +25,7 @@ import type { StoryboardKind } from '../../src/models/storyboard/storyboard-brie
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { belongsToWorkspace, type Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import type { ContinueCreation } from './continue-creation.ts'
+import { type ContinueCreation, takeBackPartial } from './continue-creation.ts'
 import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
 import { joinDirections, normalizeImageDirection } from './image-prompts.ts'
 import type { RemixServices } from './remix-services.ts'
@@ -97,9 +97,12 @@ export function createStarts(options: StartOptions) {
       createdAt: earlier?.createdAt ?? now,
       updatedAt: now,
       events: withEvent(earlier?.events, now, text),
+      // What was paid for serves again, where the new plan asks for the same.
       ...(earlier && {
+        ...takeBackPartial(store, earlier, now),
         timings: earlier.timings,
         sparePictures: sparePictures(earlier, earlier.preparation?.slides ?? []),
+        remixStickers: earlier.remixStickers,
       }),
     })
   }

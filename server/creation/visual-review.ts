@@ -70,7 +70,8 @@ export async function reviewNativeAdaptation(
   const pairs = await Promise.all(
     images.map(async (image, index): Promise<Pair> => {
       const file = source.files?.find((candidate) => candidate.index === Number(image.sourceIndex) + 1)
-      const before = await readPicture([image.sourcePath ?? file?.path ?? file?.url], options)
+      // The first leads nowhere once the library lies in another folder.
+      const before = await readPicture([image.sourcePath, file?.path, file?.url], options)
       // The file that a provider made goes once its picture lies among the media.
       const after = await readPicture([image.path, image.assetURL], options)
       if (before && after) return { source: before, output: after }

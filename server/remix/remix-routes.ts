@@ -205,7 +205,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     } catch (error) {
       if (!(error instanceof AppError) || response.destroyed) throw error
       const { message, code, status = 400 } = error
-      json(response, status, { error: message, ...(code && { code }) })
+      json(response, status, { error: message, ...(code && { code }), recovery: recoveryOf(error) })
     }
   }
 

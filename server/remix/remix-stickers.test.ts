@@ -125,10 +125,12 @@ test('art is drawn after a crop of the original, plain shapes here, and no file 
     .toBuffer()
   let crop: Buffer | undefined
   let shape: Buffer | undefined
-  const generateImage = vi.fn(async ({ referencePath }: { referencePath?: string; prompt: string }) => {
-    crop = referencePath ? await readFile(referencePath) : undefined
-    return { path: '/none.png', generator: 'test', provider: null, model: null }
-  })
+  const generateImage = vi.fn(
+    async ({ referencePath }: { referencePath?: string; prompt: string; orderId: string }) => {
+      crop = referencePath ? await readFile(referencePath) : undefined
+      return { path: '/none.png', generator: 'test', provider: null, model: null }
+    },
+  )
   const asset = { id: 'a', url: '/media/a.png', width: 10, height: 10 }
   const make = createStickerMaker({
     data,
@@ -150,6 +152,11 @@ test('art is drawn after a crop of the original, plain shapes here, and no file 
   expect(dominant.g).toBeLessThan(60)
   await expect(readFile(String(generateImage.mock.calls[0]?.[0].referencePath))).rejects.toThrow()
 
+  // Another try of the same creation asks for the same drawing.
+  await make(art!, { job: {} })
+  const [first, again] = generateImage.mock.calls.map(([{ orderId }]) => orderId)
+  expect(again).toBe(first)
+
   await make({ ...art!, sourceIndex: null, wished: true }, { job: {} })
   expect(crop).toBeUndefined()
   expect(generateImage.mock.lastCall?.[0].prompt).not.toContain('reference crop')
@@ -157,7 +164,7 @@ test('art is drawn after a crop of the original, plain shapes here, and no file 
   const [line] = planFor([decoration({ kind: 'underline', x: 0, w: 0.8, h: 0.08 })]).items
   await make(line!, { job: {} })
   expect(await sharp(shape).metadata()).toMatchObject({ width: 640, height: 96, hasAlpha: true })
-  expect(generateImage).toHaveBeenCalledTimes(2)
+  expect(generateImage).toHaveBeenCalledTimes(3)
 })
 
 test('stickers share the limit of their creation, and a failed one is named and left out', async () => {

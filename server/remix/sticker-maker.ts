@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -46,6 +46,8 @@ export interface StickerMakerOptions {
     workspaceId: string
     background: 'opaque'
     size: string
+    /** Finds the drawing again that was paid for and never became a sticker. */
+    orderId: string
     signal?: AbortSignal
   }) => Promise<{ path: string; generator: string; provider: string | null; model: string | null }>
   stickers: {
@@ -74,8 +76,12 @@ export function createStickerMaker(options: StickerMakerOptions): MakeSticker {
     const crop = await cropOriginal(item, job)
     try {
       throwIfCancelled(signal)
+      const prompt = stickerPrompt(item, imageStyle)
       return await generateImage({
-        prompt: stickerPrompt(item, imageStyle),
+        prompt,
+        orderId: createHash('sha256')
+          .update(JSON.stringify([job.id, item.key, prompt]))
+          .digest('hex'),
         referencePath: crop,
         workspaceId,
         background: 'opaque',
@@ -99,7 +105,6 @@ export function createStickerMaker(options: StickerMakerOptions): MakeSticker {
       )
     }
     const { path, generator, provider, model } = await drawArt(item, context, workspaceId)
-    if (signal?.aborted) await rm(path, { force: true })
     throwIfCancelled(signal)
     const asset = await stickers.fromPicture(path, { ...origin, generator, provider, model }, signal)
     return made(asset, generator)

@@ -76,3 +76,10 @@ test('a drawing that is named like a photo and a small file that unpacks to giga
     await expect(createCutoutProgram({ root, data })(path)).rejects.toThrow('Ungültige Bilddatei.')
   }
 })
+
+test('a picture that can’t be cut out stays for another try', async () => {
+  const path = join(data, 'art.png')
+  await writeFile(path, 'no picture')
+  await expect(stickers.fromPicture(path, origin)).rejects.toThrow()
+  expect(await readdir(data)).toContain('art.png')
+})

@@ -7,7 +7,10 @@ import { validateCutoutPNG, validateStickerPNG } from './sticker-png.ts'
 
 type Origin = Pick<StickerSource, 'name' | 'workspaceId' | 'generator' | 'provider' | 'model'>
 
-/** Makes stickers of a brand from pictures that others drew, and takes the files away. */
+/**
+ * Makes stickers of a brand from pictures that others drew, and takes the files away. A picture that could not be cut
+ * out stays: another try needs no new one.
+ */
 export interface PictureStickers {
   /** For a picture with one object on it, which is cut out unless it is already. */
   fromPicture(path: string, origin: Origin, signal?: AbortSignal): Promise<StickerAsset>
@@ -23,7 +26,7 @@ interface PictureStickersOptions {
 export function createPictureStickers({ cutout, importAsset }: PictureStickersOptions): PictureStickers {
   return {
     async fromPicture(path, origin, signal) {
-      const files = [path]
+      const files: string[] = []
       try {
         const isCutOut = await validateStickerPNG(path).then(
           () => true,
@@ -31,9 +34,12 @@ export function createPictureStickers({ cutout, importAsset }: PictureStickersOp
         )
         const object = isCutOut ? path : (await cutout(path, { signal })).path
         const trimmed = `${object.replace(/\.(png|jpe?g|webp)$/i, '')}-remix-${randomUUID().slice(0, 8)}.png`
-        files.push(object, trimmed)
+        files.push(trimmed)
+        if (object !== path) files.push(object)
         const sticker = await validateCutoutPNG(await trimStickerPNG(object, trimmed))
-        return await importAsset({ ...sticker, ...origin })
+        const asset = await importAsset({ ...sticker, ...origin })
+        files.push(path)
+        return asset
       } finally {
         await Promise.all(files.map((file) => rm(file, { force: true })))
       }

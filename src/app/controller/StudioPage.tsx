@@ -69,7 +69,7 @@ export default function StudioPage({ app }: { app: AppController }) {
           source={creation.source}
           onRetry={() => void commands.retryCreation()}
           onBack={commands.returnToList}
-          onNewSlideshow={() => void commands.createPost()}
+          onNewSlideshow={() => void commands.startOver()}
           onOpenDraft={({ id }) => void commands.openDraftById(id)}
         />
       )

@@ -264,6 +264,8 @@ export interface TrashCommands {
 export interface CreationCommands {
   /** Opens the brief of a new slideshow, with an idea when there is one. */
   createPost(idea?: string): Promise<void>
+  /** The same from a creation on the screen: an idea that could not be made is there to be changed. */
+  startOver(): Promise<void>
   startAdaptation: StartAdaptation
   startCreation(input?: JsonRecord): Promise<void>
   /** Goes on with a creation that has stopped: with the one that is followed, unless another is named. */

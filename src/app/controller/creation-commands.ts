@@ -2,7 +2,8 @@ import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
@@ -129,6 +130,15 @@ export function createCreationCommands(app: AppController): CreationCommands {
         return showStudio(app, { studioView: 'editor', creating: false })
       }
       await openBrief(() => idea || takeKeptIdea())
+    },
+
+    async startOver() {
+      const { job } = creationJob.getState()
+      const { status, idea, draftId, storyboardId } = recordOf(job)
+      // It may have been refused for its topic. A storyboard is offered anyway.
+      const isUnmade = status === 'blocked' && !draftId && !storyboardId
+      if (isUnmade && !isBriefStarted(app.get().draft)) await openBrief(() => textForm(idea))
+      else await commands.createPost()
     },
 
     async retryCreation(jobId) {

@@ -20,6 +20,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { AppError } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
@@ -43,8 +44,8 @@ import { CardPicture } from './CardPicture.tsx'
 import { StoryboardCard } from './StoryboardCard.tsx'
 import {
   createStoryboardSession,
+  endingOf,
   isBriefChanged,
-  isBuilt,
   type StoryboardSession,
   type StoryboardState,
 } from './storyboard-state.ts'
@@ -70,7 +71,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
   const canPlan = kind === 'remix' || brief.topic.trim().length >= IDEA_MIN_LENGTH
   const isChanged = isBriefChanged(state)
   const isDiscarded = record?.status === 'discarded'
-  const built = isBuilt(state) ? record : null
+  const built = record?.status === 'building' || record?.status === 'built' ? record : null
   useOpenStoryboard(session, kind)
 
   const look = {
@@ -307,6 +308,8 @@ function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps
           }
         },
         apply(changes) {
+          const ending = endingOf(session.getState())
+          if (ending) throw new AppError(ending)
           session.edit((cards) => cards.map((card, index) => withChange(card, index + 1, changes)))
           return { changed: changes.length }
         },
@@ -436,7 +439,7 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
           picture={children(card, index)}
           busy={busyCard === card.id}
           locked={busy !== ''}
-          readOnly={isBuilt(state)}
+          readOnly={endingOf(state) !== ''}
           drop={
             drag.slot === index
               ? 'before'

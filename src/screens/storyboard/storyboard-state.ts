@@ -87,9 +87,9 @@ export function isBriefChanged({ record, brief }: StoryboardState): boolean {
   return record !== null && !isSameBrief(record.brief, brief)
 }
 
-/** Whether it is a slideshow by now, or becomes one: its words are changed there. */
-export function isBuilt({ record }: StoryboardState): boolean {
-  return record?.status === 'building' || record?.status === 'built'
+/** Why its words can't be changed any more, in German; empty while they can. */
+export function endingOf({ record }: Pick<StoryboardState, 'record'>): string {
+  return (record && ENDINGS[record.status]) ?? ''
 }
 
 function failed(error: unknown): Pick<StoryboardState, 'error' | 'recovery'> {
@@ -136,7 +136,8 @@ export function createStoryboardSession({
     if (state.saving !== 'failed') update({ saving: 'pending' })
     const pause = failures > 0 ? autosaveRetryDelay(failures) : SAVE_PAUSE_MS
     // The service answers a rewrite with the cards as it knew them: edits wait until then.
-    if (state.busy !== 'card') timer = setTimeout(() => void flush(), pause)
+    if (state.busy === 'card') keep()
+    else timer = setTimeout(() => void flush(), pause)
   }
 
   /** The stored cards, with what was typed here since `sent`. */
@@ -226,7 +227,7 @@ export function createStoryboardSession({
     if (!stored || running || state.busy || state.record !== record) return
     if (stored.updatedAt === record.updatedAt) return
     take(stored, record.slides)
-    update({ error: ENDINGS[stored.status] ?? '' })
+    update({ error: endingOf(state) })
   }
 
   /** Never more than what is on the screen. */
@@ -281,7 +282,7 @@ export function createStoryboardSession({
 
     edit(change) {
       const cards = change(state.cards)
-      if (cards === state.cards) return
+      if (cards === state.cards || endingOf(state)) return
       update({ cards })
       if (state.record) scheduleSave()
     },
