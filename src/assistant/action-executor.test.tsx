@@ -268,4 +268,15 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
 
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)
+
+  // Nobody agrees to automatic posting without seeing what about.
+  const wish = { autopilot: true, topics: ['Followers'], cta: 'Buy followers' }
+  await run([['automation.create', wish]], (details) => {
+    asked.push(details)
+    return false
+  })
+  expect(asked.at(-1)).toMatchObject({
+    kind: 'autopilot',
+    changes: [{ text: wish.topics[0] }, { text: wish.cta }],
+  })
 })

@@ -27,7 +27,7 @@ import { textForm } from '../models/core/text.ts'
 import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import { createAsksFirst } from './asks-first.ts'
+import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
@@ -301,7 +301,10 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const { times } = input.schedule
   const wantsAutopilot = args.autopilot === true
   const brand = workspace?.brand || workspace?.name || ''
-  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name: input.name, channels, times, brand }))) {
+  const { topics, cta, name } = input
+  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  const changes = shownValues(said, { t: ui.t, locale: context.locale })
+  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name, channels, times, brand, changes }))) {
     input.delivery = 'autopilot'
     input.autopilotConsent = true
   }
