@@ -249,6 +249,8 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     ['automation.update', { id: 'draws', slideCount: 10 }],
     ['automation.pause', { id: 'posts' }],
     ['automation.run', { id: 'draws' }],
+    ['automation.pause', { id: 'posts/resume?' }],
+    ['automation.run', { id: '../drafts/d1/delete?' }],
     ['automation.resume', { id: 'draws' }],
     ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
     ['automation.create', { images: 'ai' }],
@@ -263,7 +265,8 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     return false
   })
   expect([sent, applied.mock.calls]).toEqual([[], []])
-  expect(asked).toHaveLength(orders.length - 1)
+  // Two lead nowhere, and all pictures have one question.
+  expect(asked).toHaveLength(orders.length - 3)
   expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
 
   await run(orders.slice(-2), () => true)
