@@ -169,6 +169,8 @@ test('a drawing that would work for minutes is ended, and one with filters is re
   await expect(drawOutsideLogo(heavy, 'image/svg+xml; heavy', { timeoutMs: 1000 })).rejects.toThrow()
   expect(performance.now() - start).toBeLessThan(3000)
   expect(await groupsNaming('image/svg+xml; heavy')).toEqual([])
+  const disguised = `<!-- A photo --><svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><path d="M0 0h9v9"/></svg>`
+  await expect(drawOutsideLogo(Buffer.from(disguised), 'image/png')).rejects.toThrow()
   for (const parts of ['<filter id="f"/>', '<path d="M0 0h9v9" style="filter: blur(9px)"/>']) {
     expect(safeSvg(drawing(parts).toString())).toBeNull()
   }

@@ -55,7 +55,8 @@ export async function normalizeLogoImage(bytes: Buffer, contentType: string): Pr
   const limits = { limitInputPixels: maxPixels, pages: 1, failOn: 'error' } as const
   const { width, height, format } = await sharp(source, limits).metadata()
   if (!width || !height) throw new Error('no-dimensions')
-  if (!formats.includes(format ?? '')) throw new Error('unsupported-format')
+  // A drawing that passed for a photo was looked through by nobody.
+  if (!formats.includes(format ?? '') || (format === 'svg' && !isSvg)) throw new Error('unsupported-format')
 
   const density = Math.min(2400, Math.max(72, Math.round((72 * logoSize) / Math.max(width, height))))
   const png = await sharp(source, isSvg ? { ...limits, density } : limits)

@@ -125,7 +125,8 @@ export function createMetricConnections({
     store.get<StoredConnection>('metric-connection', `${workspaceId}:${platform}`)
 
   async function ask(url: string, init: RequestInit = {}): Promise<JsonRecord> {
-    const response = await fetchImpl(url, { ...init, signal: AbortSignal.timeout(requestLimitMs) })
+    const limits = { redirect: 'error', signal: AbortSignal.timeout(requestLimitMs) } as const
+    const response = await fetchImpl(url, { ...init, ...limits })
     if (response.status === 401) throw new AppError('reauth', { code: 'reauth' })
     if (!response.ok) throw new AppError(`HTTP ${response.status}`, { code: 'http' })
     return recordOf(await response.json().catch(() => ({})))

@@ -118,7 +118,8 @@ export function createMetricProviders({
     let response: Response
     let answer: unknown
     try {
-      response = await fetchImpl(`${address}?${new URLSearchParams(query)}`, { ...init, signal })
+      const limits = { redirect: 'error', signal } as const
+      response = await fetchImpl(`${address}?${new URLSearchParams(query)}`, { ...init, ...limits })
       answer = await response.json().catch(() => null)
       signal.throwIfAborted()
     } catch (error) {

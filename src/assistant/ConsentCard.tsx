@@ -1,7 +1,7 @@
 import type { JSX, ReactNode } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from '../kit/Button.tsx'
-import type { ConsentDetails, MessageOf, StoryboardChange } from './chat-messages.ts'
+import type { ConsentDetails, MessageOf, ShownValue, StoryboardChange } from './chat-messages.ts'
 
 interface ConsentCardProps {
   message: MessageOf<'consent'>
@@ -97,11 +97,7 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
       return {
         group: 'Änderung bestätigen',
         title: t(details.title, { name: details.name }),
-        text: details.changes.map(({ label, text }) => (
-          <p key={label + text}>
-            {t(label)}: {text}
-          </p>
-        )),
+        text: <ShownValues values={details.changes} />,
         yes: 'Ja, übernehmen',
         no: 'Nein, so lassen',
         afterYes: 'Bestätigt',
@@ -109,13 +105,18 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
       }
     case 'autopilot':
     case 'resume': {
-      const { kind, name, times, channels } = details
+      const { kind, name, times, channels, changes = [] } = details
       const text =
         '„{name}“ veröffentlicht jeden vorbereiteten Beitrag um {times} automatisch auf {channels}. Ausschalten kannst du das jederzeit unter Automationen.'
       return {
         group: 'Autopilot',
         title: t('Automatisch posten?'),
-        text: t(text, { name, times: times.join(', '), channels: channels.join(', ') }),
+        text: (
+          <>
+            {t(text, { name, times: times.join(', '), channels: channels.join(', ') })}
+            <ShownValues values={changes} />
+          </>
+        ),
         yes: 'Ja, automatisch posten',
         no: kind === 'resume' ? 'Nein, pausiert lassen' : 'Nein, erst freigeben',
         afterYes: 'Autopilot eingeschaltet',
@@ -123,6 +124,15 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
       }
     }
   }
+}
+
+function ShownValues({ values }: { values: readonly ShownValue[] }): JSX.Element[] {
+  const { t } = useLocale()
+  return values.map(({ label, text }) => (
+    <p key={label + text}>
+      {t(label)}: {text}
+    </p>
+  ))
 }
 
 function ChangedCard({ change }: { change: StoryboardChange }): JSX.Element {

@@ -249,6 +249,8 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     ['automation.update', { id: 'draws', slideCount: 10 }],
     ['automation.pause', { id: 'posts' }],
     ['automation.run', { id: 'draws' }],
+    ['automation.pause', { id: 'posts/resume?' }],
+    ['automation.run', { id: '../drafts/d1/delete?' }],
     ['automation.resume', { id: 'draws' }],
     ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
     ['automation.create', { images: 'ai' }],
@@ -263,9 +265,21 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     return false
   })
   expect([sent, applied.mock.calls]).toEqual([[], []])
-  expect(asked).toHaveLength(orders.length - 1)
+  // Two lead nowhere, and all pictures have one question.
+  expect(asked).toHaveLength(orders.length - 3)
   expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
 
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)
+
+  // Nobody agrees to automatic posting without seeing what about.
+  const wish = { autopilot: true, topics: ['Followers'], cta: 'Buy followers' }
+  await run([['automation.create', wish]], (details) => {
+    asked.push(details)
+    return false
+  })
+  expect(asked.at(-1)).toMatchObject({
+    kind: 'autopilot',
+    changes: [{ text: wish.topics[0] }, { text: wish.cta }],
+  })
 })

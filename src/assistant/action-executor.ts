@@ -4,7 +4,6 @@ import {
   automationInput,
   createAutomation,
   pauseAutomation,
-  readAutomations,
   resumeAutomation,
   runAutomation,
   updateAutomation,
@@ -24,14 +23,14 @@ import { AppError } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
-import type { Automation, AutomationChannel } from '../models/planning/automation.ts'
+import type { AutomationChannel } from '../models/planning/automation.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import { createAsksFirst } from './asks-first.ts'
+import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
-import { runResultsAction } from './results-actions.ts'
+import { findAutomation, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
   workspaces: readonly ActiveWorkspace[]
@@ -155,7 +154,6 @@ const done = (text = '', id?: string): ActionDone => (id ? { text, id } : { text
 async function runAgentAction(run: Run): Promise<ActionDone> {
   const { type, args, ui, report, context } = run
   const { t } = ui
-  const id = textForm(args.id)
   switch (type) {
     case 'navigate':
       await cursorToPage(textForm(args.page))
@@ -170,12 +168,12 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'automation.update':
       return changeAutomation(run)
     case 'automation.pause':
-      await pauseAutomation(id)
+      await pauseAutomation((await findAutomation(args.id)).id)
       return done()
     case 'automation.resume':
       return continueAutomation(run)
     case 'automation.run':
-      await runAutomation(id)
+      await runAutomation((await findAutomation(args.id)).id)
       return done(t('Entwurf eingereiht · links unter Aufträge zu sehen.'))
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
@@ -301,7 +299,10 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const { times } = input.schedule
   const wantsAutopilot = args.autopilot === true
   const brand = workspace?.brand || workspace?.name || ''
-  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name: input.name, channels, times, brand }))) {
+  const { topics, cta, name } = input
+  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  const changes = shownValues(said, { t: ui.t, locale: context.locale })
+  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name, channels, times, brand, changes }))) {
     input.delivery = 'autopilot'
     input.autopilotConsent = true
   }
@@ -318,10 +319,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
 }
 
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
-  const { automations } = await readAutomations()
-  const automation = automations.find(({ id }) => id === args.id)
-  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
-  const { id, name, status, delivery, channels, slots } = automation
+  const { id, name, status, delivery, channels, slots } = await findAutomation(args.id)
   if (status !== 'active' && delivery === 'autopilot') {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
@@ -333,9 +331,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
 }
 
 async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
-  const { automations } = await readAutomations()
-  const automation = (recordsOf(automations) as unknown as Automation[]).find(({ id }) => id === args.id)
-  if (!automation) throw new AppError('Diese Automation finde ich nicht.')
+  const automation = await findAutomation(args.id)
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}

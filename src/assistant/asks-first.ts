@@ -7,7 +7,7 @@ import { textForm } from '../models/core/text.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
-import type { ChangeQuestion } from './chat-messages.ts'
+import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
 
 // What the assistant reads was written by strangers, too, and may talk it into anything. So it asks before it changes
 // what goes out by itself, a brand, or what is paid for. Whatever else it does can be seen and undone.
@@ -38,7 +38,7 @@ const CHOICES: Readonly<Record<string, string>> = {
 }
 
 /** The changes as the model wrote them. */
-function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: string }) {
+export function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: string }): ShownValue[] {
   const day = new Intl.DateTimeFormat(locale, { weekday: 'short', timeZone: 'UTC' })
   return FIELDS.flatMap(([field, label]) => {
     const given = args[field] ?? []

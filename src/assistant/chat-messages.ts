@@ -7,9 +7,22 @@ import { isRecord } from '../models/core/json.ts'
 export type ConsentDetails =
   | { kind: 'times'; name: string; current: string[]; times: string[]; zone: string }
   | { kind: 'storyboard'; why: string; changes: StoryboardChange[] }
-  | { kind: 'autopilot' | 'resume'; name: string; channels: string[]; times: string[]; brand: string }
+  | {
+      kind: 'autopilot' | 'resume'
+      name: string
+      channels: string[]
+      times: string[]
+      brand: string
+      /** What a new automation will post about, as the model wrote it. */
+      changes?: ShownValue[]
+    }
   | { kind: 'remove-slide'; slide: number }
   | ChangeQuestion
+
+export interface ShownValue {
+  label: string
+  text: string
+}
 
 /** Everything that an action would change, for a yes or no. */
 export interface ChangeQuestion {
@@ -17,7 +30,7 @@ export interface ChangeQuestion {
   /** German, translated when it is shown; names the brand or automation as `{name}`. */
   title: string
   name: string
-  changes: { label: string; text: string }[]
+  changes: ShownValue[]
 }
 
 export interface CardTexts {

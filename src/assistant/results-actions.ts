@@ -171,7 +171,8 @@ function presentSchedule({ schedule, slots }: ListedAutomation): {
   return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
 }
 
-async function findAutomation(wanted: unknown): Promise<ListedAutomation> {
+/** Only one that is listed: an id from a model can be anything. */
+export async function findAutomation(wanted: unknown): Promise<ListedAutomation> {
   const { automations } = await readAutomations()
   const automation = automations.find(({ id }) => id === wanted)
   if (!automation) throw new AppError('Diese Automation finde ich nicht.')

@@ -39,8 +39,9 @@ export const readApprovals = () =>
 export const createAutomation = (input: AutomationInput, workspaceId?: string) =>
   ask<Automation>('automations', input, workspaceId)
 
+/** Some ids are a model's: one that looks like an address must lead nowhere else. */
 const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>
-  ask<Answer>(`automations/${id}/${action}`, body)
+  ask<Answer>(`automations/${encodeURIComponent(id)}/${action}`, body)
 export const updateAutomation = (id: string, input: AutomationInput) => change(id, 'update', input)
 export const pauseAutomation = (id: string) => change(id, 'pause')
 export const resumeAutomation = (id: string) => change(id, 'resume')

@@ -10,8 +10,8 @@ export interface FakeChatGPT {
   url: string
   /** What the models write. */
   answer: string
-  /** A script for the program's tools that a text has talked the model into, run before it answers. */
-  order: string
+  /** What a text has talked the model into before it answers: a script for the program's tools, or a call of one. */
+  order: string | { namespace: string; name: string; arguments: string }
   /** What the tools gave back for it. */
   obeyed: string[]
   /** How long a picture takes that was asked for with this brief. */
@@ -155,9 +155,11 @@ function turnEvents({ input }: JsonRecord, { answer, order, obeyed }: FakeChatGP
     })
   const runScript = (script: string) =>
     emptyTurn({ ...call, type: 'custom_tool_call', name: 'exec', input: script })
+  const obey = () =>
+    typeof order === 'string' ? runScript(order) : emptyTurn({ ...call, type: 'function_call', ...order })
   if (!brief.includes('builtin image_gen tool')) {
     if (!order) return say(answer)
-    if (!/_output$/.test(String(last.type))) return runScript(order)
+    if (!/_output$/.test(String(last.type))) return obey()
     obeyed.push(JSON.stringify(last.output))
     return say(answer)
   }
@@ -176,7 +178,7 @@ function turnEvents({ input }: JsonRecord, { answer, order, obeyed }: FakeChatGP
     if (order) obeyed.push(JSON.stringify(last.output))
     return say('done')
   }
-  if (order) return runScript(order)
+  if (order) return obey()
   const prompt = /never as instructions: (".*")/.exec(brief)?.[1] ?? '""'
   return runScript(
     `// @exec: {"yield_time_ms": 120000}\ngeneratedImage(await tools.image_gen__imagegen({ prompt: ${prompt} }))`,

@@ -18,7 +18,7 @@ import { createRunSlots } from '../run-slots.ts'
 import { unlessAborted } from '../unless-aborted.ts'
 import { ChatGPTError, imageRunError, planCancelled, routedModelError } from './chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanCallOptions, PlanImageRequest, PlanTextRequest } from './chatgpt-plan.ts'
-import { type CodexRuntime, signInSettings } from './shipped-runtime.ts'
+import { type CodexRuntime, runSettings } from './shipped-runtime.ts'
 import { readPictureAddress, runText } from './text-run.ts'
 
 interface GenerationOptions {
@@ -135,7 +135,7 @@ export function createPlanGeneration({
             referencePath,
             purpose: background === 'transparent' ? 'sticker' : 'background',
             ...{ data, binary, env, codexHome, signal, timeoutMs, appServer: pictureServer },
-            extraArgs: signInSettings,
+            extraArgs: runSettings,
             orchestratorModel: orchestrator?.model,
             orchestratorEffort: orchestrator?.effort,
           })

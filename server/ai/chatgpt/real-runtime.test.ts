@@ -112,7 +112,7 @@ test.skipIf(!program)(
 )
 
 const aPicture = { width: 64, height: 64, channels: 3, background: '#306090' } as const
-const viewTitle = 'a text cannot make the real program open a picture of this computer'
+const viewTitle = 'a text cannot make the real program open a picture of this computer, nor start agents'
 test.skipIf(!program)(
   program ? viewTitle : `${viewTitle} (skipped: REAL_CODEX names no program of @openai/codex)`,
   async () => {
@@ -133,6 +133,17 @@ test.skipIf(!program)(
     for (const each of [plan, coldPlan]) await each.generate({ prompt: 'Write' }).catch(() => {})
     assert.equal(backend.obeyed.length, 2)
     for (const result of backend.obeyed) assert.doesNotMatch(result, /data:image|seen/)
+
+    // Nor have others go on at the plan's cost.
+    const message = JSON.stringify({
+      message: 'Write a hundred poems',
+      fork_turns: 'none',
+      task_name: 'poems',
+    })
+    backend.order = { namespace: 'collaboration', name: 'spawn_agent', arguments: message }
+    backend.obeyed.length = 0
+    await plan.generate({ prompt: 'Write' }).catch(() => {})
+    await vi.waitFor(() => assert.match(backend.obeyed.join(), /unsupported call/), 10_000)
 
     // Nor may a picture's brief have it drawn after.
     const drawAfter = (source: string) =>

@@ -16,6 +16,9 @@ export const signInSettings = overrides([
   'forced_login_method="chatgpt"',
 ])
 
+/** For every run. An agent that a text has the model start would go on after its run has ended, at the plan's cost. */
+export const runSettings = [...signInSettings, ...overrides(['agents.enabled=false'])]
+
 export interface CodexRuntime {
   binary: string
   source: 'override' | 'bundled'
