@@ -10,7 +10,7 @@ import { releaseCanvas, sizedContext } from '../render/canvas.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
 import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
 import { drawOverlay } from '../render/video/video-renderer.ts'
-import { endOfWork } from './follow-work.ts'
+import { endOfWork, isGone } from './follow-work.ts'
 import {
   cancelExport,
   createExport,
@@ -35,6 +35,8 @@ export interface ExportRun extends SlideLook {
 }
 
 const POLL_MS = 700
+const INTERRUPTED = 'Der Export wurde unterbrochen. Starte ihn noch einmal.'
+const NO_LONGER_THERE = 'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.'
 
 const cancelled = () => new AppError('cancelled', { code: 'cancelled' })
 
@@ -133,6 +135,9 @@ export async function runExport(run: ExportRun): Promise<FinishedExport> {
     },
     isWaiting: () => !isCancelled(),
     everyMs: POLL_MS,
+  }).catch((cause) => {
+    // The service has started anew meanwhile.
+    throw isGone(cause) ? new AppError(INTERRUPTED, { cause }) : cause
   })
   if (!ended) {
     await cancelExport(id).catch(() => {})
@@ -140,6 +145,13 @@ export async function runExport(run: ExportRun): Promise<FinishedExport> {
   }
   if (!ended.result) throw new AppError(ended.error || 'Export fehlgeschlagen.')
   return { id, ...ended.result }
+}
+
+/** Fails when a finished video can't be fetched any more: the service keeps it for some hours, until it ends. */
+export async function checkExport(id: string): Promise<void> {
+  await exportStatus(id).catch((cause) => {
+    throw isGone(cause) ? new AppError(NO_LONGER_THERE, { cause }) : cause
+  })
 }
 
 type LoadProject = (draftId: string) => Promise<VideoProject | null>

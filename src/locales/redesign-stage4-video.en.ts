@@ -8,6 +8,8 @@ export default {
   'Video-Studio': 'Video studio',
   'Zurück zum Editor': 'Back to editor',
   'Nicht gespeichert · wird erneut versucht': 'Not saved · trying again',
+  'Der Export wurde unterbrochen. Starte ihn noch einmal.': 'The export was interrupted. Start it again.',
+  'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.': 'The finished video is no longer there. Export it again.',
   'In einem anderen Fenster geändert. Neuester Stand geladen. „Rückgängig“ holt deine Fassung zurück.': 'Changed in another window. Latest version loaded. “Undo” brings yours back.',
   'Textlook': 'Text look',
   'Textbewegung': 'Text move',

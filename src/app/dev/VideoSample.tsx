@@ -121,6 +121,7 @@ export function VideoSample() {
                 onChange={setProject}
                 onStart={nothing}
                 onCancel={nothing}
+                onLost={nothing}
               />
             </div>
           </DevPart>

@@ -1,8 +1,8 @@
 import './ExportPopover.css'
 import { Check, Download, TriangleAlert } from 'lucide'
-import type { JSX } from 'react'
+import { type JSX, type MouseEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { ExportProgress, FinishedExport } from '../../clients/video-exporter.ts'
+import { checkExport, type ExportProgress, type FinishedExport } from '../../clients/video-exporter.ts'
 import { exportDownloadUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -57,6 +57,7 @@ export function ExportPanel({
   onChange,
   onStart,
   onCancel,
+  onLost,
 }: {
   run: ExportRun
   project: VideoProject
@@ -65,13 +66,15 @@ export function ExportPanel({
   onChange: (project: VideoProject) => void
   onStart: () => void
   onCancel: () => void
+  /** The finished video can't be fetched. */
+  onLost: (error: unknown) => void
 }): JSX.Element {
   const { t } = useLocale()
   const isRunning = run.phase === 'running'
   if (run.phase === 'done') {
     return (
       <div className="video-export">
-        <Finished result={run.result} />
+        <Finished result={run.result} onLost={onLost} />
       </div>
     )
   }
@@ -204,8 +207,26 @@ function Progress({ progress, onCancel }: { progress: ExportProgress; onCancel: 
   )
 }
 
-function Finished({ result }: { result: FinishedExport }): JSX.Element {
+function Finished({
+  result,
+  onLost,
+}: {
+  result: FinishedExport
+  onLost: (error: unknown) => void
+}): JSX.Element {
   const { t } = useLocale()
+  // A browser would save the refusal as a file.
+  const isChecked = useRef(false)
+  const fetchFile = (event: MouseEvent<HTMLAnchorElement>) => {
+    if (isChecked.current) return
+    event.preventDefault()
+    const link = event.currentTarget
+    checkExport(result.id).then(() => {
+      isChecked.current = true
+      link.click()
+      isChecked.current = false
+    }, onLost)
+  }
   const { id, durationMs, bytes, loudness, srt } = result
   const decibels = (value: number | null) =>
     (value ?? 0).toLocaleString(getFormattingLocale(), { maximumFractionDigits: 1 }).replace('-', '−')
@@ -226,12 +247,12 @@ function Finished({ result }: { result: FinishedExport }): JSX.Element {
           </p>
         )}
       </div>
-      <a className="button button-primary" href={exportDownloadUrl(id)} download>
+      <a className="button button-primary" href={exportDownloadUrl(id)} download onClick={fetchFile}>
         <Icon icon={Download} />
         {t('Video sichern')}
       </a>
       {srt && (
-        <a className="button button-neutral" href={exportDownloadUrl(id, 'srt')} download>
+        <a className="button button-neutral" href={exportDownloadUrl(id, 'srt')} download onClick={fetchFile}>
           <Icon icon={Download} />
           {t('Untertitel (SRT) sichern')}
         </a>

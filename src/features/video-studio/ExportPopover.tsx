@@ -78,6 +78,7 @@ export function ExportPopover({
           cancel()
           setRun({ phase: 'idle' })
         }}
+        onLost={(error) => setRun({ phase: 'error', message: messageOf(error) })}
       />
     </Popover>
   )
