@@ -16,6 +16,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
@@ -67,6 +68,7 @@ export function createTextCommands(app: AppController): TextCommands {
   async function writeTexts(ai: boolean, wantedCount: unknown, signal: AbortSignal): Promise<boolean> {
     const state = app.get()
     const { editor, slides: before } = state.draft
+    editor.slideKeys.follow(before)
     const slideCount = wantedSlideCount(state.draft, wantedCount)
     const request = textRequest(state.draft, ai, slideCount)
     const { brand, benefit, language } = draftBrand(state)
@@ -82,9 +84,16 @@ export function createTextCommands(app: AppController): TextCommands {
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
     const written = withImagePrompts(answer.slides, state.draft)
+    /** On the slide that it was written for, which may have moved. */
+    const withEachText = (now: Slide[]) =>
+      before.reduce((slides, sent, index) => {
+        const place = editor.slideKeys.find(sent, now)
+        const [slide] = now[place] ? mergeRewrittenSlides([sent], [now[place]], [written[index]]) : []
+        return slide ? slides.with(place, slide) : slides
+      }, now)
     // Whatever was edited since the request stays.
     const answered = await answerSlides(app, editor, (now) => {
-      const merged = mergeRewrittenSlides(before, now, written)
+      const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
       return merged === now ? now : openStoredSlides(merged)
     })
     if (!answered) throw new AppError(CHANGED_MEANWHILE)

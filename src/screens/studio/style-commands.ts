@@ -103,14 +103,14 @@ export function createStyleCommands(
       changeLooks(applyAllOffer.repeat)
     },
     changeFont(font, weight) {
-      const index = deck.index()
+      const [index, asked] = [deck.index(), deck.slide()]
       const change = (slide: Slide) => changeFont(slide, font, weight, measureContext())
       const faces = (['title', 'body'] as const).map((role) =>
         typography(font, role, { titleFontWeight: weight, bodyFontWeight: weight }),
       )
       // Frames follow their texts, so the font must be there to measure with.
       void loadTypographyFonts(...faces).then(() => {
-        if (deck.index() !== index) return
+        if (deck.index() !== index) return asked && void deck.answerSlide(asked, change)
         deck.seal()
         deck.changeSlide(change)
         offer((slides) => slides.map(change))
