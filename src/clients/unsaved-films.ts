@@ -63,6 +63,12 @@ async function saveFilm({ draftId, ...film }: KeptFilm): Promise<boolean> {
   return !(await saveProject(draftId, joined, theirs?.revision ?? 0)).conflict
 }
 
+/** For a slideshow that goes on as one of its own. */
+export async function copyFilm(draftId: string, copyId: string): Promise<void> {
+  const film = await loadProject(draftId)
+  if (film) await saveProject(copyId, film, 0)
+}
+
 const isSameEntry = (one: KeptFilm, other: KeptFilm) =>
   one.draftId === other.draftId && one.keptBy === other.keptBy
 

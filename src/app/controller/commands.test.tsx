@@ -274,18 +274,38 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(titles()).toEqual([])
 })
 
+test('what is written in a slideshow that is deleted for good elsewhere goes on as one of its own, with its film', async () => {
+  service.drafts = (body) =>
+    body.id === 'd1'
+      ? Response.json({ error: 'Gelöscht', code: 'draft-purged' }, { status: 409 })
+      : { ...body, updatedAt: 'now' }
+  const film = { schema: 'radarez-video-project' }
+  service['video-studio/project/d1'] = () => ({ project: film })
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  const saved = await app.commands.saveDraft()
+  expect(saved.id).not.toBe('d1')
+  expect(titles()).toEqual(['Mine'])
+  await vi.waitFor(() =>
+    expect(bodiesOf(`video-studio/project/${saved.id}`)).toMatchObject([{ project: film }]),
+  )
+})
+
 test('new texts come in around what was edited meanwhile, incomplete ones not at all', async () => {
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   service['studio/generate'] = () => {
     type('My own', 1)
-    return { slides: ['Uno', 'Due'].map((title) => ({ title, body: '' })) }
+    const { editor, slides } = app.get().draft
+    changeDraft(app, editor, { slides: slides.toReversed() })
+    return { slides: ['Uno', 'Due'].map((title) => ({ title, body: `${title}.` })) }
   }
   expect(await app.commands.generate({ ai: false })).toBe(true)
-  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(titles()).toEqual(['My own', 'Uno'])
+  expect(app.get().draft.slides.map(({ body }) => body)).toEqual(['Due.', 'Uno.'])
 
   service['studio/generate'] = () => ({ slides: [{ title: 'Alone', body: '' }] })
   expect(await app.commands.generate({ ai: false })).toBe(false)
-  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(titles()).toEqual(['My own', 'Uno'])
   expect(app.get().error).toContain('nicht alle 2 Slides')
 })
 

@@ -39,7 +39,7 @@ export function createTrashCommands(app: AppController): TrashCommands {
       try {
         const { editor, draftId } = app.get().draft
         const isOpen = draftId === draft.id
-        if (isOpen && !(await commands.flushOpenDraft())) return
+        if (trashed && isOpen && !(await commands.flushOpenDraft())) return
         app.update({ pendingTrash: draft.id })
         const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, { workspaceId })
         if (moved?.id !== draft.id) {

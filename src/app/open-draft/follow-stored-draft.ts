@@ -1,4 +1,8 @@
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { AppController } from '../controller/app-types.ts'
+
+const IN_TRASH = 'open-draft-in-trash'
 
 /**
  * Shows what another window, a phone or a creation saves of the open draft, until the returned function is called.
@@ -28,10 +32,31 @@ export function followStoredDraft(app: AppController): () => void {
     if (brandState === seen) return
     seen = brandState
     const card = brandState?.drafts.find(({ id }) => id === draft.draftId)
+    tellOfTrash(app, card)
     if (card && !card.trashedAt && canJoin(card.id, card.updatedAt)) void join(card.id)
   })
   return () => {
     endCreation()
     endState()
+  }
+}
+
+/** Nothing that is written from then on can be saved, unless it is brought back. */
+function tellOfTrash(app: AppController, card: DraftCard | undefined): void {
+  const { pendingTrash } = app.get()
+  const restore = async () => {
+    await app.commands.trashDraft({ id: card!.id }, false)
+    await app.autosaver.flush()
+  }
+  if (!card?.trashedAt) closeToast(IN_TRASH)
+  else if (pendingTrash !== card.id) {
+    showToast({
+      id: IN_TRASH,
+      name: card.title,
+      message: 'Dieser Entwurf liegt im Papierkorb und kann nicht gespeichert werden.',
+      tone: 'warn',
+      duration: Number.POSITIVE_INFINITY,
+      action: { label: 'Wiederherstellen', onClick: () => void restore() },
+    })
   }
 }

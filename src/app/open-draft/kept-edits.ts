@@ -2,7 +2,7 @@ import { subscribeChanges } from '../../clients/live-events.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { deviceStorage, sendDraft, storedElsewhere } from './saving-commands.ts'
+import { deviceStorage, keptFilms, sendDraft, storedElsewhere } from './saving-commands.ts'
 import {
   besideId,
   type DraftPayload,
@@ -14,7 +14,6 @@ import {
 const RETRY_MS = 15_000
 
 const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
-const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {

@@ -7,8 +7,11 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { queueDraftSave } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { AppController, AppState, SavingCommands } from '../controller/app-types.ts'
+import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { changeDraft, draftPayload, hasUnsavedEdits } from './open-draft.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
+
+export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
 const UPLOAD_WAIT_MS = 20_000
 /** Someone who keeps typing while the draft is left must not hold it open for ever. */
@@ -19,6 +22,8 @@ const KEPT_HERE =
 const KEPT_HERE_ONLY = 'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}'
 const BECOMES_A_COPY =
   'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.'
+const OUTLIVES =
+  'Diese Slideshow wurde an anderer Stelle endgültig gelöscht. Deine Fassung wird als eigene Slideshow gespeichert.'
 const NOT_KEPT =
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.'
 
@@ -63,7 +68,12 @@ export function createSavingCommands(app: AppController): SavingCommands {
       } catch (error) {
         const stored = storedElsewhere(error)
         if (stored && app.get().draft.editor === editor) {
-          if (!app.commands.joinStoredDraft(stored)) becomeCopy(app)
+          if (!app.commands.joinStoredDraft(stored)) becomeCopy(app, BECOMES_A_COPY)
+          return await app.commands.saveDraft()
+        }
+        const isPurged = error instanceof AppError && error.code === 'draft-purged'
+        if (isPurged && app.get().draft.editor === editor) {
+          becomeCopy(app, OUTLIVES)
           return await app.commands.saveDraft()
         }
         // A closed window or a crash must not take along what the service could not take.
@@ -123,12 +133,14 @@ export function storedElsewhere(error: unknown): Draft | null {
 }
 
 /** The open draft goes on as one of its own, beside the stored one. */
-function becomeCopy(app: AppController): void {
+function becomeCopy(app: AppController, why: string): void {
   const { editor } = app.get().draft
-  dropUnsaved(deviceStorage(app.workspace.id), editor.draftId, Date.now())
-  editor.draftId = requestId()
+  const [original, copy] = [editor.draftId, requestId()]
+  dropUnsaved(deviceStorage(app.workspace.id), original, Date.now())
+  editor.draftId = copy
+  if (original) void keptFilms().then(({ copyFilm }) => copyFilm(original, copy).catch(() => {}))
   changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
-  app.commands.notify(BECOMES_A_COPY)
+  app.commands.notify(why)
 }
 
 /** Leaves what is unsaved on this device, at once. False when the browser refuses to keep it. */
