@@ -12,7 +12,7 @@ interface Kind extends IdeaLines {
   readonly asks: RegExp
 }
 
-const curious = photos('rabbit-03 rabbit-02 rabbit-01 rabbit-05 rabbit-04 rabbit-06')
+const curious = photos('rabbit-03 rabbit-01 rabbit-05 rabbit-04 rabbit-06 rabbit-02')
 const winners = photos('rules-03 goal-01 goal-02 flags-01 rules-07 rules-06')
 
 const sendIt = {
@@ -121,7 +121,7 @@ const myths: Kind = {
 const recipes: Kind = {
   ends: 'reply',
   asks: about('\\p{L}*rezepte?~ recipes?~'),
-  photos: photos('mealprep-02 plate-01 full-till-lunch-04 plate-07 full-till-lunch-03 plate-02'),
+  photos: photos('mealprep-02 plate-01 full-till-lunch-04 full-till-lunch-01 full-till-lunch-03 plate-02'),
   de: [
     ['Zehn Minuten oder drei Stunden?', 'Beides kann großartig schmecken.'],
     ['Was darf auf keinen Fall fehlen?', 'Verrat uns deine Geheimzutat.'],

@@ -63,7 +63,7 @@ export const subjects: readonly IdeaSubject[] = [
     words: about(
       'schlaf einschlaf sleep asleep insomnia bett~ bedtime abendroutine evening abends feierabend nacht~ night~',
     ),
-    photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-03 apartment-07'),
+    photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-07 apartment-03'),
     de: [
       ['Licht aus, Lampe an', 'Eine Stunde vorher wird es gemütlich.'],
       ['Das Handy schläft im Flur', 'Morgen früh ist alles noch da.'],
@@ -138,7 +138,7 @@ export const subjects: readonly IdeaSubject[] = [
     words: about(
       'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ bäcker baking bakery bake~ brot bread \\p{L}*kuchen \\p{L}*torte \\p{L}*salat \\p{L}*auflauf cake~ cakes~ pie~ pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
     ),
-    photos: photos('mealprep-02 plate-01 full-till-lunch-04 plate-07 full-till-lunch-03 plate-02'),
+    photos: photos('mealprep-02 plate-01 full-till-lunch-04 full-till-lunch-01 full-till-lunch-03 plate-02'),
     ...meal,
   },
   {
@@ -666,7 +666,7 @@ export const scenes: readonly Pick<IdeaSubject, 'words' | 'photos'>[] = [
     words: about(
       'o[kc]topus oktopoden tintenfisch fische?~ fish meer~ meere ozean ocean sea~ seas~ hai~ haie~ shark wal~ wale~ whale qualle jellyfish tauch diving koralle coral aquarium',
     ),
-    photos: photos('deep-02 deep-05 deep-04 deep-01 deep-03 deep-06'),
+    photos: photos('deep-02 deep-05 deep-04 deep-03 deep-06 deep-01'),
   },
   {
     words: about(
@@ -684,11 +684,11 @@ export const scenes: readonly Pick<IdeaSubject, 'words' | 'photos'>[] = [
     words: about(
       'orte?~ ausflug ausflüge sehenswürdig viertel stadt~ städte places~ spots?~ neighbou?rhood city~ cities~ town~ (?:stunden|tage|hours|days).in~ day.trip things.to.(?:do|see)',
     ),
-    photos: photos('dates-06 dates-01 dates-05 dates-02 dates-03 dates-04'),
+    photos: photos('dates-06 dates-05 dates-03 evening-1 dates-01 dates-04'),
   },
   {
     words: about('film~ filme~ filmabend serien?~ kino movie films?~ series~ cinema netflix'),
-    photos: photos('slowburn-04 dates-02 rabbit-05 slowburn-06 dates-01 slowburn-02'),
+    photos: photos('slowburn-04 rabbit-05 slowburn-06 slowburn-02 slowburn-05 dates-02'),
   },
   {
     words: about('schnee snow winter~ weihnacht christmas advent frost eis~ kälte~ ski~ skiing'),
